@@ -1,0 +1,122 @@
+import { globSync, readFileSync } from 'node:fs'
+import { isBuiltin } from 'node:module'
+import { join } from 'node:path/posix'
+import { describe, expect, it } from 'vitest'
+
+const root = join(import.meta.dirname, '..')
+
+interface Layer {
+  /** The layers whose surface it may import, besides its own. */
+  readonly uses: readonly string[]
+  readonly node: boolean
+}
+
+/** The longest path that a file starts with is its layer. */
+const LAYERS: Readonly<Record<string, Layer>> = {
+  'crypto-app-sdk': { uses: [], node: true },
+  'protocol-ts': { uses: [], node: false },
+  'packages/app-core': { uses: ['crypto-app-sdk', 'protocol-ts'], node: false },
+  'packages/persistence': { uses: ['packages/app-core'], node: true },
+  'packages/platform-desktop': {
+    uses: ['crypto-app-sdk', 'packages/app-core', 'packages/persistence'],
+    node: true,
+  },
+  'packages/ui-shared': { uses: [], node: false },
+  'src/shell': { uses: [], node: true },
+  'src/bridge': { uses: [], node: false },
+  'src/renderer': { uses: ['src/bridge', 'packages/ui-shared'], node: false },
+  'src/main': {
+    uses: [
+      'crypto-app-sdk',
+      'protocol-ts',
+      'packages/app-core',
+      'packages/persistence',
+      'packages/platform-desktop',
+      'packages/ui-shared',
+      'src/shell',
+      'src/bridge',
+    ],
+    node: true,
+  },
+  'dev-network': { uses: ['crypto-app-sdk', 'protocol-ts'], node: true },
+}
+
+const layerOf = (file: string): string | undefined =>
+  Object.keys(LAYERS)
+    .filter((layer) => file.startsWith(`${layer}/`))
+    .sort((a, b) => b.length - a.length)[0]
+
+/** Tests, benchmarks and what only they share may import anything; nothing else may import them. */
+const forTests = (file: string): boolean => /\.(test|bench)\.tsx?$|\/testing\//.test(file)
+
+const packages = Object.fromEntries(
+  globSync(['*/package.json', 'packages/*/package.json'], { cwd: root }).map((file) => [
+    JSON.parse(readFileSync(join(root, file), 'utf8')).name,
+    join(file, '..'),
+  ]),
+)
+
+/** The project's file that an import names, or nothing for Node's modules and foreign packages. */
+function target(from: string, specifier: string): string | undefined {
+  if (specifier.startsWith('.')) return join(from, '..', specifier)
+  const [, name = '', folder = ''] = /^(@quorl\/[^/]+)\/?(.*)$/.exec(specifier) ?? []
+  return packages[name] && join(packages[name], 'src', folder, 'index.ts')
+}
+
+function fault(files: ReadonlySet<string>, from: string, specifier: string): string | undefined {
+  const own = layerOf(from)
+  if (own === undefined) return
+  const layer = LAYERS[own]
+  if (isBuiltin(specifier)) return layer.node ? undefined : 'a module of Node'
+  const to = target(from, specifier)
+  if (to === undefined) return
+  if (forTests(to)) return 'something made for tests'
+  const other = layerOf(to)
+  if (other !== own && !layer.uses.includes(other ?? '')) return `the layer of ${to}`
+  const folder = join(to, '..')
+  const inside = from.startsWith(`${folder}/`)
+  if (!inside && files.has(`${folder}/index.ts`) && !to.endsWith('/index.ts')) {
+    return `${to} past its index.ts`
+  }
+}
+
+const IMPORTS = /(?:\bfrom|\bimport)\s*\(?\s*['"]([^'"]+)['"]/g
+
+function crossings(sources: ReadonlyMap<string, string>): string[] {
+  const files = new Set(sources.keys())
+  return [...sources].flatMap(([file, text]) =>
+    [...text.matchAll(IMPORTS)].flatMap(([, specifier = '']) => {
+      const what = forTests(file) ? undefined : fault(files, file, specifier)
+      return what ? [`${file} imports ${what}`] : []
+    }),
+  )
+}
+
+describe('layers', () => {
+  it('are not crossed', () => {
+    const files = globSync('{crypto-app-sdk,protocol-ts,packages,src,dev-network}/**/*.{ts,tsx}', {
+      cwd: root,
+      exclude: (name) => name === 'node_modules',
+    })
+    expect(files.length).toBeGreaterThan(0)
+    const sources = files.map((file) => [file, readFileSync(join(root, file), 'utf8')] as const)
+    expect(crossings(new Map(sources))).toEqual([])
+  })
+
+  it.each([
+    ['packages/app-core/src/a.ts', "import fs from 'node:fs'"],
+    ['packages/app-core/src/a.ts', "export { x } from '@quorl/platform-desktop'"],
+    ['crypto-app-sdk/src/a.ts', "import { x } from '../../protocol-ts/src/index.ts'"],
+    ['src/bridge/a.ts', "import type { X } from '../main/index.ts'"],
+    ['src/renderer/a.tsx', "const x = await import('../main/index.ts')"],
+    ['src/main/a.ts', "import { x } from '@quorl/dev-network'"],
+    ['src/main/a.ts', "import { x } from '../shell/window.ts'"],
+  ])('are guarded: %s with %s', (file, text) => {
+    const sources = new Map([
+      [file, text],
+      ['src/shell/index.ts', ''],
+      ['src/shell/window.ts', ''],
+    ])
+    expect(crossings(sources)).toHaveLength(1)
+  })
+})

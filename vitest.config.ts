@@ -1,0 +1,37 @@
+import { defineConfig } from 'vitest/config'
+import type { Reporter } from 'vitest/node'
+
+/** The closing line that CI reads. */
+const summary: Reporter = {
+  onTestRunEnd(modules) {
+    const count = { passed: 0, failed: 0, skipped: 0, pending: 0 }
+    for (const module of modules) {
+      if (module.state() === 'failed' && module.children.size === 0) count.failed++
+      for (const test of module.children.allTests()) count[test.result().state]++
+    }
+    console.log(`\n${count.passed} passed, ${count.failed} failed, ${count.skipped} skipped`)
+  },
+}
+
+const exclude = ['**/node_modules/**', 'out/**', '.dev/**']
+
+export default defineConfig({
+  test: {
+    reporters: ['default', summary],
+    // Files share a process: what is process-wide comes from factories, so that a test owns its own.
+    isolate: false,
+    projects: [
+      { extends: true, test: { name: 'node', include: ['**/*.test.ts'], exclude } },
+      {
+        extends: true,
+        test: {
+          name: 'page',
+          include: ['**/*.test.tsx'],
+          exclude,
+          environment: 'happy-dom',
+          setupFiles: ['./test/page-setup.ts'],
+        },
+      },
+    ],
+  },
+})
