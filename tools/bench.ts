@@ -1,0 +1,29 @@
+// Prints one table over every *.bench.ts of the project; words behind the command choose among them.
+import { globSync } from 'node:fs'
+import { resolve } from 'node:path'
+import type { BenchRow } from './bench/compare.ts'
+
+const wanted = process.argv.slice(2)
+const files = globSync('**/*.bench.ts', {
+  exclude: (name) => name === 'node_modules' || name === 'out',
+}).filter((file) => wanted.every((word) => file.includes(word)))
+
+const time = (ms: number): string => (ms < 1 ? `${(ms * 1000).toFixed(1)} µs` : `${ms.toFixed(1)} ms`)
+
+const table = []
+for (const file of files.sort()) {
+  const { default: bench }: { default: () => Promise<BenchRow[]> } = await import(resolve(file))
+  for (const { measured, noticed, figure, floor, target } of await bench()) {
+    const ratio = figure / floor
+    table.push({
+      measured,
+      figure: time(figure),
+      floor: time(floor),
+      ratio: ratio.toFixed(2),
+      target: `${target}${ratio > target ? ' (missed)' : ''}`,
+      noticed,
+    })
+  }
+}
+console.table(table)
+process.exit()

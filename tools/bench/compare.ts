@@ -1,0 +1,49 @@
+export interface BenchRow {
+  readonly measured: string
+  /** What a person notices of it, in a few words. */
+  readonly noticed: string
+  /** Both in milliseconds, from the same run. */
+  readonly figure: number
+  readonly floor: number
+  /** How many times the floor the figure may take. */
+  readonly target: number
+}
+
+type Work = () => unknown
+
+export interface Comparison extends Pick<BenchRow, 'measured' | 'noticed' | 'target'> {
+  run: Work
+  /** The least that anybody would have to do for it. */
+  floor: Work
+  /** How often both take a turn; the medians count. */
+  rounds?: number
+}
+
+const ROUND_MS = 20
+
+async function timeOf(work: Work, calls: number): Promise<number> {
+  const start = performance.now()
+  for (let i = 0; i < calls; i++) {
+    const result = work()
+    if (result instanceof Promise) await result
+  }
+  return (performance.now() - start) / calls
+}
+
+export const median = (values: readonly number[]): number =>
+  [...values].sort((a, b) => a - b)[Math.floor(values.length / 2)]
+
+/** The two take turns, so that whatever else the machine does slows both alike. */
+export async function compare(comparison: Comparison): Promise<BenchRow> {
+  const { measured, noticed, target, run, floor, rounds = 15 } = comparison
+  const sides = []
+  for (const work of [run, floor]) {
+    const once = Math.min(await timeOf(work, 1), await timeOf(work, 1))
+    sides.push({ work, calls: Math.max(1, Math.ceil(ROUND_MS / once)), times: [] as number[] })
+  }
+  for (let round = 0; round < rounds; round++) {
+    for (const { work, calls, times } of sides) times.push(await timeOf(work, calls))
+  }
+  const [figure, least] = sides.map(({ times }) => median(times))
+  return { measured, noticed, target, figure, floor: least }
+}
