@@ -8,7 +8,8 @@ const files = globSync('**/*.bench.ts', {
   exclude: (name) => name === 'node_modules' || name === 'out',
 }).filter((file) => wanted.every((word) => file.includes(word)))
 
-const time = (ms: number): string => (ms < 1 ? `${(ms * 1000).toFixed(1)} µs` : `${ms.toFixed(1)} ms`)
+const time = (ms: number): string =>
+  ms < 1 ? `${(ms * 1000).toFixed(1)} µs` : `${ms.toFixed(1)} ms`
 
 const table = []
 for (const file of files.sort()) {
