@@ -1,0 +1,49 @@
+import { cpSync, existsSync, readFileSync, rmSync } from 'node:fs'
+import { join, resolve } from 'node:path'
+import { build } from 'esbuild'
+
+const modules = resolve(import.meta.dirname, '../../node_modules')
+
+/** They load binaries from beside their own files, so they stay packages. */
+const WHOLE = ['better-sqlite3-multiple-ciphers', 'sharp']
+
+/** Sources and the binaries of other systems, which no running program reads. */
+const UNUSED = /better-sqlite3-multiple-ciphers\/(deps|src|prebuilds\/(?!linux-x64|linux-arm64))/
+
+function copyPackage(name: string, folder: string): void {
+  const from = join(modules, name)
+  const to = join(folder, 'node_modules', name)
+  if (!existsSync(from) || existsSync(to)) return
+  cpSync(from, to, { recursive: true, filter: (file) => !UNUSED.test(file) })
+  const { dependencies, optionalDependencies } = JSON.parse(
+    readFileSync(join(from, 'package.json'), 'utf8'),
+  )
+  const needed = { ...dependencies, ...optionalDependencies }
+  for (const other of Object.keys(needed)) copyPackage(other, folder)
+}
+
+/** Makes a folder that runs from anywhere: `main.mjs` and beside it what cannot be bundled. */
+export async function bundleProgram(entry: string, folder: string): Promise<void> {
+  rmSync(folder, { recursive: true, force: true })
+  const { metafile } = await build({
+    entryPoints: { main: entry },
+    outdir: folder,
+    outExtension: { '.js': '.mjs' },
+    bundle: true,
+    platform: 'node',
+    target: 'node24',
+    format: 'esm',
+    sourcemap: 'linked',
+    metafile: true,
+    external: WHOLE,
+    logLevel: 'warning',
+    // Packages of the older kind call `require` for Node's own modules.
+    banner: {
+      js: "import { createRequire } from 'node:module'; const require = createRequire(import.meta.url);",
+    },
+  })
+  const imported = Object.values(metafile.outputs).flatMap(({ imports }) => imports)
+  for (const name of WHOLE) {
+    if (imported.some(({ path }) => path === name)) copyPackage(name, folder)
+  }
+}

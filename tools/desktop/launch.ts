@@ -1,0 +1,87 @@
+import { type ChildProcess, spawn } from 'node:child_process'
+import { cpSync, mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join, resolve } from 'node:path'
+import { giveTo, type OrdinaryUser, ordinaryUser } from './ordinary-user.ts'
+import { type Desktop, openVirtualDesktop } from './virtual-desktop.ts'
+
+export interface RunOptions {
+  args?: readonly string[]
+  env?: NodeJS.ProcessEnv
+  stdio?: 'inherit' | 'pipe'
+}
+
+export interface Launcher {
+  /** A directory that the programs may write to. */
+  readonly home: string
+  readonly env: NodeJS.ProcessEnv
+  /** Runs any command on this desktop, as the user that the programs run as. */
+  run(command: string, options?: RunOptions): ChildProcess
+  /** Runs a built folder's `main.mjs`. */
+  launch(folder: string, options?: RunOptions): ChildProcess
+  close(): void
+}
+
+function createLauncher(user: OrdinaryUser, home: string, desktop: Desktop): Launcher {
+  const copies = mkdtempSync(join(tmpdir(), 'quorl-programs-'))
+  giveTo(user, copies)
+
+  /** What root owns may lie where the ordinary user cannot look. */
+  function readable(path: string): string {
+    if (!user.ids) return resolve(path)
+    const copy = join(copies, resolve(path).replaceAll('/', '-'))
+    cpSync(path, copy, { recursive: true, force: false })
+    return copy
+  }
+
+  function run(command: string, { args = [], env = {}, stdio = 'pipe' }: RunOptions = {}) {
+    return spawn(command, args, {
+      cwd: home,
+      env: { ...desktop.env, ...env },
+      stdio,
+      ...user.ids,
+    })
+  }
+
+  function close(): void {
+    process.off('exit', close)
+    desktop.close()
+    rmSync(copies, { recursive: true, force: true })
+  }
+  process.on('exit', close)
+
+  return {
+    home,
+    env: desktop.env,
+    run,
+    launch(folder, options = {}) {
+      const main = join(readable(folder), 'main.mjs')
+      const args = ['--enable-source-maps', main, ...(options.args ?? [])]
+      return run(readable(process.execPath), { ...options, args })
+    },
+    close,
+  }
+}
+
+/** For a person: on the display that is there, else on a virtual one. */
+export async function openLauncher(): Promise<Launcher> {
+  const user = ordinaryUser()
+  const own = user.ids === undefined && process.env.DISPLAY !== undefined
+  const desktop = own ? { env: process.env, close() {} } : await openVirtualDesktop(user, user.home)
+  return createLauncher(user, user.home, desktop)
+}
+
+/** For tests: a display and a home of their own, so that nothing of one run is there in the next. */
+export async function openTestLauncher(): Promise<Launcher> {
+  const user = ordinaryUser()
+  const home = mkdtempSync(join(tmpdir(), 'quorl-home-'))
+  giveTo(user, home)
+  const launcher = createLauncher(user, home, await openVirtualDesktop(user, home))
+  return {
+    ...launcher,
+    close() {
+      launcher.close()
+      rmSync(home, { recursive: true, force: true, maxRetries: 5 })
+    },
+  }
+}
