@@ -9,6 +9,7 @@ export {
   type LogPort,
   type TraceFields,
 } from './active-core.ts'
+export { b64ToBytes, bytesToB64, bytesToHex, concat, hexToBytes, utf8 } from './bytes.ts'
 export { AppCoreError, type ErrorCode, hasCode } from './errors.ts'
 export { createSerialQueue, type SerialQueue } from './serial-queue.ts'
 export type { ConfigPort, ServicesConfig } from './services.ts'
