@@ -11,6 +11,7 @@ export {
 } from './active-core.ts'
 export { b64ToBytes, bytesToB64, bytesToHex, concat, hexToBytes, utf8 } from './bytes.ts'
 export { AppCoreError, type ErrorCode, hasCode } from './errors.ts'
+export { asList, asNumber, asRecord, asText, type JsonRecord, parseJson } from './json.ts'
 export { createSerialQueue, type SerialQueue } from './serial-queue.ts'
 export type { ConfigPort, ServicesConfig } from './services.ts'
 export { singleFlight } from './single-flight.ts'
