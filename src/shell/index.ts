@@ -1,1 +1,36 @@
-export {}
+/** The desktop as the program sees it: windows with guarded pages, their bridge, system services. */
+export type {
+  BridgeHost,
+  Clipboard,
+  Dialogs,
+  FileFilter,
+  Frame,
+  Ipc,
+  MenuItem,
+  NotificationEvents,
+  Notifications,
+  Page,
+  PageEvents,
+  PageRequest,
+  Paths,
+  Picture,
+  Power,
+  SafeStorage,
+  SchemeHandler,
+  SchemeRequest,
+  SchemeResponse,
+  Session,
+  Shell,
+  ShellEvents,
+  ShellOptions,
+  ShellWindow,
+  System,
+  SystemNotification,
+  Tray,
+  TrayOptions,
+  WindowEvents,
+  WindowOptions,
+} from './api.ts'
+export { mediaUrl } from './media-url.ts'
+export { paths } from './paths.ts'
+export { startShell } from './start.ts'
