@@ -1,1 +1,3 @@
-export {}
+/** A service network on one machine, with faults to switch on: what the client talks to in tests. */
+export type { Fault, Faults } from './faults.ts'
+export { type NetworkOptions, type ServiceNetwork, startServiceNetwork } from './network.ts'

@@ -1,0 +1,110 @@
+import { generateKeyPair } from '@libp2p/crypto/keys'
+import { expect, it, onTestFinished, vi } from 'vitest'
+import { fromHex } from '../lib/bytes.ts'
+import { encode } from '../lib/protobuf.ts'
+import { startServiceNetwork } from '../network.ts'
+import { inboxTopic } from '../store/intake.ts'
+import { decodeRelayMessage, RELAY_MESSAGE } from '../store/relay-message.ts'
+import { connectWaku } from '../testing/waku-client.ts'
+import type { WakuMessage } from './waku-frames.ts'
+
+type PrivateKey = Awaited<ReturnType<typeof generateKeyPair>>
+
+const alice = fromHex('a1'.repeat(16))
+const bob = fromHex('b0'.repeat(16))
+
+const textTo = (receiver: Uint8Array, seq: bigint) =>
+  encode(RELAY_MESSAGE, {
+    messageContent: Buffer.from('sealed'),
+    sender: alice,
+    receiver,
+    messageId: { senderDeviceId: fromHex('d1'.repeat(16)), senderSeq: seq },
+    hlc: { physicalTime: 1000n + seq },
+    messageHash: Buffer.from(`hash ${seq}`),
+    messageType: 2,
+  })
+
+async function network() {
+  const net = await startServiceNetwork({ now: () => 5000 })
+  onTestFinished(net.close)
+  const join = async (onMessage?: (message: WakuMessage) => void, key?: PrivateKey) => {
+    const client = await connectWaku(net.services.relayPeer, onMessage, key)
+    onTestFinished(client.close)
+    return client
+  }
+  return { net, join }
+}
+
+it('brings a message to the receiver and to the own other devices, stamped', async () => {
+  const { join } = await network()
+  const got: WakuMessage[] = []
+  const phone = await join((message) => got.push(message))
+  const sender = await join()
+  await phone.subscribe(inboxTopic(alice))
+  await phone.subscribe(inboxTopic(bob))
+
+  expect(await sender.push(inboxTopic(bob), textTo(bob, 1n))).toBeUndefined()
+
+  await vi.waitFor(() => expect(got).toHaveLength(2))
+  expect(got.map(({ contentTopic }) => contentTopic)).toEqual([inboxTopic(bob), inboxTopic(alice)])
+  expect(decodeRelayMessage(got[0]?.payload ?? bob)).toMatchObject({
+    receiver: new Uint8Array(bob),
+    serverTimestamp: 5000n,
+    messageStored: true,
+  })
+})
+
+it('refuses what is no message to the owner of the topic, and keeps nothing of it', async () => {
+  const { net, join } = await network()
+  const sender = await join()
+
+  expect(await sender.push(inboxTopic(bob), textTo(alice, 1n))).toBe('ERR_BAD_REQUEST')
+  expect(await sender.push(inboxTopic(bob), fromHex('0aff'))).toBe('ERR_BAD_REQUEST')
+  expect(net.state.logs.size).toBe(0)
+})
+
+it('passes pairing messages on unread and unkept', async () => {
+  const { net, join } = await network()
+  const got: WakuMessage[] = []
+  const desktop = await join((message) => got.push(message))
+  await desktop.subscribe('/kestro/pair/c1')
+
+  await (await join()).push('/kestro/pair/c1', Buffer.from('{}'))
+
+  await vi.waitFor(() => expect(got).toHaveLength(1))
+  expect(net.state.logs.size).toBe(0)
+})
+
+it('forgets what a client subscribed once a newer connection of it arrives', async () => {
+  const { join } = await network()
+  const key = await generateKeyPair('Ed25519')
+  const got: WakuMessage[] = []
+  const before = await join(undefined, key)
+  await before.subscribe('/kestro/pair/c1')
+  expect(await before.ping()).toBe(200)
+
+  const after = await join((message) => got.push(message), key)
+  expect(await after.ping()).toBe(404)
+  await after.subscribe('/kestro/pair/c1')
+  await before.close()
+  await after.push('/kestro/pair/c1', Buffer.from('{}'))
+  await vi.waitFor(() => expect(got).toHaveLength(1))
+})
+
+it('loses, doubles and reorders deliveries when asked to', async () => {
+  const { net, join } = await network()
+  const seen: (bigint | undefined)[] = []
+  const phone = await join(({ payload = bob }) =>
+    seen.push(decodeRelayMessage(payload).messageId?.senderSeq),
+  )
+  await phone.subscribe(inboxTopic(bob))
+  const account = `did:vq:${'b0'.repeat(16)}`
+  const lost = net.faults.on({ deliver: true, account, times: 1 }, 'drop')
+  net.faults.on({ deliver: true, account, times: 1 }, 'double')
+  net.faults.on({ deliver: true, account, times: 1 }, 'behind')
+
+  for (const seq of [1n, 2n, 3n, 4n]) await phone.push(inboxTopic(bob), textTo(bob, seq))
+
+  await vi.waitFor(() => expect(seen).toEqual([2n, 2n, 4n, 3n]))
+  expect(lost.hits).toBe(1)
+})

@@ -1,0 +1,87 @@
+import { didText, hex, sha256 } from '../lib/bytes.ts'
+import { encode } from '../lib/protobuf.ts'
+import { Refusal } from '../lib/refusal.ts'
+import type { State } from '../state.ts'
+import { admit } from './admission.ts'
+import { append, createLog } from './message-log.ts'
+import { decodeRelayMessage, RELAY_MESSAGE, type RelayMessage } from './relay-message.ts'
+
+export interface Delivery {
+  readonly contentTopic: string
+  readonly payload: Uint8Array
+}
+
+interface IntakeOptions {
+  readonly state: State
+  readonly now: () => number
+}
+
+const DID_LENGTH = 16
+
+export const inboxTopic = (address: Uint8Array): string => `/im/1/0x${hex(address)}/proto`
+
+/** The address under which a one-to-one conversation is kept: the same from both sides. */
+export const sessionAddress = (a: Uint8Array, b: Uint8Array): Buffer =>
+  sha256(...[a, b].sort(Buffer.compare))
+
+function read(payload: Uint8Array): RelayMessage {
+  try {
+    return decodeRelayMessage(payload)
+  } catch (error) {
+    throw new Refusal(400, 'ERR_BAD_REQUEST', `no relay message: ${error}`)
+  }
+}
+
+/** Keeps what passes through the relays, and says where each message goes. */
+export function createIntake({ state, now }: IntakeOptions) {
+  function keep(address: Uint8Array, message: RelayMessage): void {
+    const key = hex(address)
+    const log = state.logs.get(key) ?? createLog()
+    state.logs.set(key, log)
+    append(log, message)
+  }
+
+  function takeDirect(message: RelayMessage, admitAll: boolean): Uint8Array[] {
+    const { sender = new Uint8Array(), receiver = new Uint8Array(), messageType = 0 } = message
+    if (sender.length !== DID_LENGTH || receiver.length !== DID_LENGTH) {
+      throw new Refusal(400, 'ERR_BAD_REQUEST', 'a message without sender or receiver')
+    }
+    const [from, to] = [didText(sender), didText(receiver)]
+    const peer = state.accounts.get(to)
+    if (from === to) {
+      keep(sessionAddress(sender, receiver), message)
+      return [receiver]
+    }
+    if (peer && !admitAll) admit(peer, from, messageType)
+    keep(sessionAddress(sender, receiver), message)
+    peer?.strangers.add(from)
+    state.accounts.get(from)?.strangers.add(to)
+    // The sender's other devices read their copy on their own inbox topic.
+    return [receiver, sender]
+  }
+
+  return {
+    take(contentTopic: string, payload: Uint8Array, admitAll = false): Delivery[] {
+      if (!contentTopic.startsWith('/im/1/')) return [{ contentTopic, payload }]
+
+      const sent = read(payload)
+      const { receiver = new Uint8Array() } = sent
+      if (contentTopic !== inboxTopic(receiver)) {
+        throw new Refusal(400, 'ERR_BAD_REQUEST', "the topic is not the receiver's")
+      }
+      // Of a field that occurs twice the last one counts, so nothing else has to be written anew.
+      const marks = { serverTimestamp: BigInt(now()), messageStored: true }
+      const stamped = Buffer.concat([payload, encode(RELAY_MESSAGE, marks)])
+      const message = { ...sent, ...marks }
+
+      if (sent.messageId?.groupId?.length) {
+        keep(receiver, message)
+        return [{ contentTopic, payload: stamped }]
+      }
+      return takeDirect(message, admitAll).map((address) => ({
+        contentTopic: inboxTopic(address),
+        payload: stamped,
+      }))
+    },
+  }
+}
