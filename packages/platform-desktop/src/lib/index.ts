@@ -1,0 +1,2 @@
+/** What several adapters need. */
+export { CodeError } from './code-error.ts'

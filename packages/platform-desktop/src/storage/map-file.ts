@@ -1,0 +1,52 @@
+import { readFile } from 'node:fs/promises'
+import { DesktopStorageError } from './errors.ts'
+import { formatMap, parseMap } from './map-text.ts'
+import { assertDirectory, inspectFile, replaceFile } from './safe-file.ts'
+
+export interface Codec {
+  /** Throws while the store may not be used. */
+  check(): void
+  encode(text: string): Uint8Array
+  decode(bytes: Uint8Array): string
+}
+
+export type StringMap = Map<string, string>
+
+/** The directory as its owner named it, which may have become a link since it was opened. */
+export interface Access {
+  readonly directory: string
+  readonly codec: Codec
+}
+
+function decodeMap(codec: Codec, bytes: Uint8Array): StringMap {
+  try {
+    return parseMap(codec.decode(bytes))
+  } catch (error) {
+    if (error instanceof DesktopStorageError) throw error
+    throw new DesktopStorageError('ERR_STORAGE_CORRUPT', { cause: error })
+  }
+}
+
+/** Remembers what the file holds, and looks each time whether it is still the same file. */
+export function createMapFile(path: string) {
+  let known: { codec: Codec; stamp: string | undefined; map: StringMap } | undefined
+
+  return {
+    async load({ directory, codec }: Access): Promise<StringMap> {
+      codec.check()
+      await assertDirectory(directory)
+      const stamp = await inspectFile(path)
+      if (known?.codec !== codec || known.stamp !== stamp) {
+        const map = stamp === undefined ? new Map() : decodeMap(codec, await readFile(path))
+        known = { codec, stamp, map }
+      }
+      return known.map
+    },
+
+    async save({ codec }: Access, map: StringMap): Promise<void> {
+      codec.check()
+      const stamp = await replaceFile(path, codec.encode(formatMap(map)))
+      known = { codec, stamp, map }
+    },
+  }
+}
