@@ -50,15 +50,21 @@ describe('the backup of an account', () => {
   })
 
   it.each([
-    ['a key without its password', { key: deriveContentKey(wrapKey, '') }, 'DECRYPT_FAILED'],
     ['a flipped bit', { encBlob: flipped(encBlob) }, 'DECRYPT_FAILED'],
     ['a flipped bit in the salt', { encSalt: flipped(encSalt) }, 'DECRYPT_FAILED'],
     ['a cut ciphertext', { encBlob: encBlob.slice(0, 60) }, 'DECRYPT_FAILED'],
     ['a nonce alone', { encBlob: encBlob.slice(0, 48) }, 'INVALID_INPUT'],
     ['nothing', { encSalt: '' }, 'INVALID_INPUT'],
     ['a seed of 31 bytes', { encBlob: shortSeed }, 'INVALID_INPUT'],
-  ])('refuses %s', (_, { key = contentKey, ...damaged }, code) => {
-    expect(() => openBackup({ encBlob, encSalt, ...damaged }, key)).toThrow(failure(code))
+  ])('refuses %s', (_, damaged, code) => {
+    expect(() => openBackup({ encBlob, encSalt, ...damaged }, contentKey)).toThrow(failure(code))
+  })
+
+  it('asks for a password by not opening without it', () => {
+    const withoutPassword = deriveContentKey(wrapKey, '')
+    expect(() => openBackup({ encBlob, encSalt }, withoutPassword)).toThrow(
+      failure('DECRYPT_FAILED'),
+    )
   })
 })
 
