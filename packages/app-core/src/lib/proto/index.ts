@@ -39,6 +39,7 @@ export {
   type Hlc,
   type Message,
   type MessageId,
+  messageRefHex,
 } from './message.ts'
 export { MSG_TYPE } from './message-type.ts'
 export { Reader } from './reader.ts'

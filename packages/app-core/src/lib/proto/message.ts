@@ -1,3 +1,4 @@
+import { bytesToHex } from '../bytes.ts'
 import { bool, bytes, type Decoded, int64, nested, recordCodec, repeated, uint } from './record.ts'
 
 const messageId = recordCodec(
@@ -74,3 +75,7 @@ export const { encode: encHello, decode: decHello } = hello
 export const { encode: encAckMark, decode: decAckMark } = ackMark
 export const { encode: encodeMessage } = sent
 export const { decode: decodeMessage } = received
+
+/** How logs name a message: by device and number, without its group. */
+export const messageRefHex = ({ senderDeviceId, senderSeq }: MessageId): string =>
+  bytesToHex(encMessageId({ senderDeviceId, senderSeq }))

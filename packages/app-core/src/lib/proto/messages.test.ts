@@ -8,7 +8,7 @@ import {
   encodeKeyUpdate,
   encodePrivacyGroupMessage,
 } from './group-content.ts'
-import { decodeMessage, encodeMessage } from './message.ts'
+import { decodeMessage, encodeMessage, messageRefHex } from './message.ts'
 
 const b = (...values: number[]) => new Uint8Array(values)
 const fromHex = (text: string) => b(...Buffer.from(text.replaceAll(/\s/g, ''), 'hex'))
@@ -171,4 +171,10 @@ it.each([
   ['a key update', decodeKeyUpdate, 'a706'],
 ])('refuses a field in %s that it cannot step over', (_, decode, bytes) => {
   expect(() => decode(fromHex(bytes))).toThrow('proto: unsupported wire type')
+})
+
+it('names a message by device and number, wherever it went', () => {
+  const id = { senderDeviceId: new Uint8Array(16).fill(0xab), senderSeq: 1 }
+  expect(messageRefHex(id)).toBe(`0a10${'ab'.repeat(16)}1001`)
+  expect(messageRefHex({ ...id, groupId: b(1) })).toBe(messageRefHex(id))
 })
