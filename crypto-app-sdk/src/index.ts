@@ -19,7 +19,29 @@ export {
   WRAP_KEY_LENGTH,
 } from './backup/index.ts'
 export { CryptoError, type CryptoErrorCode } from './errors.ts'
-export { BN254_FIELD_PRIME, bytesToFieldBE, bytesToFieldLE, fieldToHex } from './field.ts'
+export {
+  buildPreKeyBundle,
+  DEFAULT_OPK_COUNT,
+  type DeviceCert,
+  type DeviceIdentity,
+  type DeviceKeys,
+  type Grant,
+  generateAccountIk,
+  generateDeviceKeys,
+  generateSignerKey,
+  type PreKeyBundle,
+  type ProxySignedRequest,
+  signDeviceCert,
+  signGrant,
+  signPayload,
+  verifyDeviceCert,
+  verifyGrant,
+  verifyPayloadSig,
+  verifyPreKeyBundle,
+  verifyProxySignature,
+  verifySpkSig,
+  wipeAccountIk,
+} from './identity/index.ts'
 export {
   deriveRemarkKey,
   MEDIA_MAX_BYTES,
@@ -29,5 +51,23 @@ export {
   sealMedia,
   sealRemark,
 } from './media/index.ts'
-export { type KeyPair, randomBytes } from './primitives/index.ts'
+export { type KeyPair, randomBytes, sha256 } from './primitives/index.ts'
 export { type CryptoSdk, createCryptoSdk, SDK_VERSION } from './sdk.ts'
+export {
+  BN254_FIELD_PRIME,
+  bytesToFieldBE,
+  bytesToFieldLE,
+  DID_ID_HEX_LENGTH,
+  DID_METHOD,
+  DID_SEED_SKIP_HEX,
+  didFromSeed,
+  type EphemeralKey,
+  fieldToHex,
+  generateEphemeralKey,
+  generateRandomness,
+  generateSalt,
+  hashBytesToFieldWithLen,
+  isValidDid,
+  mimcHash,
+  poseidon,
+} from './seeds/index.ts'

@@ -14,15 +14,68 @@ import {
   thresholdIndexWallet,
   thresholdWalletChallenge,
 } from './backup/index.ts'
-import { bytesToFieldBE, bytesToFieldLE, fieldToHex } from './field.ts'
+import {
+  buildPreKeyBundle,
+  generateAccountIk,
+  generateDeviceKeys,
+  generateSignerKey,
+  signDeviceCert,
+  signGrant,
+  signPayload,
+  verifyDeviceCert,
+  verifyGrant,
+  verifyPayloadSig,
+  verifyPreKeyBundle,
+  verifyProxySignature,
+  verifySpkSig,
+  wipeAccountIk,
+} from './identity/index.ts'
 import { deriveRemarkKey, openMedia, openRemark, sealMedia, sealRemark } from './media/index.ts'
+import {
+  bytesToFieldBE,
+  bytesToFieldLE,
+  didFromSeed,
+  fieldToHex,
+  generateEphemeralKey,
+  generateRandomness,
+  generateSalt,
+  hashBytesToFieldWithLen,
+  isValidDid,
+  mimcHash,
+  poseidon,
+} from './seeds/index.ts'
 
 export const SDK_VERSION = '0.4.4'
 
 const sdk = Object.freeze({
+  generateEphemeralKey,
+  generateRandomness,
+  generateSalt,
+
+  poseidon,
+  mimcHash,
   bytesToFieldBE,
   bytesToFieldLE,
+  hashBytesToFieldWithLen,
   fieldToHex,
+  didFromSeed,
+  isValidDid,
+
+  generateAccountIk,
+  generateSignerKey,
+  wipeAccountIk,
+  signGrant,
+  verifyGrant,
+  verifyProxySignature,
+  signPayload,
+  verifyPayloadSig,
+  signDeviceCert,
+  verifyDeviceCert,
+
+  generateDeviceKeys,
+  verifySpkSig,
+  buildPreKeyBundle,
+  verifyPreKeyBundle,
 
   generateWrapKey,
   deriveContentKey,

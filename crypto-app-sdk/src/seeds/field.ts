@@ -1,4 +1,4 @@
-import { bytesToHex } from './primitives/index.ts'
+import { bytesToHex } from '../primitives/index.ts'
 
 /** The order of the scalar field of the curve BN254. */
 export const BN254_FIELD_PRIME =
