@@ -1,0 +1,76 @@
+import { coreLog, hasCode } from '../lib/index.ts'
+
+/** A Date header counts whole seconds: the middle of that second is the best guess. */
+const DATE_TRUNCATION_MS = 500
+const MAX_RTT_MS = 5_000
+const SAMPLE_TTL_MS = 30 * 60_000
+const AGREE_MS = 5_000
+const APPLY_THRESHOLD_MS = 2_000
+const TRACED_CHANGE_MS = 1_000
+
+/** The authority of an HTTP address as it is written, in lower case. */
+export const hostOf = (url: string): string | undefined =>
+  /^https?:\/\/([^/]+)/i.exec(url)?.[1]?.toLowerCase()
+
+/** The offset that at least two services agree on. */
+export function confirmedMedian(offsets: readonly number[]): number | undefined {
+  const sorted = offsets.toSorted((a, b) => a - b)
+  const middle = sorted.length >> 1
+  const agree = (a: number, b: number) => Math.abs(sorted[a] - sorted[b]) <= AGREE_MS
+  if (sorted.length < 2) return
+  if (sorted.length % 2 === 0) {
+    return agree(middle - 1, middle) ? (sorted[middle - 1] + sorted[middle]) / 2 : undefined
+  }
+  return agree(middle - 1, middle) || agree(middle, middle + 1) ? sorted[middle] : undefined
+}
+
+/** A service took the request's time for too old or too new. */
+export const isClockRejection = (error: unknown): boolean => hasCode(error, 'ERR_REPLAY_SUSPECTED')
+
+export type ServerClock = ReturnType<typeof createServerClock>
+
+/** The services' time, estimated from their answers. Offsets are local time minus theirs. */
+export function createServerClock() {
+  const samples = new Map<string, { offsetMs: number; at: number }>()
+  let confirmed: number | undefined
+  let applied = 0
+  let rejected = false
+
+  function recompute(now: number): void {
+    const recent = [...samples.values()].filter(({ at }) => now - at <= SAMPLE_TTL_MS)
+    const median = confirmedMedian(recent.map(({ offsetMs }) => offsetMs))
+    if (median === undefined) return
+    confirmed = Math.round(median)
+    applied = Math.abs(confirmed) >= APPLY_THRESHOLD_MS ? confirmed : 0
+  }
+
+  return {
+    /** Any answer of a service will do, whatever its status. */
+    observeServerDate(url: string, date: string | null, sentAt: number, receivedAt: number): void {
+      const host = hostOf(url)
+      const serverMs = Date.parse(date ?? '')
+      const rttMs = receivedAt - sentAt
+      if (!host || Number.isNaN(serverMs) || rttMs < 0 || rttMs > MAX_RTT_MS) return
+
+      const offsetMs = Math.round((sentAt + receivedAt) / 2 - (serverMs + DATE_TRUNCATION_MS))
+      samples.set(host, { offsetMs, at: receivedAt })
+      const before = applied
+      recompute(receivedAt)
+      if (Math.abs(applied - before) >= TRACED_CHANGE_MS) {
+        const fields = { host, offsetMs: applied, rttMs, servers: samples.size }
+        coreLog().trace('clock.offset', fields)
+      }
+    },
+
+    serverTimeNow: (): number => Date.now() - applied,
+    clockSkewMs: (): number | undefined => confirmed,
+
+    /** Signing anew does not help any more: a request was refused although its time was corrected. */
+    noteClockRejection(): void {
+      if (rejected) return
+      rejected = true
+      coreLog().trace('clock.rejected', { skewMs: confirmed })
+    },
+    clockRejectedDespiteCalibration: (): boolean => rejected,
+  }
+}

@@ -1,0 +1,23 @@
+/** Why a service did not do what it was asked for. Callers decide by `code`, as for every error. */
+export class ServiceError extends Error {
+  override readonly name = 'ServiceError'
+  readonly code: string
+  /** Absent when no answer came. */
+  readonly status: number | undefined
+  readonly traceId: string | undefined
+  /** Whom a refusal concerns, told by who asked. Without it, it never concerns the own account. */
+  subjectDid?: string
+
+  constructor(code: string, message: string, status?: number, traceId?: string) {
+    super(message)
+    this.code = code
+    this.status = status
+    this.traceId = traceId
+  }
+}
+
+/** What a refusal means whose body names no code. */
+export function codeOfStatus(status: number): string {
+  if (status === 429) return 'ERR_RATE_LIMITED'
+  return status >= 500 ? 'ERR_SERVER' : 'ERR_BAD_REQUEST'
+}

@@ -1,0 +1,6 @@
+/** What a gateway to the stores is made of: routed calls, canonical bytes and their signature. */
+export { createStoreCalls } from './calls.ts'
+export { type PaymentDiagnostic, paymentError, paymentTrace } from './payment-trace.ts'
+export type { SigningSession, StorePorts } from './ports.ts'
+export { did16, proof, sign, u64BE, wireGrant } from './signing.ts'
+export { createStoreTransport, type PostOptions, type StoreTransport } from './transport.ts'

@@ -1,0 +1,41 @@
+import type { JsonRecord } from '../../lib/index.ts'
+import type { Lanes } from '../http/index.ts'
+import type { PostOptions } from './transport.ts'
+
+/** What the gateways read of a device session; keys and signatures are hex. */
+export interface SigningSession {
+  readonly did: string
+  readonly deviceId: string
+  readonly signerSk: string
+  readonly signerPub: string
+  readonly grant: { readonly signerPub: string; readonly did: string; readonly sigAcctIK: string }
+}
+
+/** What a gateway to the store stands on. */
+export interface StorePorts {
+  /** Fails while nobody is signed in. */
+  requireSession(): Promise<SigningSession>
+  serverTimeNow(): number
+
+  resolveStoreForDid(did: string): Promise<string>
+  /** For the address of a one-to-one conversation or of a group. */
+  resolveStoreForSession(address: Uint8Array): Promise<string>
+
+  /** The tag names the operation in the log. */
+  postStore(
+    tag: string,
+    base: string,
+    path: string,
+    body: JsonRecord,
+    options?: PostOptions,
+  ): Promise<JsonRecord>
+  /** `build` signs the request anew, for when the store refuses its time. */
+  postSignedRead(
+    tag: string,
+    base: string,
+    path: string,
+    build: () => JsonRecord,
+  ): Promise<JsonRecord>
+  /** For reads that nobody waits for. */
+  inBackgroundLane: Lanes
+}

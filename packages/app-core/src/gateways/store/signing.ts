@@ -1,0 +1,32 @@
+import { signPayload } from '@quorl/crypto-app-sdk'
+import { bytesToB64, didHex, hexToBytes } from '../../lib/index.ts'
+import type { SigningSession } from './ports.ts'
+
+/** The account's own 16 bytes. */
+export const did16 = (did: string): Uint8Array<ArrayBuffer> => hexToBytes(didHex(did))
+
+/** 8 bytes, the highest first. Decimal texts stand for numbers beyond 2 to the 53rd. */
+export function u64BE(value: number | string | bigint): Uint8Array<ArrayBuffer> {
+  const bytes = new Uint8Array(8)
+  new DataView(bytes.buffer).setBigUint64(0, BigInt(value))
+  return bytes
+}
+
+const hexToB64 = (hex: string) => bytesToB64(hexToBytes(hex))
+
+export const wireGrant = ({ grant }: SigningSession) => ({
+  signerPub: hexToB64(grant.signerPub),
+  did: bytesToB64(did16(grant.did)),
+  sigAcctIk: hexToB64(grant.sigAcctIK),
+})
+
+export function sign(session: SigningSession, canonical: Uint8Array): string {
+  const secretKey = hexToBytes(session.signerSk)
+  return bytesToB64(signPayload({ secretKey, publicKey: hexToBytes(session.signerPub) }, canonical))
+}
+
+/** The members by which a store knows that a device of the account asks for exactly this. */
+export const proof = (session: SigningSession, canonical: Uint8Array) => ({
+  grant: wireGrant(session),
+  sigSigner: sign(session, canonical),
+})
