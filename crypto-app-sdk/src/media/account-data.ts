@@ -5,7 +5,7 @@ import { openText, sealText } from '../sealed-text.ts'
 export const deriveRemarkKey = (ik: KeyPair): Uint8Array =>
   hkdfSha256(ik.secretKey, 32, undefined, 'remark-key:v1')
 
-/** A remark opens for the peer it was sealed for; other records have a fixed tag in his place. */
+/** A remark opens for the peer it was sealed for; other records have a tag in place of the peer. */
 export const sealRemark = sealText
 
 export const openRemark = (pdk: Uint8Array, remarkEnc: string, peerDidNorm: string): string =>
