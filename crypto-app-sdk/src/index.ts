@@ -71,3 +71,19 @@ export {
   mimcHash,
   poseidon,
 } from './seeds/index.ts'
+export {
+  type Bundle,
+  type InitMessage,
+  initRatchet,
+  MAX_SKIP,
+  openEnvelope,
+  type RatchetHeader,
+  type RatchetInit,
+  type RatchetMessage,
+  type RatchetSession,
+  ratchetDecrypt,
+  ratchetEncrypt,
+  sealEnvelope,
+  x3dhInitiate,
+  x3dhRespond,
+} from './sessions/index.ts'

@@ -44,6 +44,15 @@ import {
   mimcHash,
   poseidon,
 } from './seeds/index.ts'
+import {
+  initRatchet,
+  openEnvelope,
+  ratchetDecrypt,
+  ratchetEncrypt,
+  sealEnvelope,
+  x3dhInitiate,
+  x3dhRespond,
+} from './sessions/index.ts'
 
 export const SDK_VERSION = '0.4.4'
 
@@ -76,6 +85,13 @@ const sdk = Object.freeze({
   verifySpkSig,
   buildPreKeyBundle,
   verifyPreKeyBundle,
+  x3dhInitiate,
+  x3dhRespond,
+  initRatchet,
+  ratchetEncrypt,
+  ratchetDecrypt,
+  sealEnvelope,
+  openEnvelope,
 
   generateWrapKey,
   deriveContentKey,

@@ -1,0 +1,88 @@
+import { CryptoError } from '../errors.ts'
+import { type Grant, signPayload, verifyGrant, verifyPayloadSig } from '../identity/index.ts'
+import {
+  aeadDecrypt,
+  aeadEncrypt,
+  type KeyPair,
+  randomBytes,
+  utf8ToBytes,
+} from '../primitives/index.ts'
+import { type RatchetMessage, ratchetEncrypt, stepsTo, tryMessage } from './ratchet.ts'
+import type { RatchetSession } from './ratchet-session.ts'
+
+/** One sealed body, and its key once for each device that may read it. */
+export interface Bundle {
+  senderId: string
+  body: Uint8Array
+  bodyNonce: Uint8Array
+  wraps: RatchetMessage[]
+  /** Covers the body alone. */
+  sigSigner: Uint8Array
+  grant: Grant
+}
+
+/**
+ * Nobody signs the wraps, so anybody can add some that cost a thousand chain steps each. An
+ * envelope is worth a fraction of a second: some 1,600 devices, or 48 whose chains are all long.
+ */
+const MAX_STEPS = 50_000
+
+/** What trying a wrap costs besides its steps, mostly a key exchange. */
+const STEPS_PER_WRAP = 30
+
+const bodyAad = (senderId: string): Uint8Array => utf8ToBytes(`envelope:v1:${senderId}`)
+
+export function sealEnvelope(
+  plaintext: Uint8Array,
+  sessions: readonly RatchetSession[],
+  signerKey: KeyPair,
+  grant: Grant,
+): Bundle {
+  if (sessions.length === 0) {
+    throw new CryptoError('INVALID_INPUT', '数字信封至少需要一台目标设备。')
+  }
+  const contentKey = randomBytes(32)
+  const bodyNonce = randomBytes(24)
+  const body = aeadEncrypt(contentKey, bodyNonce, plaintext, bodyAad(grant.did))
+  const sigSigner = signPayload(signerKey, body)
+  const wraps = sessions.map((session) => ratchetEncrypt(session, contentKey))
+  return { senderId: grant.did, body, bodyNonce, wraps, sigSigner, grant }
+}
+
+/** Finds the wrap for this device by trying. The session moves only when the body opened. */
+export function openEnvelope(
+  bundle: Bundle,
+  session: RatchetSession,
+  senderAccountIkPub: string,
+): Uint8Array {
+  const { body, grant, sigSigner } = bundle
+  if (!verifyGrant(grant, senderAccountIkPub)) {
+    throw new CryptoError('INVALID_INPUT', 'Grant 未链回该 account-IK。')
+  }
+  if (!verifyPayloadSig(grant.signerPub, body, sigSigner)) {
+    throw new CryptoError('INVALID_INPUT', '发送方 sig_signer 校验失败。')
+  }
+  let steps = 0
+  for (const wrap of bundle.wraps) {
+    steps += STEPS_PER_WRAP + stepsTo(session, wrap.header)
+    if (steps > MAX_STEPS) break
+    const plaintext = openWith(wrap, bundle, session)
+    if (plaintext) return plaintext
+  }
+  throw new CryptoError('INVALID_INPUT', '本设备在该 bundle 中无可解的 wrap。')
+}
+
+function openWith(
+  { header, ct }: RatchetMessage,
+  { body, bodyNonce, senderId }: Bundle,
+  session: RatchetSession,
+): Uint8Array | undefined {
+  try {
+    const { plaintext: contentKey, accept } = tryMessage(session, header, ct)
+    const plaintext = aeadDecrypt(contentKey, bodyNonce, body, bodyAad(senderId))
+    accept()
+    return plaintext
+  } catch {
+    return undefined // meant for another device, or damaged
+  }
+}

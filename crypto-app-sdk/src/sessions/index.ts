@@ -1,0 +1,11 @@
+/** Messages from device to device: the handshake, the ratchet, and the envelope for many devices. */
+export { type Bundle, openEnvelope, sealEnvelope } from './envelope.ts'
+export {
+  MAX_SKIP,
+  type RatchetMessage,
+  ratchetDecrypt,
+  ratchetEncrypt,
+} from './ratchet.ts'
+export type { RatchetHeader } from './ratchet-keys.ts'
+export { initRatchet, type RatchetInit, type RatchetSession } from './ratchet-session.ts'
+export { type InitMessage, x3dhInitiate, x3dhRespond } from './x3dh.ts'

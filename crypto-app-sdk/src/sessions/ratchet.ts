@@ -1,0 +1,138 @@
+import { CryptoError } from '../errors.ts'
+import {
+  bytesToHex,
+  generateX25519KeyPair,
+  hexToBytes,
+  x25519SharedSecret,
+} from '../primitives/index.ts'
+import {
+  decryptWith,
+  encryptWith,
+  kdfRk,
+  messageKey,
+  nextChainKey,
+  type RatchetHeader,
+} from './ratchet-keys.ts'
+import { type RatchetSession, skippedKey } from './ratchet-session.ts'
+
+/** How far a message may be ahead of its chain. */
+export const MAX_SKIP = 1000
+
+/** What one message can leave behind at most; beyond it, the oldest keys go. */
+const MAX_SKIPPED_KEYS = 2 * MAX_SKIP
+
+export interface RatchetMessage {
+  header: RatchetHeader
+  ct: Uint8Array
+}
+
+export function ratchetEncrypt(session: RatchetSession, plaintext: Uint8Array): RatchetMessage {
+  const { dhs, cks, pn, ns } = session
+  if (!cks) {
+    throw new CryptoError('INVALID_INPUT', '发送链未建立：响应方需先收到对端首条消息。')
+  }
+  const header = { dhPub: bytesToHex(dhs.publicKey), pn, n: ns }
+  const ct = encryptWith(messageKey(cks), plaintext, header)
+  session.cks = nextChainKey(cks)
+  session.ns++
+  return { header, ct }
+}
+
+/** The session moves only when the message opened. */
+export function ratchetDecrypt(
+  session: RatchetSession,
+  header: RatchetHeader,
+  ct: Uint8Array,
+): Uint8Array {
+  const { plaintext, accept } = tryMessage(session, header, ct)
+  accept()
+  return plaintext
+}
+
+/** Opens a message and leaves the session where it is, until the caller accepts the message. */
+export function tryMessage(
+  session: RatchetSession,
+  header: RatchetHeader,
+  ct: Uint8Array,
+): { plaintext: Uint8Array; accept: () => void } {
+  const place = skippedKey(header.dhPub, header.n)
+  const skipped = session.skipped.get(place)
+  if (skipped) {
+    const plaintext = decryptWith(skipped, ct, header)
+    return { plaintext, accept: () => session.skipped.delete(place) }
+  }
+
+  const turn = header.dhPub === session.dhr ? undefined : receiveTurn(session, header)
+  const start = turn ? 0 : session.nr
+  const ck = turn ? turn.ck : session.ckr
+  if (!ck) throw new CryptoError('INVALID_INPUT', '接收链未建立。')
+  const keys = chainKeys(ck, start, header.n)
+  const last = keys[keys.length - 1]
+  const plaintext = decryptWith(messageKey(last), ct, header)
+
+  return {
+    plaintext,
+    accept() {
+      if (turn) completeTurn(session, header, turn.rk)
+      keepSkipped(session, header.dhPub, start, keys)
+      session.ckr = nextChainKey(last)
+      session.nr = start + keys.length
+    },
+  }
+}
+
+/** How many chain steps `tryMessage` takes to reach a message. */
+export function stepsTo(session: RatchetSession, { dhPub, n }: RatchetHeader): number {
+  const steps = dhPub === session.dhr ? n - session.nr : n
+  return steps > MAX_SKIP ? 0 : Math.max(0, steps)
+}
+
+function checkSkip(from: number, until: number): void {
+  if (from + MAX_SKIP < until) {
+    throw new CryptoError('INVALID_INPUT', `跳过的消息数超过上限 ${MAX_SKIP}。`)
+  }
+}
+
+/** The chain's keys from message `from` on; the last one is that of message `until`. */
+function chainKeys(ck: Uint8Array, from: number, until: number): Uint8Array[] {
+  checkSkip(from, until)
+  const keys = [ck]
+  for (let n = from; n < until; n++) keys.push(nextChainKey(keys[keys.length - 1]))
+  return keys
+}
+
+/** Keeps the keys of the messages before the last one. */
+function keepSkipped(
+  { skipped }: RatchetSession,
+  dhPub: string,
+  from: number,
+  keys: readonly Uint8Array[],
+): void {
+  for (const [i, ck] of keys.slice(0, -1).entries()) {
+    skipped.set(skippedKey(dhPub, from + i), messageKey(ck))
+  }
+  for (const oldest of skipped.keys()) {
+    if (skipped.size <= MAX_SKIPPED_KEYS) break
+    skipped.delete(oldest)
+  }
+}
+
+/** The peer has a new ratchet key: the keys of the chain that starts with it. */
+function receiveTurn(session: RatchetSession, { dhPub, pn }: RatchetHeader) {
+  if (session.ckr) checkSkip(session.nr, pn)
+  return kdfRk(session.rk, x25519SharedSecret(session.dhs.secretKey, hexToBytes(dhPub)))
+}
+
+/** Leaves the peer's old chain, and answers its new key with one of our own. */
+function completeTurn(session: RatchetSession, { dhPub, pn }: RatchetHeader, rk: Uint8Array): void {
+  const { dhr, ckr, nr } = session
+  if (dhr && ckr) keepSkipped(session, dhr, nr, chainKeys(ckr, nr, pn))
+  const dhs = generateX25519KeyPair()
+  const sending = kdfRk(rk, x25519SharedSecret(dhs.secretKey, hexToBytes(dhPub)))
+  session.dhr = dhPub
+  session.dhs = dhs
+  session.rk = sending.rk
+  session.cks = sending.ck
+  session.pn = session.ns
+  session.ns = 0
+}
