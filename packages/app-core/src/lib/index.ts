@@ -9,6 +9,7 @@ export {
   type LogPort,
   type TraceFields,
 } from './active-core.ts'
+export { groupAddr, sessionAddr } from './addresses.ts'
 export { BUILT_IN_SERVICES } from './built-in-services.ts'
 export { b64ToBytes, bytesToB64, bytesToHex, concat, hexToBytes, utf8 } from './bytes.ts'
 export { canonicalDid, didHex, isValidDid, normalizeDid, shortDid } from './did.ts'
