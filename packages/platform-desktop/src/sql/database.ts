@@ -1,0 +1,149 @@
+import { AsyncLocalStorage } from 'node:async_hooks'
+import { createSerialQueue } from '@quorl/app-core/lib'
+import type { DesktopDatabase, SqlParameters } from '@quorl/persistence/database'
+import type { Database } from 'better-sqlite3-multiple-ciphers'
+import { DesktopDatabaseError, loggedCode } from './errors.ts'
+
+const KEYING = /^\s*PRAGMA\s+key\s*=\s*"x'([0-9a-f]{64})'"\s*;?\s*$/i
+
+/** Whatever would change the key or the cipher, or write the rows to another file. */
+const REFUSED = [
+  /\bPRAGMA\s+(?:\w+\s*\.\s*)?(?:rekey|hexkey|cipher|legacy|plaintext_header_size|key)\s*[=(]/i,
+  /\bATTACH\b/i,
+  /\bVACUUM\b[^;]*\bINTO\b/i,
+]
+
+/** Runs what it is asked one after another; a transaction with all its statements is one step. */
+export function createDesktopDatabase(connection: Database, release: () => void): DesktopDatabase {
+  const inTurn = createSerialQueue()
+  const transactions = new AsyncLocalStorage<{ active: boolean }>()
+  let state: 'locked' | 'unlocked' | 'closed' = 'locked'
+  let closing: Promise<void> | undefined
+
+  function shut(): void {
+    if (state === 'closed') return // the name may be another connection's by now
+    connection.close()
+    state = 'closed'
+    release()
+  }
+
+  async function schedule<T>(work: () => T | Promise<T>): Promise<T> {
+    const transaction = transactions.getStore()
+    if (transaction) {
+      if (transaction.active && state !== 'closed') return work()
+      throw new DesktopDatabaseError('ERR_DB_TRANSACTION_ENDED')
+    }
+    if (state === 'closed' || closing !== undefined) throw new DesktopDatabaseError('ERR_DB_CLOSED')
+    return inTurn(async () => {
+      try {
+        return await work()
+      } catch (error) {
+        console.warn('[desktop-db] operation_failed', { code: loggedCode(error, 'ERR_DB_SQL') })
+        throw error
+      }
+    })
+  }
+
+  function unlock(script: string): void {
+    const key = KEYING.exec(script)?.[1]
+    if (key === undefined) throw new DesktopDatabaseError('ERR_DB_LOCKED')
+    try {
+      connection.exec(`PRAGMA key = "x'${key.toLowerCase()}'"`)
+      connection.prepare('SELECT count(*) FROM sqlite_master').get()
+      state = 'unlocked'
+    } catch {
+      console.warn('[desktop-db] unlock_failed', { code: 'ERR_DB_UNLOCK' })
+      shut()
+      throw new DesktopDatabaseError('ERR_DB_UNLOCK')
+    }
+  }
+
+  function assertReady(): void {
+    if (state === 'closed') throw new DesktopDatabaseError('ERR_DB_CLOSED')
+    if (state === 'locked') throw new DesktopDatabaseError('ERR_DB_LOCKED')
+  }
+
+  function assertAllowed(sql: string): void {
+    if (REFUSED.some((pattern) => pattern.test(sql))) {
+      throw new DesktopDatabaseError('ERR_DB_UNSUPPORTED_OPERATION')
+    }
+  }
+
+  function prepare<Row>(sql: string) {
+    assertReady()
+    assertAllowed(sql)
+    return connection.prepare<unknown[], Row>(sql)
+  }
+
+  async function transact(task: () => Promise<unknown>): Promise<void> {
+    assertReady()
+    const transaction = { active: true }
+    connection.exec('BEGIN')
+    try {
+      await transactions.run(transaction, task)
+      connection.exec('COMMIT')
+    } catch (error) {
+      rollBack()
+      throw error
+    } finally {
+      transaction.active = false
+    }
+  }
+
+  function rollBack(): void {
+    if (!connection.inTransaction) return
+    try {
+      connection.exec('ROLLBACK')
+    } catch {
+      console.warn('[desktop-db] rollback_failed', { code: 'ERR_DB_ROLLBACK' })
+    }
+  }
+
+  return {
+    execAsync: (script) =>
+      schedule(() => {
+        if (state === 'locked') return unlock(script)
+        assertReady()
+        assertAllowed(script)
+        connection.exec(script)
+      }),
+
+    runAsync: (sql, ...parameters: SqlParameters) =>
+      schedule(() => {
+        const { changes, lastInsertRowid } = prepare(sql).run(...parameters)
+        return { changes, lastInsertRowId: Number(lastInsertRowid) }
+      }),
+
+    getAllAsync: <Row>(sql: string, ...parameters: SqlParameters) =>
+      schedule(() => {
+        const statement = prepare<Row>(sql)
+        if (statement.reader) return statement.all(...parameters)
+        statement.run(...parameters)
+        return []
+      }),
+
+    getFirstAsync: <Row>(sql: string, ...parameters: SqlParameters) =>
+      schedule(() => {
+        const statement = prepare<Row>(sql)
+        if (statement.reader) return statement.get(...parameters) ?? null
+        statement.run(...parameters)
+        return null
+      }),
+
+    async withTransactionAsync(task) {
+      if (transactions.getStore()?.active) {
+        throw new DesktopDatabaseError('ERR_DB_NESTED_TRANSACTION')
+      }
+      await schedule(() => transact(task))
+    },
+
+    async closeAsync() {
+      if (transactions.getStore()?.active) {
+        throw new DesktopDatabaseError('ERR_DB_CLOSE_IN_TRANSACTION')
+      }
+      if (state === 'closed') return
+      closing ??= inTurn(shut)
+      await closing
+    },
+  }
+}

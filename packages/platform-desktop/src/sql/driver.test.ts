@@ -1,0 +1,174 @@
+import { linkSync, mkdtempSync, readdirSync, readFileSync, rmSync, symlinkSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import type { DesktopDatabase } from '@quorl/persistence/database'
+import { beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest'
+import { createDesktopSqlDriver } from './driver.ts'
+
+const KEY = 'a1'.repeat(32)
+const keying = (key: string) => `PRAGMA key = "x'${key}'"`
+
+beforeEach(() => {
+  const warnings = vi.spyOn(console, 'warn').mockReturnValue()
+  return () => warnings.mockRestore()
+})
+
+function scene() {
+  const directory = mkdtempSync(join(tmpdir(), 'quorl-sql-'))
+  onTestFinished(() => rmSync(directory, { recursive: true, force: true }))
+  return { directory, driver: createDesktopSqlDriver({ directory }) }
+}
+
+async function unlocked(): Promise<DesktopDatabase> {
+  const db = await scene().driver.open('a.db')
+  onTestFinished(() => db.closeAsync())
+  await db.execAsync(keying(KEY))
+  await db.execAsync('CREATE TABLE note (text TEXT)')
+  return db
+}
+
+const textsOf = async (db: DesktopDatabase) =>
+  (await db.getAllAsync<{ text: string }>('SELECT text FROM note')).map(({ text }) => text)
+
+const add = (db: DesktopDatabase, text: string) => db.runAsync('INSERT INTO note VALUES (?)', text)
+
+describe('files', () => {
+  it.each([
+    ['a.db', true],
+    [`${'a'.repeat(181)}.db`, true],
+    [`${'a'.repeat(182)}.db`, false],
+    ['.db', false],
+    ['a.b.db', false],
+    ['../a.db', false],
+    ['a.sqlite', false],
+  ])('takes %s as a name: %s', async (name, taken) => {
+    const opened = scene().driver.open(name)
+    if (taken) await (await opened).closeAsync()
+    else await expect(opened).rejects.toThrow('ERR_DB_FILENAME')
+  })
+
+  it('touches no file that has another name or lies elsewhere', async () => {
+    const { directory, driver } = scene()
+    symlinkSync(join(directory, 'nowhere'), join(directory, 'a.db-wal'))
+    await (await driver.open('b.db')).closeAsync()
+    linkSync(join(directory, 'b.db'), join(directory, 'c'))
+    for (const name of ['a.db', 'b.db']) {
+      await expect(driver.open(name)).rejects.toThrow('ERR_DB_UNSAFE_FILE')
+      await expect(driver.remove(name)).rejects.toThrow('ERR_DB_UNSAFE_FILE')
+    }
+  })
+
+  it('gives a file to one connection, whichever driver is asked, and back at its end', async () => {
+    const { directory, driver } = scene()
+    const other = createDesktopSqlDriver({ directory })
+    const db = await driver.open('a.db')
+    await expect(other.open('a.db')).rejects.toThrow('ERR_DB_IN_USE')
+    await expect(other.remove('a.db')).rejects.toThrow('ERR_DB_IN_USE')
+    await db.closeAsync()
+    await other.remove('a.db')
+    expect(readdirSync(directory)).toEqual([])
+  })
+
+  it('writes nothing that can be read without the key', async () => {
+    const { directory, driver } = scene()
+    const db = await driver.open('a.db')
+    await db.execAsync(keying(KEY))
+    await db.execAsync("CREATE TABLE note (text TEXT); INSERT INTO note VALUES ('in the clear')")
+    await db.closeAsync()
+
+    const bytes = readFileSync(join(directory, 'a.db')).toString('latin1')
+    expect(bytes).not.toMatch(/SQLite format|in the clear/)
+    const refused = await driver.open('a.db')
+    await expect(refused.execAsync(keying('b2'.repeat(32)))).rejects.toThrow('ERR_DB_UNLOCK')
+    await expect(refused.getAllAsync('SELECT 1')).rejects.toThrow('ERR_DB_CLOSED')
+    await refused.closeAsync()
+    const again = await driver.open('a.db')
+    await again.execAsync(keying(KEY.toUpperCase()))
+    expect(await textsOf(again)).toEqual(['in the clear'])
+    await again.closeAsync()
+  })
+})
+
+it('does nothing before it has its key', async () => {
+  const db = await scene().driver.open('a.db')
+  onTestFinished(() => db.closeAsync())
+  await expect(db.runAsync('CREATE TABLE t (a)')).rejects.toThrow('ERR_DB_LOCKED')
+  await expect(db.execAsync(keying(KEY.slice(1)))).rejects.toThrow('ERR_DB_LOCKED')
+  await db.execAsync(keying(KEY))
+  expect(await db.getFirstAsync('SELECT 1 AS one')).toEqual({ one: 1 })
+})
+
+const OPERATIONS = ['execAsync', 'runAsync', 'getAllAsync', 'getFirstAsync'] as const
+
+it.each([
+  `pragma main.rekey = "x'${KEY}'"`,
+  keying(KEY),
+  "PRAGMA cipher('aes256cbc')",
+  "ATTACH 'copy.db' AS copy",
+  "VACUUM main INTO 'copy.db'",
+])('refuses, however it is run: %s', async (sql) => {
+  const db = await unlocked()
+  for (const operation of OPERATIONS) {
+    await expect(db[operation](sql)).rejects.toThrow('ERR_DB_UNSUPPORTED_OPERATION')
+  }
+})
+
+it('takes parameters one by one or as a list, and gives rows back from changes too', async () => {
+  const db = await unlocked()
+  expect(await add(db, 'one')).toEqual({ changes: 1, lastInsertRowId: 1 })
+  await db.runAsync('INSERT INTO note VALUES (?), (?)', ['two', 'three'])
+  expect(
+    await db.getAllAsync("UPDATE note SET text = 'x' WHERE rowid > 1 RETURNING rowid"),
+  ).toEqual([{ rowid: 2 }, { rowid: 3 }])
+  expect(await db.getAllAsync('DELETE FROM note')).toEqual([])
+  expect(await db.getFirstAsync('SELECT * FROM note')).toBeNull()
+})
+
+describe('transactions', () => {
+  it('keep outside work waiting, and leave nothing behind when they fail', async () => {
+    const db = await unlocked()
+    const entered = Promise.withResolvers<void>()
+    const outside = entered.promise.then(() => add(db, 'outside'))
+    const failing = db.withTransactionAsync(async () => {
+      await add(db, 'inside')
+      entered.resolve()
+      await new Promise(setImmediate)
+      expect(await textsOf(db)).toEqual(['inside'])
+      throw new Error('ERR_TASK')
+    })
+    await expect(failing).rejects.toThrow('ERR_TASK')
+    await outside
+    expect(await textsOf(db)).toEqual(['outside'])
+  })
+
+  it('refuse what does not belong into them', async () => {
+    const db = await unlocked()
+    let late = Promise.resolve<unknown>(undefined)
+    await db.withTransactionAsync(async () => {
+      await expect(db.withTransactionAsync(async () => {})).rejects.toThrow('NESTED')
+      await expect(db.closeAsync()).rejects.toThrow('ERR_DB_CLOSE_IN_TRANSACTION')
+      late = new Promise(setImmediate).then(() => add(db, 'late'))
+      await add(db, 'in time')
+    })
+    await expect(late).rejects.toThrow('ERR_DB_TRANSACTION_ENDED')
+    expect(await textsOf(db)).toEqual(['in time'])
+  })
+})
+
+it('logs a failure without the statement that failed', async () => {
+  const db = await unlocked()
+  await expect(db.runAsync("INSERT INTO secret VALUES ('in the clear')")).rejects.toThrow('secret')
+  expect(console.warn).toHaveBeenCalledExactlyOnceWith('[desktop-db] operation_failed', {
+    code: 'ERR_DB_SQL',
+  })
+})
+
+it('finishes what was asked before the close, and takes nothing after', async () => {
+  const db = await unlocked()
+  const before = add(db, 'before')
+  const closing = db.closeAsync()
+  await expect(add(db, 'after')).rejects.toThrow('ERR_DB_CLOSED')
+  expect((await before).changes).toBe(1)
+  await Promise.all([closing, db.closeAsync()])
+  await db.closeAsync()
+})

@@ -1,0 +1,65 @@
+import { chmodSync, lstatSync, mkdirSync, realpathSync, rmSync } from 'node:fs'
+import { join } from 'node:path'
+import type { DesktopSqlDriver } from '@quorl/persistence/database'
+import Database from 'better-sqlite3-multiple-ciphers'
+import { selectCipher } from './cipher.ts'
+import { createDesktopDatabase } from './database.ts'
+import { DesktopDatabaseError, loggedCode } from './errors.ts'
+
+const FILE_NAME = /^[A-Za-z0-9][A-Za-z0-9_-]{0,180}\.db$/
+const COMPANIONS = ['', '-wal', '-shm', '-journal']
+
+/** Files open in this process, whichever driver opened them: one connection owns a file. */
+const openPaths = new Set<string>()
+
+export interface DesktopSqlDriverOptions {
+  directory: string
+  /** Where the engine's module lies. Without it the installed package finds its own. */
+  nativeBinding?: string
+}
+
+export function createDesktopSqlDriver(options: DesktopSqlDriverOptions): DesktopSqlDriver {
+  const restrict = (path: string, mode: number) => {
+    if (process.platform !== 'win32') chmodSync(path, mode)
+  }
+  mkdirSync(options.directory, { recursive: true, mode: 0o700 })
+  const root = realpathSync(options.directory)
+  restrict(root, 0o700)
+
+  /** The file with its companions, each absent or a plain file that has no other name. */
+  function pathsOf(fileName: string): string[] {
+    if (!FILE_NAME.test(fileName)) throw new DesktopDatabaseError('ERR_DB_FILENAME')
+    const paths = COMPANIONS.map((suffix) => join(root, fileName + suffix))
+    for (const path of paths) {
+      const found = lstatSync(path, { throwIfNoEntry: false })
+      if (found && !(found.isFile() && found.nlink === 1)) {
+        throw new DesktopDatabaseError('ERR_DB_UNSAFE_FILE')
+      }
+    }
+    if (openPaths.has(paths[0])) throw new DesktopDatabaseError('ERR_DB_IN_USE')
+    return paths
+  }
+
+  return {
+    async open(fileName) {
+      const [path] = pathsOf(fileName)
+      openPaths.add(path)
+      let connection: Database.Database | undefined
+      try {
+        connection = new Database(path, { timeout: 5000, nativeBinding: options.nativeBinding })
+        selectCipher(connection)
+        restrict(path, 0o600)
+        return createDesktopDatabase(connection, () => openPaths.delete(path))
+      } catch (error) {
+        connection?.close()
+        openPaths.delete(path)
+        console.warn('[desktop-db] open_failed', { code: loggedCode(error, 'ERR_DB_NATIVE') })
+        throw error
+      }
+    },
+
+    async remove(fileName) {
+      for (const path of pathsOf(fileName)) rmSync(path, { force: true })
+    },
+  }
+}
