@@ -20,6 +20,28 @@ export {
 } from './backup/index.ts'
 export { CryptoError, type CryptoErrorCode } from './errors.ts'
 export {
+  addGroupKey,
+  anonSign,
+  anonVerify,
+  deriveGroupPseudonym,
+  deriveIdenticonSeed,
+  emptyKeyRing,
+  type GroupIdentity,
+  type GroupKeyDist,
+  type GroupKeyRing,
+  generateGroupIdentity,
+  generateGroupKey,
+  groupMessageAad,
+  openGroupKeyDist,
+  openGroupMessage,
+  openSealedBox,
+  pruneGroupKeys,
+  sealGroupKeyDist,
+  sealGroupMessage,
+  sealToBox,
+  selectGroupKey,
+} from './groups/index.ts'
+export {
   buildPreKeyBundle,
   DEFAULT_OPK_COUNT,
   type DeviceCert,
@@ -51,6 +73,33 @@ export {
   sealMedia,
   sealRemark,
 } from './media/index.ts'
+export {
+  decodeMeetingId,
+  deriveSframeBaseKey,
+  deriveSframeSender,
+  deriveSframeSenderKey,
+  encodeMeetingId,
+  generateMeetingId,
+  generateMeetingSecret,
+  MEETING_ID_LENGTH,
+  MEETING_SECRET_LENGTH,
+  SFRAME_KEY_LENGTH,
+  sframeKeyIndex,
+  signThirdpartyTranslateRequest,
+  signTranslateRequest,
+  thirdpartyTranslateSignBytes,
+  translateSignBytes,
+} from './meetings/index.ts'
+export {
+  createPairOffer,
+  openPairGrant,
+  PAIR_OFFER_VERSION,
+  type PairGrant,
+  type PairOffer,
+  type SealedPairGrant,
+  sealPairGrant,
+  verifyPairOffer,
+} from './pairing/index.ts'
 export { type KeyPair, randomBytes, sha256 } from './primitives/index.ts'
 export { type CryptoSdk, createCryptoSdk, SDK_VERSION } from './sdk.ts'
 export {

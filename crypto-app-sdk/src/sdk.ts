@@ -15,6 +15,25 @@ import {
   thresholdWalletChallenge,
 } from './backup/index.ts'
 import {
+  addGroupKey,
+  anonSign,
+  anonVerify,
+  deriveGroupPseudonym,
+  deriveIdenticonSeed,
+  emptyKeyRing,
+  generateGroupIdentity,
+  generateGroupKey,
+  groupMessageAad,
+  openGroupKeyDist,
+  openGroupMessage,
+  openSealedBox,
+  pruneGroupKeys,
+  sealGroupKeyDist,
+  sealGroupMessage,
+  sealToBox,
+  selectGroupKey,
+} from './groups/index.ts'
+import {
   buildPreKeyBundle,
   generateAccountIk,
   generateDeviceKeys,
@@ -31,6 +50,21 @@ import {
   wipeAccountIk,
 } from './identity/index.ts'
 import { deriveRemarkKey, openMedia, openRemark, sealMedia, sealRemark } from './media/index.ts'
+import {
+  decodeMeetingId,
+  deriveSframeBaseKey,
+  deriveSframeSender,
+  deriveSframeSenderKey,
+  encodeMeetingId,
+  generateMeetingId,
+  generateMeetingSecret,
+  sframeKeyIndex,
+  signThirdpartyTranslateRequest,
+  signTranslateRequest,
+  thirdpartyTranslateSignBytes,
+  translateSignBytes,
+} from './meetings/index.ts'
+import { createPairOffer, openPairGrant, sealPairGrant, verifyPairOffer } from './pairing/index.ts'
 import {
   bytesToFieldBE,
   bytesToFieldLE,
@@ -108,12 +142,48 @@ const sdk = Object.freeze({
   thresholdIndexWallet,
   thresholdWalletChallenge,
 
+  createPairOffer,
+  verifyPairOffer,
+  sealPairGrant,
+  openPairGrant,
+
   deriveRemarkKey,
   sealRemark,
   openRemark,
+  translateSignBytes,
+  signTranslateRequest,
+  thirdpartyTranslateSignBytes,
+  signThirdpartyTranslateRequest,
+
+  generateGroupKey,
+  groupMessageAad,
+  sealGroupMessage,
+  openGroupMessage,
+  emptyKeyRing,
+  addGroupKey,
+  selectGroupKey,
+  pruneGroupKeys,
+  sealGroupKeyDist,
+  openGroupKeyDist,
+  generateGroupIdentity,
+  deriveGroupPseudonym,
+  deriveIdenticonSeed,
+  anonSign,
+  anonVerify,
+  sealToBox,
+  openSealedBox,
 
   sealMedia,
   openMedia,
+
+  generateMeetingSecret,
+  generateMeetingId,
+  encodeMeetingId,
+  decodeMeetingId,
+  deriveSframeBaseKey,
+  deriveSframeSenderKey,
+  sframeKeyIndex,
+  deriveSframeSender,
 })
 
 export type CryptoSdk = typeof sdk
