@@ -94,8 +94,6 @@ it('gives a new database the schema that every build reads', async () => {
 it.each([7, 10, 11, 13, 17])(
   'leads a database of version %i to the same schema',
   async (version) => {
-    const log = vi.spyOn(console, 'log').mockReturnValue()
-    onTestFinished(() => log.mockRestore())
     const db = await databaseAt(version)
     await db.execAsync(`PRAGMA user_version = ${version}`)
     await runMigrations(db, context)
