@@ -10,7 +10,8 @@ const replay = answer(401, { code: 'ERR_REPLAY_SUSPECTED' })
 async function signedRead(...steps: Parameters<typeof scriptedServer>) {
   const { base, requests } = await scriptedServer(...steps)
   const clock = createServerClock()
-  const calls = createStoreCalls(createStoreTransport(createExchange(clock)), clock)
+  const { postProto } = createStoreTransport(createExchange(clock))
+  const calls = createStoreCalls({ ...clock, postProto, loadDeviceSession: async () => null })
   let built = 0
   const read = () => calls.postSignedRead('settings.get', base, '/v1/x', () => ({ built: ++built }))
   return { clock, read, bodies: () => requests.map(({ body }) => body) }

@@ -1,18 +1,20 @@
-import type { JsonRecord } from '../../lib/index.ts'
 import { isClockRejection, type ServerClock } from '../clock.ts'
 import { ServiceError } from '../http/index.ts'
-import type { StorePorts } from './ports.ts'
+import type { SigningSession, StorePorts } from './ports.ts'
 import type { StoreTransport } from './transport.ts'
 
-type StoreCalls = Pick<StorePorts, 'postStore' | 'postSignedRead'>
+export interface StoreCallPorts
+  extends Pick<StoreTransport, 'postProto'>,
+    Pick<ServerClock, 'clockRejectedDespiteCalibration'> {
+  loadDeviceSession(): Promise<SigningSession | null>
+}
 
-export function createStoreCalls(
-  { postProto }: Pick<StoreTransport, 'postProto'>,
-  { clockRejectedDespiteCalibration }: Pick<ServerClock, 'clockRejectedDespiteCalibration'>,
-): StoreCalls {
+type StoreCalls = Pick<StorePorts, 'requireSession' | 'postStore' | 'postSignedRead'>
+
+export function createStoreCalls(ports: StoreCallPorts): StoreCalls {
   const postStore: StorePorts['postStore'] = async (tag, base, path, body, options) => {
     try {
-      const reply = await postProto(base, path, body, options)
+      const reply = await ports.postProto(base, path, body, options)
       console.log(`[store] ${tag} → 200`)
       return reply
     } catch (error) {
@@ -23,15 +25,21 @@ export function createStoreCalls(
   }
 
   return {
+    async requireSession() {
+      const session = await ports.loadDeviceSession()
+      if (session) return session
+      throw new Error('store:未登录(无设备会话),无法签名请求')
+    },
+
     postStore,
 
-    async postSignedRead(tag, base, path, build): Promise<JsonRecord> {
+    async postSignedRead(tag, base, path, build) {
       try {
         return await postStore(tag, base, path, build())
       } catch (error) {
-        if (!isClockRejection(error) || clockRejectedDespiteCalibration()) throw error
+        if (!isClockRejection(error) || ports.clockRejectedDespiteCalibration()) throw error
       }
-      // The refusal brought the service's time along, so the second request carries a better one.
+      // The refusal brought the store's time along, so the second request carries a better one.
       console.warn(`[store] ${tag} → 401 replay, re-signed and sent once more`)
       return postStore(tag, base, path, build())
     },

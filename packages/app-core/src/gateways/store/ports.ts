@@ -1,6 +1,6 @@
 import type { JsonRecord } from '../../lib/index.ts'
 import type { Lanes } from '../http/index.ts'
-import type { PostOptions } from './transport.ts'
+import type { PostOptions, StoreTransport } from './transport.ts'
 
 /** What the gateways read of a device session; keys and signatures are hex. */
 export interface SigningSession {
@@ -20,6 +20,7 @@ export interface StorePorts {
   resolveStoreForDid(did: string): Promise<string>
   /** For the address of a one-to-one conversation or of a group. */
   resolveStoreForSession(address: Uint8Array): Promise<string>
+  resolveStoreForBackupIndex(indexHex: string): Promise<string>
 
   /** The tag names the operation in the log. */
   postStore(
@@ -36,6 +37,8 @@ export interface StorePorts {
     path: string,
     build: () => JsonRecord,
   ): Promise<JsonRecord>
+  /** Without a line in the log for every answer. */
+  postProto: StoreTransport['postProto']
   /** For reads that nobody waits for. */
   inBackgroundLane: Lanes
 }

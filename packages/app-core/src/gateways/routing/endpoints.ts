@@ -1,0 +1,34 @@
+import { asList, asNumber, asRecord, asText, type JsonRecord } from '../../lib/index.ts'
+
+const LOOKUP_TTL_MIN_MS = 30_000
+const LOOKUP_TTL_MAX_MS = 300_000
+const LOOKUP_TTL_FALLBACK_MS = 60_000
+
+/**
+ * What the relays know of an address: `endpoints` (each with `host` and `http_port`), `ttl_seconds`
+ * and `shard_id`, kept as received.
+ */
+export type SwarmRoute = JsonRecord
+
+/** Relays name their own loopback address when they run on somebody's machine. */
+export function isRoutableHost(host: string): boolean {
+  const name = host.trim().toLowerCase()
+  const local = ['', 'localhost', '0.0.0.0', '::', '[::]', '::1', '[::1]']
+  return !local.includes(name) && !name.startsWith('127.')
+}
+
+/** The address of the first store that can be reached from here. */
+export function storeBaseFrom({ endpoints }: SwarmRoute): string | undefined {
+  for (const endpoint of asList(endpoints)) {
+    const { host, http_port } = asRecord(endpoint)
+    const port = asNumber(http_port)
+    if (!isRoutableHost(asText(host)) || port <= 0) continue
+    return port === 443 ? `https://${host}` : `https://${host}:${port}`
+  }
+}
+
+export function lookupTtlMs({ ttl_seconds }: SwarmRoute): number {
+  const seconds = asNumber(ttl_seconds)
+  const wanted = seconds > 0 ? seconds * 1_000 : LOOKUP_TTL_FALLBACK_MS
+  return Math.min(Math.max(wanted, LOOKUP_TTL_MIN_MS), LOOKUP_TTL_MAX_MS)
+}
