@@ -2,7 +2,7 @@ import { CryptoError } from '../errors.ts'
 import { randomBytes } from '../primitives/index.ts'
 
 export interface ShamirShare {
-  /** Where the polynomials were evaluated, never 0: that is where the secret lies. */
+  /** Where the polynomials were evaluated. At 0 they give the secret. */
   readonly x: number
   /** One value for each byte of the secret. */
   readonly y: Uint8Array
