@@ -3,15 +3,44 @@ import type { Log } from './store/message-log.ts'
 /** Records stand here as clients sent them: in the JSON mapping, bytes in base64. */
 export type Json = Record<string, unknown>
 
+export interface Device {
+  /** As published, without its one-time prekeys. */
+  bundle: Json
+  oneTimePrekeys: Json[]
+  signerPub: string
+  revoked: boolean
+  lastActive: number
+}
+
 export interface Account {
   ik: Uint8Array
   revoked: boolean
+  devices: Map<string, Device>
+  settings?: Json
+  /** By the conversation's address, each with its place in the account's order of changes. */
+  prefs: Map<string, Json & { ownerSeq: string }>
+  ownerSeq: number
   privacy?: Json
-  /** By the peer's DID. */
+  profile?: Json
+  presence?: Json
+  /** By the peer's DID, as are those that follow. */
   edges: Map<string, Json>
   /** Everybody with whom the account exchanged messages. */
   strangers: Set<string>
+  /** Since when. */
+  blocks: Map<string, number>
 }
+
+export const createAccountState = (ik: Uint8Array): Account => ({
+  ik,
+  revoked: false,
+  devices: new Map(),
+  prefs: new Map(),
+  ownerSeq: 0,
+  edges: new Map(),
+  strangers: new Set(),
+  blocks: new Map(),
+})
 
 /** What all nodes of the network know together. Accounts are named by DID, the rest by hex. */
 export interface State {

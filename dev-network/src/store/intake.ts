@@ -1,4 +1,5 @@
-import { didText, hex, sha256 } from '../lib/bytes.ts'
+import { inboxTopic, sessionAddress } from '../lib/addresses.ts'
+import { didText, hex } from '../lib/bytes.ts'
 import { encode } from '../lib/protobuf.ts'
 import { Refusal } from '../lib/refusal.ts'
 import type { State } from '../state.ts'
@@ -17,12 +18,6 @@ interface IntakeOptions {
 }
 
 const DID_LENGTH = 16
-
-export const inboxTopic = (address: Uint8Array): string => `/im/1/0x${hex(address)}/proto`
-
-/** The address under which a one-to-one conversation is kept: the same from both sides. */
-export const sessionAddress = (a: Uint8Array, b: Uint8Array): Buffer =>
-  sha256(...[a, b].sort(Buffer.compare))
 
 function read(payload: Uint8Array): RelayMessage {
   try {

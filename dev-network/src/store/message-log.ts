@@ -1,4 +1,5 @@
 import { base64, fromHex, hex, u64 } from '../lib/bytes.ts'
+import { bytesAt, numberAt } from '../lib/fields.ts'
 import { toJson } from '../lib/protobuf.ts'
 import type { Json } from '../state.ts'
 import { MEETING_CONTROL, REACTION, type RelayMessage, typeName } from './relay-message.ts'
@@ -73,17 +74,10 @@ export function append(log: Log, message: RelayMessage): void {
   log.rows.splice(placeAfter(log.rows, key), 0, { key, arrival: ++log.arrivals, json })
 }
 
-/** Clients hand back the last one, or write one without `arrival` to return to a message. */
-export interface Cursor {
-  hlc: string
-  senderDeviceId: string
-  senderSeq: string
-  arrival?: string
-}
-
 export interface Page {
   messages: Json[]
-  maxPullIndex?: Cursor
+  /** Clients hand it back, or write one without `arrival` to return to a message. */
+  maxPullIndex?: Json
   reachedEnd: boolean
 }
 
@@ -91,12 +85,12 @@ export interface Page {
  * What follows the cursor, and what has arrived before it since: a text that waited in its
  * sender's outbox comes late, with its old clock value.
  */
-export function readPage(log: Log, cursor: Cursor | undefined, limit: number): Page {
+export function readPage(log: Log, cursor: Json | undefined, limit: number): Page {
   const at = cursor
     ? keyOf(
-        Buffer.from(cursor.hlc, 'base64'),
-        Buffer.from(cursor.senderDeviceId, 'base64'),
-        BigInt(cursor.senderSeq),
+        bytesAt(cursor, 'hlc', 10),
+        bytesAt(cursor, 'senderDeviceId', 16),
+        BigInt(numberAt(cursor, 'senderSeq')),
       )
     : ''
   const place = placeAfter(log.rows, at)

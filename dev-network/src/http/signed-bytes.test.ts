@@ -1,0 +1,45 @@
+import { expect, it } from 'vitest'
+import { signedBytes } from './signed-bytes.ts'
+
+const did = 'oaGhoaGhoaGhoaGhoaGhoQ==' // 16 times a1
+const peer = 'srKysrKysrKysrKysrKysg==' // 16 times b2
+const key = 'w8PDw8PDw8PDw8PDw8PDw8PDw8PDw8PDw8PDw8PDw8M=' // 32 times c3
+const [A1, B2, C3] = ['a1'.repeat(16), 'b2'.repeat(16), 'c3'.repeat(32)]
+
+it.each([
+  [
+    'login:v1 did deviceId timestamp',
+    { did, deviceId: peer, timestamp: '258' },
+    `${A1}${B2}0000000000000102`,
+  ],
+  [
+    'opk:v1 timestamp oneTimePrekeys.pub',
+    { timestamp: 1, oneTimePrekeys: [{ pub: key }, { pub: key }] },
+    `0000000000000001${C3}${C3}`,
+  ],
+  [
+    'presence-put:v1 presence.subjectDid presence.coarseSeen',
+    { presence: { subjectDid: did, coarseSeen: 'COARSE_SEEN_EARLIER' } },
+    `${A1}06`,
+  ],
+  [
+    'relation-upsert:v1 edge.ownerDid edge.peerDid edge.state',
+    { edge: { ownerDid: did, peerDid: peer, state: 'RELATION_STATE_BLOCKED' } },
+    `${A1}${B2}02`,
+  ],
+  // SHA-256 of a1 and b2, 16 times each, whichever comes first
+  [
+    'presence-batch-get:v1 subjectDids timestamp',
+    { subjectDids: [peer, did], timestamp: '1' },
+    '796e92d22ec7c031a60f113d5bb45c78bec9e0e47cf6b75959f3d89e38a716c90000000000000001',
+  ],
+  [
+    'privacy-put:v1 prefs.ownerDid prefs.version',
+    { prefs: { ownerDid: did } },
+    `${A1}0000000000000000`,
+  ],
+])('%s', (layout, body, fields) => {
+  const [tag] = layout.split(' ')
+  const expected = Buffer.concat([Buffer.from(`kestro:${tag}`), Buffer.from(fields, 'hex')])
+  expect(signedBytes(layout, body).toString('hex')).toBe(expected.toString('hex'))
+})

@@ -1,0 +1,74 @@
+import {
+  type DeviceKeys,
+  type Grant,
+  generateAccountIk,
+  generateDeviceKeys,
+  generateSignerKey,
+  type KeyPair,
+  randomBytes,
+  signDeviceCert,
+  signGrant,
+} from '@quorl/crypto-app-sdk'
+import { base64, didBytes, didText, fromHex, hex } from '../lib/bytes.ts'
+import { createAccountState, type Device, type State } from '../state.ts'
+
+/** An account as the phone holds it: its own key, and the phone's keys as one of its devices. */
+export interface PhoneAccount {
+  readonly did: string
+  readonly ik: KeyPair
+  readonly signer: KeyPair
+  readonly grant: Grant
+  readonly device: DeviceKeys
+}
+
+function publishedDevice({ did, ik, signer, device }: PhoneAccount, now: number): Device {
+  const cert = signDeviceCert(ik, device, did)
+  const deviceId = base64(fromHex(device.deviceId))
+  const deviceIkPub = base64(device.ik.publicKey)
+  return {
+    bundle: {
+      deviceId,
+      deviceIkPub,
+      signedPrekey: { id: 1, pub: base64(device.spk.publicKey), sig: base64(device.spkSig) },
+      signerPub: base64(signer.publicKey),
+      devicecert: {
+        deviceId,
+        deviceIkPub,
+        did: base64(didBytes(did)),
+        sigAcctIk: base64(fromHex(cert.sigAcctIK)),
+      },
+      deviceLabel: 'Scripted phone',
+    },
+    oneTimePrekeys: device.opks.map(({ publicKey }, index) => ({
+      id: index + 1,
+      pub: base64(publicKey),
+    })),
+    signerPub: hex(signer.publicKey),
+    revoked: false,
+    lastActive: now,
+  }
+}
+
+/**
+ * No service creates accounts: the phone does, with the network's blessing. Anybody may write to
+ * the new one, as its phone has set it up.
+ */
+export function createPhoneAccount(state: State, now: number): PhoneAccount {
+  const did = didText(randomBytes(16))
+  const ik = generateAccountIk()
+  const signer = generateSignerKey()
+  const grant = signGrant(ik, hex(signer.publicKey), did)
+  const phone = { did, ik, signer, grant, device: generateDeviceKeys() }
+
+  const account = createAccountState(ik.publicKey)
+  account.devices.set(phone.device.deviceId, publishedDevice(phone, now))
+  account.privacy = {
+    ownerDid: base64(didBytes(did)),
+    whoCanMsg: 'PRIVACY_SCOPE_ANYONE',
+    whoCanSee: 'PRIVACY_SCOPE_CONTACTS',
+    whoCanCall: 'PRIVACY_SCOPE_ANYONE',
+    version: '1',
+  }
+  state.accounts.set(did, account)
+  return phone
+}
