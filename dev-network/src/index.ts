@@ -1,3 +1,4 @@
 /** A service network on one machine, with faults to switch on: what the client talks to in tests. */
 export type { Fault, Faults } from './faults.ts'
 export { type NetworkOptions, type ServiceNetwork, startServiceNetwork } from './network.ts'
+export type { PhoneAccount } from './phone/accounts.ts'

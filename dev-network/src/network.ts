@@ -3,7 +3,7 @@ import type { AddressInfo } from 'node:net'
 import { generateKeyPair } from '@libp2p/crypto/keys'
 import { createFaults } from './faults.ts'
 import { createServices } from './http/services.ts'
-import { createPhoneAccount } from './phone/accounts.ts'
+import { createPhone } from './phone/phone.ts'
 import { createExchange } from './relay/exchange.ts'
 import { startWakuRelay } from './relay/waku-relay.ts'
 import { accountRows } from './rows/accounts.ts'
@@ -38,12 +38,14 @@ export async function startServiceNetwork({ now = Date.now, ports = {} }: Networ
       for (const { waku } of topology.relays) waku.deliver(message)
     },
   })
+  const phone = createPhone({ state, now, publish: exchange.publish })
   const services = createServices({
     rows: [...relayRows(topology), ...messageRows, ...accountRows, ...settingsRows, ...socialRows],
     state,
     faults,
     now,
     topology,
+    onFulfilled: phone.sawRequest,
   })
   const closing: (() => Promise<unknown>)[] = []
 
@@ -89,7 +91,7 @@ export async function startServiceNetwork({ now = Date.now, ports = {} }: Networ
       networkEnv: 'testnet',
       appleAvailable: false,
     },
-    phone: { createAccount: () => createPhoneAccount(state, now()) },
+    phone,
     state,
     faults,
     relays: topology.relays.map(({ waku }) => waku),

@@ -15,6 +15,7 @@ interface ServicesOptions {
   readonly faults: Faults
   readonly now: () => number
   readonly topology: Topology
+  onFulfilled(path: string, body: Json): void
 }
 
 interface Answer {
@@ -59,7 +60,8 @@ function accountOf(body: Json): string | undefined {
 }
 
 /** Answers every request of every listener: no two services share a path. */
-export function createServices({ rows, state, faults, now, topology }: ServicesOptions) {
+export function createServices(options: ServicesOptions) {
+  const { rows, state, faults, now, topology, onFulfilled } = options
   const table = new Map(rows.map((row) => [`${row.method ?? 'POST'} ${row.path}`, row]))
   const remembered = createReplyMemory(now)
 
@@ -92,7 +94,9 @@ export function createServices({ rows, state, faults, now, topology }: ServicesO
       refusing(() => {
         if (row.home) checkShard(body, row.home, role, topology)
         const apply = () => row.answer({ body, state, now: now(), role })
-        return json(200, change(row.once ? remembered(path, bytes, apply) : apply()))
+        const reply = row.once ? remembered(path, bytes, apply) : apply()
+        onFulfilled(path, body)
+        return json(200, change(reply))
       }),
     )
   }

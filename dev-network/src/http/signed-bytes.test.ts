@@ -1,4 +1,5 @@
 import { expect, it } from 'vitest'
+import { hex } from '../lib/bytes.ts'
 import { signedBytes } from './signed-bytes.ts'
 
 const did = 'oaGhoaGhoaGhoaGhoaGhoQ==' // 16 times a1
@@ -41,5 +42,5 @@ it.each([
 ])('%s', (layout, body, fields) => {
   const [tag] = layout.split(' ')
   const expected = Buffer.concat([Buffer.from(`kestro:${tag}`), Buffer.from(fields, 'hex')])
-  expect(signedBytes(layout, body).toString('hex')).toBe(expected.toString('hex'))
+  expect(hex(signedBytes(layout, body))).toBe(hex(expected))
 })

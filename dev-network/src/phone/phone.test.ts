@@ -1,0 +1,99 @@
+import {
+  createPairOffer,
+  deriveRemarkKey,
+  generateDeviceKeys,
+  generateSignerKey,
+  openPairGrant,
+  type SealedPairGrant,
+  signPayload,
+  verifyDeviceCert,
+  verifyGrant,
+  verifyPayloadSig,
+} from '@quorl/crypto-app-sdk'
+import { expect, it, onTestFinished } from 'vitest'
+import { base64, didBytes, fromHex, hex } from '../lib/bytes.ts'
+import { startServiceNetwork } from '../network.ts'
+import { post, signedBody, wire } from '../testing/store-client.ts'
+import { connectWaku } from '../testing/waku-client.ts'
+
+/** The new device's side, as far as the phone and the network can see it. */
+function newDevice(expiry: number) {
+  const signer = generateSignerKey()
+  const device = generateDeviceKeys()
+  const { offer, pairEph } = createPairOffer(signer, device, expiry)
+  const asked = Buffer.from(`quorl:pair-recovery-request:v1:${offer.sigD2}`)
+  const recoveryKeyRequest = hex(signPayload(signer, asked))
+  const qr = JSON.stringify({ ...offer, recoveryKeyRequest, label: 'desk' })
+  return { signer, device, offer, pairEph, qr }
+}
+
+it('signs a desktop in by its QR code', async () => {
+  const net = await startServiceNetwork()
+  onTestFinished(net.close)
+  const account = net.phone.createAccount()
+  const { signer, device, offer, pairEph, qr } = newDevice(Date.now() + 120_000)
+  const { promise, resolve } = Promise.withResolvers<SealedPairGrant>()
+  const desktop = await connectWaku(net.services.relayPeer, ({ payload = Buffer.of() }) =>
+    resolve(JSON.parse(Buffer.from(payload).toString())),
+  )
+  onTestFinished(desktop.close)
+  await desktop.subscribe(`/kestro/pair/${offer.channelId}`)
+
+  const paired = net.phone.pair(account, qr)
+  const { did, accountIkPub, deviceCert, grant, appData } = openPairGrant(
+    await promise,
+    pairEph,
+    offer,
+  )
+  expect([verifyDeviceCert(deviceCert, accountIkPub), verifyGrant(grant, accountIkPub)]).toEqual([
+    true,
+    true,
+  ])
+  const { recoveryKey } = JSON.parse(appData ?? '')
+  expect(recoveryKey.pdk).toBe(hex(deriveRemarkKey(account.ik)))
+  const signed = `["quorl:pair-recovery:v1","${did}","${offer.sigD2}","${recoveryKey.pdk}"]`
+  expect(verifyPayloadSig(accountIkPub, Buffer.from(signed), fromHex(recoveryKey.signature))).toBe(
+    true,
+  )
+
+  const [deviceId, deviceIkPub] = [base64(fromHex(device.deviceId)), base64(device.ik.publicKey)]
+  const publication = {
+    did: wire(did),
+    device: {
+      deviceId,
+      deviceIkPub,
+      signedPrekey: { id: 1, pub: base64(device.spk.publicKey), sig: base64(device.spkSig) },
+      oneTimePrekeys: [],
+      signerPub: base64(signer.publicKey),
+      devicecert: {
+        deviceId,
+        deviceIkPub,
+        did: base64(didBytes(did)),
+        sigAcctIk: base64(fromHex(deviceCert.sigAcctIK)),
+      },
+    },
+    timestamp: String(Date.now()),
+  }
+  const layout = 'publish:v1 did device.deviceId timestamp'
+  const body = signedBody({ ...account, signer, grant }, layout, publication)
+  expect(await post(net.services.storeSwarm0Url, '/v1/devices/publish', body)).toEqual({
+    status: 200,
+    body: {},
+  })
+  await paired
+  expect(net.state.accounts.get(did)?.devices.size).toBe(2)
+})
+
+it.each([
+  ['text of another kind', 'https://example.org', 'no sign-in code'],
+  ['an expired offer', newDevice(1).qr, 'expired'],
+  [
+    'a changed offer',
+    newDevice(Date.now() + 60_000).qr.replace('"channelId":"', '"channelId":"0'),
+    'signed',
+  ],
+])('refuses %s', async (_, qr, why) => {
+  const net = await startServiceNetwork()
+  onTestFinished(net.close)
+  await expect(net.phone.pair(net.phone.createAccount(), qr)).rejects.toThrow(why)
+})
