@@ -29,8 +29,8 @@ export function messageType<F extends Fields>(fields: F): MessageType<Values<F>>
   /** Where there is no value, the field's initial one stands. */
   function build(get: (name: string) => unknown, take: 'copy' | 'fromJSON'): Values<F> {
     const values = entries.map(([name, field]) => {
-      const value = get(name) ?? undefined
-      return [name, value === undefined ? field.initial() : field[take](value)]
+      const value = get(name)
+      return [name, value == null ? field.initial() : field[take](value)]
     })
     return Object.fromEntries(values)
   }

@@ -64,12 +64,14 @@ describe('the binary form', () => {
     expect(outer.tag()).toBe(0x28)
   })
 
-  it.each([
-    ['int64', 'startedAtMs', InviteWindow, 2n ** 63n],
-    ['uint64', 'stateVersion', CallTerminal, -1n],
-  ])('refuses an %s that does not fit', (type, name, message, value) => {
-    expect(() => message.encode(message.create({ [name]: value }))).toThrow(
-      `value provided for field message.${name} of type ${type} too large`,
+  it('refuses a number that does not fit', () => {
+    const late = InviteWindow.create({ startedAtMs: 2n ** 63n })
+    expect(() => InviteWindow.encode(late)).toThrow(
+      'value provided for field message.startedAtMs of type int64 too large',
+    )
+    const negative = CallTerminal.create({ stateVersion: -1n })
+    expect(() => CallTerminal.encode(negative)).toThrow(
+      'value provided for field message.stateVersion of type uint64 too large',
     )
   })
 })
