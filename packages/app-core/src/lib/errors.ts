@@ -16,3 +16,7 @@ export class AppCoreError extends Error {
 /** Holds for the errors of every layer, each of which has a class of its own. */
 export const hasCode = (error: unknown, ...codes: ErrorCode[]): boolean =>
   error instanceof Error && 'code' in error && codes.some((code) => code === error.code)
+
+/** For the log, whatever was thrown. */
+export const messageOf = (error: unknown): string =>
+  error instanceof Error ? error.message : String(error)

@@ -10,10 +10,14 @@ export {
   type TraceFields,
 } from './active-core.ts'
 export { groupAddr, sessionAddr } from './addresses.ts'
+export { base64UrlToString } from './base64url.ts'
 export { BUILT_IN_SERVICES } from './built-in-services.ts'
 export { b64ToBytes, bytesToB64, bytesToHex, concat, hexToBytes, utf8 } from './bytes.ts'
 export { canonicalDid, didHex, isValidDid, normalizeDid, shortDid } from './did.ts'
-export { AppCoreError, type ErrorCode, hasCode } from './errors.ts'
+export { AppCoreError, type ErrorCode, hasCode, messageOf } from './errors.ts'
+export { fileSaveName } from './file-name.ts'
+export { exceedsChatTextLimit, MAX_CHAT_TEXT_GRAPHEMES, splitGraphemes } from './graphemes.ts'
+export { groupInviteQrValue } from './group-invite-qr.ts'
 export {
   type HlcValue,
   hlcCompare,
@@ -22,13 +26,25 @@ export {
   hlcSendLocal,
 } from './hlc.ts'
 export { asList, asNumber, asRecord, asText, type JsonRecord, parseJson } from './json.ts'
+export { decodeJwtClaims, decodeJwtPayload, type JwtClaims } from './jwt.ts'
+export { type LinkSegment, linkifySegments } from './links.ts'
+export { mapConcurrent } from './map-concurrent.ts'
+export {
+  type MediaTransferPerf,
+  startMediaTransferPerf,
+  type TransferTiming,
+} from './media-transfer-perf.ts'
 export {
   cmpMessage,
   insertSorted,
   LOCAL_DEV,
   type MessageOrder,
 } from './message-order.ts'
+export { personName } from './person-name.ts'
+export { encodePrivacyInvite, type PrivacyInvite, parsePrivacyInvite } from './privacy-invite.ts'
 export { createSerialQueue, type SerialQueue } from './serial-queue.ts'
 export type { ConfigPort, ServicesConfig } from './services.ts'
 export { singleFlight } from './single-flight.ts'
+export { isStorageFullError } from './storage-full.ts'
+export { voiceExtFromMime } from './voice-ext.ts'
 export { isWalletId, type WalletId } from './wallets.ts'

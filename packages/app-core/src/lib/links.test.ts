@@ -1,0 +1,22 @@
+import { expect, it } from 'vitest'
+import { linkifySegments } from './links.ts'
+
+const link = (url: string) => ({ text: url, url })
+
+it.each([
+  [
+    'see https://a.example/b?c=1.',
+    [{ text: 'see ' }, link('https://a.example/b?c=1'), { text: '.' }],
+  ],
+  ['HTTP://a.example看看', [link('HTTP://a.example'), { text: '看看' }]],
+  ['https://a.example。好', [link('https://a.example'), { text: '。好' }]],
+  ['(https://a.example)', [{ text: '(' }, link('https://a.example'), { text: ')' }]],
+  [
+    'https://a.example https://b.example',
+    [link('https://a.example'), { text: ' ' }, link('https://b.example')],
+  ],
+  ['ftp://a.example', [{ text: 'ftp://a.example' }]],
+  ['', [{ text: '' }]],
+])('finds the links of %j', (text, segments) => {
+  expect(linkifySegments(text)).toEqual(segments)
+})
