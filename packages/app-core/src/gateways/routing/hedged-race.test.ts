@@ -8,7 +8,7 @@ afterEach(() => vi.useRealTimers())
 async function race(relays: Record<string, { answers?: number; fails?: number }>, winner = /./) {
   const log: string[] = []
   const start = Date.now()
-  const outcome = hedgedRace({
+  const outcome = hedgedRace<string>({
     relays: Object.keys(relays),
     wins: (answer) => winner.test(answer),
     ask(relay, signal) {

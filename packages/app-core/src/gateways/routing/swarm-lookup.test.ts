@@ -21,7 +21,7 @@ function lookupWith(stored: Record<string, unknown> = {}, answer: object = route
       delete stored[key]
     },
   }
-  const swarm = createSwarmLookup({
+  const { swarmLookup, invalidateSwarmCache } = createSwarmLookup({
     kv,
     postProto,
     restUrls: async () => ['https://relay'],
@@ -29,10 +29,10 @@ function lookupWith(stored: Record<string, unknown> = {}, answer: object = route
     bumpSync: (outcome) => counts.push(outcome.replace('swarm', '')),
   })
   const find = async (type: 'receiver' | 'backup' = 'receiver') => {
-    const route = await swarm.swarmLookup(type, 'ab', { requireRoutableEndpoint: true })
+    const route = await swarmLookup(type, 'ab', { requireRoutableEndpoint: true })
     return JSON.stringify(route).includes('new') ? 'new' : 'old'
   }
-  return { ...swarm, find, counts, stored, requests: postProto.mock.calls }
+  return { invalidateSwarmCache, find, counts, stored, requests: postProto.mock.calls }
 }
 
 it('asks the relays once for callers that come together, and remembers', async () => {

@@ -1,4 +1,4 @@
-import { asRecord, singleFlight } from '../../lib/index.ts'
+import { asRecord, messageOf, singleFlight } from '../../lib/index.ts'
 import { type Dated, isFresh, isUsable } from '../freshness.ts'
 import type { StoreTransport } from '../store/index.ts'
 import { lookupTtlMs, type SwarmRoute, storeBaseFrom } from './endpoints.ts'
@@ -74,7 +74,7 @@ export function createSwarmLookup(ports: SwarmPorts) {
         return { resp: asRecord(resp), at, ttlMs }
       }
     } catch (error) {
-      console.warn('[swarm] 读路由盘缓存失败:', error instanceof Error ? error.message : error)
+      console.warn('[swarm] 读路由盘缓存失败:', messageOf(error))
     }
   }
 

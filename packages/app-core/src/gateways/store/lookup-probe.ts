@@ -1,3 +1,4 @@
+import { messageOf } from '../../lib/index.ts'
 import type { CallWatch } from './call-watch.ts'
 
 const SLOW_MS = 1_000
@@ -38,10 +39,9 @@ export function createLookupProbe() {
           `到手${now - sentAt}ms 排队${sentAt - calledAt}ms ${sinceStart}`,
         )
       } else if (event.step === 'failed') {
-        const reason = event.error instanceof Error ? event.error.message : event.error
         console.warn(
           `[netprobe] 失败 ${name} ${sent} 发起${localTime(sentAt)}`,
-          `${now - sentAt}ms ${sinceStart} err=${reason}`,
+          `${now - sentAt}ms ${sinceStart} err=${messageOf(event.error)}`,
         )
       } else if (event.step === 'ended') {
         inFlight--

@@ -1,4 +1,4 @@
-import { asRecord, asText, type JsonRecord, parseJson } from '../../lib/index.ts'
+import { asRecord, asText, type JsonRecord, messageOf, parseJson } from '../../lib/index.ts'
 import { codeOfStatus, type Exchange, JSON_HEADERS, ServiceError } from '../http/index.ts'
 import type { CallEvent, CallWatch } from './call-watch.ts'
 import { createLookupProbe } from './lookup-probe.ts'
@@ -30,7 +30,7 @@ export function createStoreTransport(exchange: Exchange) {
     try {
       observer?.(code)
     } catch (error) {
-      console.warn('[http] error observer failed:', error instanceof Error ? error.message : error)
+      console.warn('[http] error observer failed:', messageOf(error))
     }
   }
 
