@@ -1,5 +1,14 @@
 /** What every part of the core needs, and nobody hands it. */
 export {
+  accountSeedOidc,
+  accountSeedWallet,
+  canonicalOidcAud,
+  computeNonce,
+  didFromAccountSeed,
+  type OidcKind,
+  thresholdIndexOidc,
+} from './account-seed.ts'
+export {
   type ActiveCorePorts,
   activate,
   coreConfig,
