@@ -7,7 +7,7 @@ import {
   verify,
 } from 'node:crypto'
 import { ed25519 } from '@noble/curves/ed25519.js'
-import { asBuffer, asBytes } from './bytes.ts'
+import { asBuffer, asBytes, bytesToHex } from './bytes.ts'
 import { randomBytes } from './random.ts'
 
 /** 32 bytes each. The secret key of Ed25519 is the seed, that of X25519 the scalar. */
@@ -27,6 +27,20 @@ const secretKeyObject = (curve: Curve, secretKey: Uint8Array): KeyObject =>
 
 const publicKeyObject = (curve: Curve, publicKey: Uint8Array): KeyObject =>
   createPublicKey({ key: asBuffer(publicKey), format: 'raw-public', asymmetricKeyType: curve })
+
+/** Parsing a key takes a tenth of a verification, and most signatures come from a few known devices. */
+const signers = new Map<string, KeyObject>()
+const MAX_SIGNERS = 1000
+
+function signerKeyObject(publicKey: Uint8Array): KeyObject {
+  const hex = bytesToHex(publicKey)
+  const known = signers.get(hex)
+  if (known) return known
+  const parsed = publicKeyObject('ed25519', publicKey)
+  if (signers.size >= MAX_SIGNERS) signers.clear()
+  signers.set(hex, parsed)
+  return parsed
+}
 
 const publicKeyOf = (secretKey: KeyObject): Uint8Array =>
   asBytes(createPublicKey(secretKey).export({ format: 'raw-public' }))
@@ -50,7 +64,7 @@ export const ed25519Verify = (
   signature: Uint8Array,
   message: Uint8Array,
   publicKey: Uint8Array,
-): boolean => verify(null, message, publicKeyObject('ed25519', publicKey), signature)
+): boolean => verify(null, message, signerKeyObject(publicKey), signature)
 
 export const ed25519SecretToX25519 = (secretKey: Uint8Array): Uint8Array =>
   ed25519.utils.toMontgomerySecret(secretKey)
