@@ -18,6 +18,7 @@ const exclude = ['**/node_modules/**', 'out/**', '.dev/**']
 export default defineConfig({
   test: {
     reporters: ['default', summary],
+    silent: 'passed-only',
     // Files share a process: what is process-wide comes from factories, so that a test owns its own.
     isolate: false,
     projects: [
