@@ -1,34 +1,70 @@
-import { createServer } from 'node:http'
-import type { AddressInfo } from 'node:net'
-import { generateKeyPair } from '@libp2p/crypto/keys'
+import { writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { generateKeyPair, privateKeyFromProtobuf, privateKeyToProtobuf } from '@libp2p/crypto/keys'
 import { createFaults } from './faults.ts'
+import { createCertificate } from './http/certificate.ts'
+import { type Listener, listen } from './http/listener.ts'
 import { createServices } from './http/services.ts'
 import { createPhone } from './phone/phone.ts'
+import { relayRecord } from './relay/directory.ts'
 import { createExchange } from './relay/exchange.ts'
 import { startWakuRelay } from './relay/waku-relay.ts'
-import { accountRows } from './rows/accounts.ts'
-import { messageRows } from './rows/messages.ts'
-import { relayRows } from './rows/relays.ts'
-import { settingsRows } from './rows/settings.ts'
-import { socialRows } from './rows/social.ts'
-import { createState } from './state.ts'
+import { allRows } from './rows/index.ts'
+import { openSnapshot } from './snapshot.ts'
+import { createState, type State } from './state.ts'
 import { createIntake } from './store/intake.ts'
-import type { Endpoint, Role, Topology } from './topology.ts'
+import { type Role, type Topology, urlOf } from './topology.ts'
 
 export interface NetworkOptions {
+  /** Where everything lies that outlives a restart, the services file too; else nothing does. */
+  readonly dir?: string
+  /** Of the first node of each kind; the next takes the next but one. Without them, free ones. */
+  readonly ports?: { readonly relay: number; readonly store: number; readonly waku: number }
+  /** Clients find the nodes by directory and lookup, over TLS, as in a network of many machines. */
+  readonly routed?: boolean
+  readonly relays?: number
+  readonly stores?: number
   /** The network's clock: what its answers are dated by and signatures are measured against. */
   readonly now?: () => number
-  /** Without them every listener takes a free port. */
-  readonly ports?: { readonly relay?: number; readonly store?: number; readonly waku?: number }
 }
 
 export type ServiceNetwork = Awaited<ReturnType<typeof startServiceNetwork>>
 
-const urlOf = ({ scheme, host, port }: Endpoint): string => `${scheme}://${host}:${port}`
+async function relayKey(state: State, index: number): Promise<Uint8Array> {
+  const key = state.relayKeys[index] ?? privateKeyToProtobuf(await generateKeyPair('Ed25519'))
+  state.relayKeys[index] = key
+  return key
+}
+
+/** What the program reads from its services file. */
+function servicesFor({ relays, stores }: Topology, routed: boolean) {
+  const [relay, store] = [relays[0], stores[0]]
+  if (!relay || !store) throw new RangeError('a network needs a relay and a store')
+  const base = urlOf(relay.rest)
+  return {
+    relaySeedUrl: routed ? `${base}/relays` : '',
+    relayRestUrls: relays.map(({ rest }) => urlOf(rest)),
+    relayPeer: relay.waku.address,
+    nameBaseUrl: base,
+    storeSwarm0Url: urlOf(store),
+    storeSwarm1Url: '',
+    thresholdSrvName: null,
+    thresholdMeta: { k: 2, n: 3 },
+    thresholdNodes: [1, 2, 3].map((shareIndex) => ({
+      baseUrl: `${base}/t/${shareIndex}`,
+      shareIndex,
+    })),
+    networkEnv: 'testnet',
+    appleAvailable: false,
+  }
+}
 
 /** The whole service network on this machine, for development and tests. */
-export async function startServiceNetwork({ now = Date.now, ports = {} }: NetworkOptions = {}) {
-  const state = createState()
+export async function startServiceNetwork(options: NetworkOptions = {}) {
+  const { dir, ports, routed = false, now = Date.now } = options
+  const { relays = routed ? 2 : 1, stores = routed ? 2 : 1 } = options
+  const snapshot = dir === undefined ? undefined : openSnapshot(join(dir, 'state.json'))
+  const state = snapshot?.state ?? createState()
   const faults = createFaults()
   const topology: Topology = { relays: [], stores: [] }
   const exchange = createExchange({
@@ -40,63 +76,64 @@ export async function startServiceNetwork({ now = Date.now, ports = {} }: Networ
   })
   const phone = createPhone({ state, now, publish: exchange.publish })
   const services = createServices({
-    rows: [...relayRows(topology), ...messageRows, ...accountRows, ...settingsRows, ...socialRows],
+    rows: allRows(topology, phone),
     state,
     faults,
     now,
     topology,
     onFulfilled: phone.sawRequest,
   })
-  const closing: (() => Promise<unknown>)[] = []
+  const certificate = routed ? await createCertificate(now()) : undefined
+  const listeners: Listener[] = []
 
-  async function listen(role: Role, port = 0): Promise<Endpoint> {
-    const server = createServer((request, response) => void services(role, request, response))
-    await new Promise<void>((done, fail) => {
-      server.once('error', fail).listen(port, '127.0.0.1', done)
-    })
-    closing.push(async () => {
-      server.closeAllConnections()
-      await server[Symbol.asyncDispose]()
-    })
-    const { port: taken } = server.address() as AddressInfo
-    return { scheme: 'http', host: '127.0.0.1', port: taken }
+  const portOf = (kind: 'relay' | 'store' | 'waku', index: number) =>
+    ports ? ports[kind] + 2 * index : 0
+
+  async function open(role: Role) {
+    const answer = services(role)
+    const listener = await listen(portOf(role.kind, role.index), answer, certificate)
+    listeners.push(listener)
+    return listener.endpoint
   }
 
-  const rest = await listen({ kind: 'relay', index: 0 }, ports.relay)
-  const store = await listen({ kind: 'store', index: 0 }, ports.store)
-  const waku = await startWakuRelay({
-    port: ports.waku ?? 0,
-    privateKey: await generateKeyPair('Ed25519'),
-    push: exchange.push,
-  })
-  closing.push(waku.close)
-  topology.relays.push({ waku, rest, record: {} })
-  topology.stores.push(store)
+  async function close(): Promise<void> {
+    const stopping = topology.relays.map(({ waku }) => waku.stop())
+    await Promise.all([...stopping, ...listeners.map((listener) => listener.close())])
+    snapshot?.close()
+  }
 
-  return {
-    /** What the program reads from its services file. */
-    services: {
-      relaySeedUrl: '',
-      relayRestUrls: [urlOf(rest)],
-      relayPeer: waku.address,
-      nameBaseUrl: urlOf(rest),
-      storeSwarm0Url: urlOf(store),
-      storeSwarm1Url: '',
-      thresholdSrvName: null,
-      thresholdMeta: { k: 2, n: 3 },
-      thresholdNodes: [1, 2, 3].map((shareIndex) => ({
-        baseUrl: `${urlOf(rest)}/t/${shareIndex}`,
-        shareIndex,
-      })),
-      networkEnv: 'testnet',
-      appleAvailable: false,
-    },
-    phone,
-    state,
-    faults,
-    relays: topology.relays.map(({ waku }) => waku),
-    close: async (): Promise<void> => {
-      await Promise.all(closing.map((close) => close()))
-    },
+  try {
+    for (let index = 0; index < relays; index++) {
+      const rest = await open({ kind: 'relay', index })
+      const key = await relayKey(state, index)
+      const privateKey = privateKeyFromProtobuf(key)
+      const waku = await startWakuRelay({
+        port: portOf('waku', index),
+        privateKey,
+        push: exchange.push,
+      })
+      topology.relays.push({ waku, rest, record: await relayRecord(waku, rest, key, now()) })
+    }
+    for (let index = 0; index < stores; index++) {
+      topology.stores.push(await open({ kind: 'store', index }))
+    }
+    const file = servicesFor(topology, routed)
+    if (dir !== undefined) {
+      writeFileSync(join(dir, 'services.json'), JSON.stringify(file, null, 2))
+      if (certificate) writeFileSync(join(dir, 'authority.pem'), certificate.authority)
+    }
+    return {
+      services: file,
+      /** What clients have to trust in routed mode, as PEM. */
+      authority: certificate?.authority,
+      state,
+      faults,
+      phone,
+      relays: topology.relays.map(({ waku }) => waku),
+      close,
+    }
+  } catch (error) {
+    await close()
+    throw error
   }
 }

@@ -1,3 +1,4 @@
+import type { PhoneAccount } from './phone/accounts.ts'
 import type { Log } from './store/message-log.ts'
 
 /** Records stand here as clients sent them: in the JSON mapping, bytes in base64. */
@@ -47,6 +48,15 @@ export interface State {
   accounts: Map<string, Account>
   /** By the address of a conversation or group. */
   logs: Map<string, Log>
+  /** What the phone holds of the accounts that it made. */
+  phones: Map<string, PhoneAccount>
+  /** Encoded; they keep the relays' names over a restart. */
+  relayKeys: Uint8Array[]
 }
 
-export const createState = (): State => ({ accounts: new Map(), logs: new Map() })
+export const createState = (): State => ({
+  accounts: new Map(),
+  logs: new Map(),
+  phones: new Map(),
+  relayKeys: [],
+})

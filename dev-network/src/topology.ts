@@ -23,6 +23,8 @@ export interface Relay {
   readonly record: Json
 }
 
+export const urlOf = ({ scheme, host, port }: Endpoint): string => `${scheme}://${host}:${port}`
+
 /** All nodes know the same; what they divide among them is only who is asked for what. */
 export interface Topology {
   readonly relays: Relay[]

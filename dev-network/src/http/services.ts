@@ -1,4 +1,4 @@
-import type { IncomingMessage, ServerResponse } from 'node:http'
+import type { IncomingMessage, RequestListener, ServerResponse } from 'node:http'
 import { buffer } from 'node:stream/consumers'
 import type { Faults, RequestAction } from '../faults.ts'
 import { didText } from '../lib/bytes.ts'
@@ -101,11 +101,10 @@ export function createServices(options: ServicesOptions) {
     )
   }
 
-  return async (role: Role, request: IncomingMessage, response: ServerResponse) => {
+  async function respond(role: Role, request: IncomingMessage, response: ServerResponse) {
     const { method = '', url = '/', socket } = request
     const { pathname } = new URL(url, 'http://localhost')
-    const bytes = await buffer(request)
-    const reply = await answer(role, method, pathname, bytes).catch(asRefusal)
+    const reply = await answer(role, method, pathname, await buffer(request)).catch(asRefusal)
     if (reply === undefined) {
       socket.resetAndDestroy()
       return
@@ -113,4 +112,10 @@ export function createServices(options: ServicesOptions) {
     const headers = { 'content-type': 'application/json', date: new Date(now()).toUTCString() }
     response.writeHead(reply.status, headers).end(reply.body)
   }
+
+  return (role: Role): RequestListener =>
+    (request, response) => {
+      // What fails here is a client that left in the middle of its request.
+      respond(role, request, response).catch(() => response.destroy())
+    }
 }

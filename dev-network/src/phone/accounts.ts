@@ -70,5 +70,6 @@ export function createPhoneAccount(state: State, now: number): PhoneAccount {
     version: '1',
   }
   state.accounts.set(did, account)
+  state.phones.set(did, phone)
   return phone
 }

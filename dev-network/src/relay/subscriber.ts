@@ -1,9 +1,7 @@
 import { type LengthPrefixedStream, lpStream } from '@libp2p/utils'
-import type { Libp2p } from 'libp2p'
 import { encode } from '../lib/protobuf.ts'
 import { FILTER_PUSH, MESSAGE_PUSH, PUBSUB_TOPIC, type WakuMessage } from './waku-frames.ts'
-
-export type Connection = ReturnType<Libp2p['getConnections']>[number]
+import type { Connection } from './waku-node.ts'
 
 export type Subscriber = ReturnType<typeof createSubscriber>
 

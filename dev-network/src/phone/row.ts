@@ -1,0 +1,15 @@
+import type { Row } from '../http/rows.ts'
+import type { Phone } from './phone.ts'
+
+export const PHONE_PATH = '/phone/endorse'
+
+/** How the phone's command hands over the code that it has read; no part of the real services. */
+export const phoneRow = (phone: Phone): Row => ({
+  path: PHONE_PATH,
+  answer({ state, body }) {
+    const [known] = body.newAccount ? [] : state.phones.values()
+    const account = known ?? phone.createAccount()
+    phone.endorse(account, String(body.code))
+    return { did: account.did }
+  },
+})
