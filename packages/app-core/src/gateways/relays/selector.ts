@@ -82,6 +82,7 @@ export function createRelaySelector({ httpGetJson, serverTimeNow }: RelaySelecto
   let probed: readonly RelayProbe[] = []
   let probedAt = 0
   let pass: Promise<void> | undefined
+  let generation = 0
 
   const fresh = () => isFresh({ at: probedAt, ttlMs: PROBE_TTL_MS }, serverTimeNow())
 
@@ -127,8 +128,11 @@ export function createRelaySelector({ httpGetJson, serverTimeNow }: RelaySelecto
   }
 
   async function probeAll(records: readonly RelayRecord[], preferRegion?: string): Promise<void> {
+    const current = generation
     const named = records.filter(({ peerId }) => peerId)
     const results = await Promise.all(named.map((record) => probeOne(record, preferRegion)))
+    if (current !== generation) return
+    pass = undefined
     const successes = results.filter((probe) => probe !== undefined)
     if (successes.length === 0) return
     probed = successes
@@ -142,9 +146,7 @@ export function createRelaySelector({ httpGetJson, serverTimeNow }: RelaySelecto
       { preferRegion }: { preferRegion?: string } = {},
     ): Promise<void> {
       if (fresh()) return
-      pass ??= probeAll(records, preferRegion).finally(() => {
-        pass = undefined
-      })
+      pass ??= probeAll(records, preferRegion)
       await pass
     },
 
@@ -174,5 +176,14 @@ export function createRelaySelector({ httpGetJson, serverTimeNow }: RelaySelecto
     reportFailure(peerId: string): void {
       if (peerId) failures.set(peerId, serverTimeNow())
     },
+
+    /** Forgets what the relays said, also what they are about to say; not which of them failed. */
+    invalidate(): void {
+      generation++
+      probed = []
+      pass = undefined
+    },
+
+    snapshot: (): readonly RelayProbe[] => probed,
   }
 }

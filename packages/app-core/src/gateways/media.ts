@@ -1,0 +1,30 @@
+import { asRecord, asText, coreConfig, utf8 } from '../lib/index.ts'
+import { type JsonClient, ServiceError } from './http/index.ts'
+import { type SigningSession, sign, wireGrant } from './store/index.ts'
+
+export interface MediaPorts extends Pick<JsonClient, 'httpPostJson'> {
+  loadDeviceSession(): Promise<SigningSession | null>
+}
+
+/** The name under which a sealed object is stored. */
+export const mediaKey = (sha256Hex: string): string => `media/${sha256Hex}`
+
+export function createMediaGateway({ loadDeviceSession, httpPostJson }: MediaPorts) {
+  return {
+    /** The address at which this one object may be stored or fetched. It is never logged. */
+    async presignMedia(key: string, method: 'put' | 'get'): Promise<string> {
+      const session = await loadDeviceSession()
+      if (!session) throw new ServiceError('ERR_NO_SESSION', 'presign: 未登录(无设备会话)')
+      const { signerPub, did, sigAcctIk } = wireGrant(session)
+      const reply = await httpPostJson(coreConfig().nameBaseUrl, '/v1/media/presign', {
+        key,
+        method,
+        sig_signer: sign(session, utf8(`presign:v1:${method}:${key}`)),
+        grant: { signer_pub: signerPub, did, sig_acct_ik: sigAcctIk },
+      })
+      const url = asText(asRecord(reply).url)
+      if (!url) throw new ServiceError('ERR_PRESIGN', 'presign: 响应无 url')
+      return url
+    },
+  }
+}

@@ -1,0 +1,76 @@
+import { type PreKeyBundle, verifyPreKeyBundle } from '@quorl/crypto-app-sdk'
+import {
+  asList,
+  asRecord,
+  asText,
+  b64ToBytes,
+  bytesToB64,
+  bytesToHex,
+  canonicalDid,
+} from '../lib/index.ts'
+import { ServiceError } from './http/index.ts'
+import { did16, type StorePorts } from './store/index.ts'
+
+export interface PrekeyPorts extends StorePorts {
+  /** Told of public keys only. */
+  keyDiagnostic(event: string, value: { deviceId: string; spkPub: string; opks: string[] }): void
+}
+
+const hexOf = (value: unknown) => bytesToHex(b64ToBytes(asText(value)))
+
+/** What is missing in the bundle stands in its certificate, or the reverse. */
+function toSdkBundle(value: unknown): PreKeyBundle {
+  const device = asRecord(value)
+  const cert = asRecord(device.devicecert)
+  const spk = asRecord(device.signedPrekey)
+  const opk = hexOf(asRecord(device.oneTimePrekey).pub)
+  return {
+    deviceId: hexOf(device.deviceId || cert.deviceId),
+    ikPub: hexOf(device.deviceIkPub || cert.deviceIkPub),
+    spkPub: hexOf(spk.pub),
+    spkSig: hexOf(spk.sig),
+    opkPubs: opk ? [opk] : [],
+    cert: {
+      deviceId: hexOf(cert.deviceId || device.deviceId),
+      ikPub: hexOf(cert.deviceIkPub || device.deviceIkPub),
+      did: `did:vq:${hexOf(cert.did)}`,
+      sigAcctIK: hexOf(cert.sigAcctIk),
+    },
+  }
+}
+
+export type PrekeyGateway = ReturnType<typeof createPrekeyGateway>
+
+export function createPrekeyGateway({ postProto, resolveStoreForDid, keyDiagnostic }: PrekeyPorts) {
+  async function read(peerDid: string) {
+    const base = await resolveStoreForDid(peerDid)
+    try {
+      return await postProto(base, '/v1/users/prekey-bundle', { did: bytesToB64(did16(peerDid)) })
+    } catch (error) {
+      // A revoked peer must not be taken for the own account.
+      if (error instanceof ServiceError) error.subjectDid ??= peerDid
+      throw error
+    }
+  }
+
+  return {
+    /** With whom a session can be opened: the peer's devices that its account vouches for. */
+    async getPrekeyBundle(
+      peerDid: string,
+    ): Promise<{ accountIkPub: string; devices: PreKeyBundle[] }> {
+      const reply = await read(peerDid)
+      const accountIkPub = hexOf(reply.accountIkPub)
+      const did = canonicalDid(peerDid)
+      const bundles = asList(reply.devices).map(toSdkBundle)
+      for (const { deviceId, spkPub, opkPubs } of bundles) {
+        keyDiagnostic('store-bundle', { deviceId, spkPub, opks: [...opkPubs] })
+      }
+      const devices = bundles.filter((bundle) => {
+        const proven = verifyPreKeyBundle(bundle, accountIkPub, did)
+        if (!proven) console.warn('[prekeys] device_refused', bundle.deviceId.slice(0, 8))
+        return proven
+      })
+      return { accountIkPub, devices }
+    },
+  }
+}
