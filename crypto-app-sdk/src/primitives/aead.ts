@@ -1,6 +1,7 @@
 import { createCipheriv, createDecipheriv } from 'node:crypto'
 import { hchacha, xchacha20poly1305 } from '@noble/ciphers/chacha.js'
 import { CryptoError } from '../errors.ts'
+import { failingAs } from '../failing-as.ts'
 import { asBytes, bytesToHex, concatBytes, hexToBytes } from './bytes.ts'
 import { randomBytes } from './random.ts'
 import { SIGMA, toWords } from './words.ts'
@@ -60,11 +61,9 @@ export function aeadDecrypt(
   ciphertext: Uint8Array,
   aad: Uint8Array = new Uint8Array(),
 ): Uint8Array {
-  try {
-    return decrypt(key, nonce, ciphertext, aad)
-  } catch (cause) {
-    throw new CryptoError('DECRYPT_FAILED', `AEAD 解密失败（tag/AAD 不匹配或密文被篡改）：${cause}`)
-  }
+  return failingAs('DECRYPT_FAILED', 'AEAD 解密失败（tag/AAD 不匹配或密文被篡改）', () =>
+    decrypt(key, nonce, ciphertext, aad),
+  )
 }
 
 /** One hex text of a fresh nonce and the ciphertext under it. */

@@ -140,4 +140,11 @@ describe('the work for one envelope', () => {
     const wraps = [...Array(10_000).fill(foreign(1000)), own]
     expect(() => openEnvelope({ ...bundle, wraps }, theirs, accountIk)).toThrow(noWrap)
   })
+
+  it('counts a long body for each wrap that holds a key', () => {
+    const long = sealEnvelope(new Uint8Array(1 << 20), [ours], signer, grant)
+    const wraps = [...Array(200).fill(own), ...long.wraps]
+    expect(() => openEnvelope({ ...long, wraps }, theirs, accountIk)).toThrow(noWrap)
+    expect(openEnvelope(long, theirs, accountIk)).toHaveLength(1 << 20)
+  })
 })

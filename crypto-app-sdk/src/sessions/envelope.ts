@@ -22,13 +22,15 @@ export interface Bundle {
 }
 
 /**
- * Nobody signs the wraps, so anybody can add some that cost a thousand chain steps each. An
- * envelope is worth a fraction of a second: some 1,600 devices, or 48 whose chains are all long.
+ * Nobody signs the wraps, so anybody can add some that cost a thousand chain steps each. All
+ * together may cost as much as this many steps, some 0.2 s: enough for 1,600 devices, or for 48
+ * that are all a thousand messages ahead.
  */
 const MAX_STEPS = 50_000
 
-/** What trying a wrap costs besides its steps, mostly a key exchange. */
+/** Trying a wrap takes a key exchange; one that opens, also the decryption of the body. */
 const STEPS_PER_WRAP = 30
+const BODY_BYTES_PER_STEP = 3000
 
 const bodyAad = (senderId: string): Uint8Array => utf8ToBytes(`envelope:v1:${senderId}`)
 
@@ -63,26 +65,27 @@ export function openEnvelope(
     throw new CryptoError('INVALID_INPUT', '发送方 sig_signer 校验失败。')
   }
   let steps = 0
-  for (const wrap of bundle.wraps) {
-    steps += STEPS_PER_WRAP + stepsTo(session, wrap.header)
+  for (const { header, ct } of bundle.wraps) {
+    steps += STEPS_PER_WRAP + stepsTo(session, header)
     if (steps > MAX_STEPS) break
-    const plaintext = openWith(wrap, bundle, session)
-    if (plaintext) return plaintext
+    const wrap = attempt(() => tryMessage(session, header, ct))
+    if (!wrap) continue
+    steps += body.length / BODY_BYTES_PER_STEP
+    const plaintext = attempt(() =>
+      aeadDecrypt(wrap.plaintext, bundle.bodyNonce, body, bodyAad(bundle.senderId)),
+    )
+    if (!plaintext) continue
+    wrap.accept()
+    return plaintext
   }
   throw new CryptoError('INVALID_INPUT', '本设备在该 bundle 中无可解的 wrap。')
 }
 
-function openWith(
-  { header, ct }: RatchetMessage,
-  { body, bodyNonce, senderId }: Bundle,
-  session: RatchetSession,
-): Uint8Array | undefined {
+/** A wrap that fails is meant for another device, or damaged: nobody can tell which. */
+function attempt<T>(open: () => T): T | undefined {
   try {
-    const { plaintext: contentKey, accept } = tryMessage(session, header, ct)
-    const plaintext = aeadDecrypt(contentKey, bodyNonce, body, bodyAad(senderId))
-    accept()
-    return plaintext
+    return open()
   } catch {
-    return undefined // meant for another device, or damaged
+    return undefined
   }
 }
