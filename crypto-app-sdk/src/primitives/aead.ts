@@ -35,7 +35,7 @@ export function aeadEncrypt(
   cipher.setAAD(aad, { plaintextLength: plaintext.length })
   const ciphertext = cipher.update(plaintext)
   cipher.final()
-  return asBytes(Buffer.concat([ciphertext, cipher.getAuthTag()]))
+  return concatBytes(ciphertext, cipher.getAuthTag())
 }
 
 function decrypt(
