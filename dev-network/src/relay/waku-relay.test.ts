@@ -2,9 +2,9 @@ import { generateKeyPair } from '@libp2p/crypto/keys'
 import { expect, it, onTestFinished, vi } from 'vitest'
 import { inboxTopic } from '../lib/addresses.ts'
 import { fromHex } from '../lib/bytes.ts'
-import { encode } from '../lib/protobuf.ts'
 import { startServiceNetwork } from '../network.ts'
-import { decodeRelayMessage, RELAY_MESSAGE } from '../store/relay-message.ts'
+import { decodeRelayMessage } from '../store/relay-message.ts'
+import { textMessage } from '../testing/relay-message.ts'
 import { connectWaku } from '../testing/waku-client.ts'
 import type { WakuMessage } from './waku-frames.ts'
 
@@ -13,16 +13,7 @@ type PrivateKey = Awaited<ReturnType<typeof generateKeyPair>>
 const alice = fromHex('a1'.repeat(16))
 const bob = fromHex('b0'.repeat(16))
 
-const textTo = (receiver: Uint8Array, seq: bigint) =>
-  encode(RELAY_MESSAGE, {
-    messageContent: Buffer.from('sealed'),
-    sender: alice,
-    receiver,
-    messageId: { senderDeviceId: fromHex('d1'.repeat(16)), senderSeq: seq },
-    hlc: { physicalTime: 1000n + seq },
-    messageHash: Buffer.from(`hash ${seq}`),
-    messageType: 2,
-  })
+const textTo = (receiver: Uint8Array, seq: number) => textMessage(alice, receiver, seq)
 
 async function network() {
   const net = await startServiceNetwork({ now: () => 5000 })
@@ -43,7 +34,7 @@ it('brings a message to the receiver and to the own other devices, stamped', asy
   await phone.subscribe(inboxTopic(alice))
   await phone.subscribe(inboxTopic(bob))
 
-  expect(await sender.push(inboxTopic(bob), textTo(bob, 1n))).toBeUndefined()
+  expect(await sender.push(inboxTopic(bob), textTo(bob, 1))).toBeUndefined()
 
   await vi.waitFor(() => expect(got).toHaveLength(2))
   expect(got.map(({ contentTopic }) => contentTopic)).toEqual([inboxTopic(bob), inboxTopic(alice)])
@@ -58,7 +49,7 @@ it('refuses what is no message to the owner of the topic, and keeps nothing of i
   const { net, join } = await network()
   const sender = await join()
 
-  expect(await sender.push(inboxTopic(bob), textTo(alice, 1n))).toBe('ERR_BAD_REQUEST')
+  expect(await sender.push(inboxTopic(bob), textTo(alice, 1))).toBe('ERR_BAD_REQUEST')
   expect(await sender.push(inboxTopic(bob), fromHex('0aff'))).toBe('ERR_BAD_REQUEST')
   expect(net.state.logs.size).toBe(0)
 })
@@ -103,7 +94,7 @@ it('loses, doubles and reorders deliveries when asked to', async () => {
   net.faults.on({ deliver: true, account, times: 1 }, 'double')
   net.faults.on({ deliver: true, account, times: 1 }, 'behind')
 
-  for (const seq of [1n, 2n, 3n, 4n]) await phone.push(inboxTopic(bob), textTo(bob, seq))
+  for (const seq of [1, 2, 3, 4]) await phone.push(inboxTopic(bob), textTo(bob, seq))
 
   await vi.waitFor(() => expect(seen).toEqual([2n, 2n, 4n, 3n]))
   expect(lost.hits).toBe(1)
