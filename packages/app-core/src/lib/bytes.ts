@@ -42,3 +42,6 @@ export function b64ToBytes(b64: string): Uint8Array<ArrayBuffer> {
   for (let i = 0; i < out.length; i++) out[i] = text.charCodeAt(i)
   return out
 }
+
+export const hexToB64 = (hex: string): string => bytesToB64(hexToBytes(hex))
+export const b64ToHex = (b64: string): string => bytesToHex(b64ToBytes(b64))

@@ -21,7 +21,16 @@ export {
 export { groupAddr, sessionAddr } from './addresses.ts'
 export { base64UrlToString } from './base64url.ts'
 export { BUILT_IN_SERVICES } from './built-in-services.ts'
-export { b64ToBytes, bytesToB64, bytesToHex, concat, hexToBytes, utf8 } from './bytes.ts'
+export {
+  b64ToBytes,
+  b64ToHex,
+  bytesToB64,
+  bytesToHex,
+  concat,
+  hexToB64,
+  hexToBytes,
+  utf8,
+} from './bytes.ts'
 export { canonicalDid, didHex, isValidDid, normalizeDid, shortDid } from './did.ts'
 export { AppCoreError, type ErrorCode, hasCode, messageOf } from './errors.ts'
 export { fileSaveName } from './file-name.ts'
@@ -37,6 +46,7 @@ export {
 export { asList, asNumber, asRecord, asText, type JsonRecord, parseJson } from './json.ts'
 export { decodeJwtClaims, decodeJwtPayload, type JwtClaims } from './jwt.ts'
 export { type LinkSegment, linkifySegments } from './links.ts'
+export { createListeners, type Listeners } from './listeners.ts'
 export { mapConcurrent } from './map-concurrent.ts'
 export {
   type MediaTransferPerf,
