@@ -7,7 +7,8 @@ export class Reader {
   #position = 0
 
   constructor(input: Uint8Array) {
-    this.#input = input
+    // A Buffer's `slice` would share memory.
+    this.#input = new Uint8Array(input.buffer, input.byteOffset, input.length)
   }
 
   get position(): number {
@@ -41,10 +42,15 @@ export class Reader {
 
   /** A copy: it neither changes with the input nor keeps it in memory. */
   bytes(): Uint8Array {
+    return this.view().slice()
+  }
+
+  /** The same bytes in place, for a decoder that copies what it keeps. */
+  view(): Uint8Array {
     const length = this.uint()
     const start = this.#position
     this.#advance(length)
-    return new Uint8Array(this.#input.subarray(start, this.#position))
+    return this.#input.subarray(start, this.#position)
   }
 
   skip(wire: number): void {

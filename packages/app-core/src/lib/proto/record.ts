@@ -61,7 +61,7 @@ export const bool = (number: number): Field<boolean> => ({
 export const nested = <T>(number: number, { encode, decode }: RecordCodec<T>): Field<T> => ({
   number,
   write: (out, value) => void out.bytes(number, encode(value)),
-  read: (input) => decode(input.bytes()),
+  read: (input) => decode(input.view()),
   empty: () => decode(NO_BYTES),
 })
 
@@ -71,7 +71,7 @@ export const repeated = <T>(number: number, { encode, decode }: RecordCodec<T>):
     for (const value of values) out.bytes(number, encode(value))
   },
   read(input, values = []) {
-    values.push(decode(input.bytes()))
+    values.push(decode(input.view()))
     return values
   },
   empty: () => [],
