@@ -1,7 +1,8 @@
 import { randomUUID } from 'node:crypto'
+import { messageOf } from '@quorl/app-core/lib'
 import type { Libp2p } from 'libp2p'
 import { type PeerCandidates, parseRelay } from './candidates.ts'
-import { DesktopTransportError, messageOf } from './errors.ts'
+import { DesktopTransportError } from './errors.ts'
 import {
   FILTER,
   FILTER_PUSH,

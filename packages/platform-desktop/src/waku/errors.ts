@@ -10,6 +10,3 @@ export class DesktopTransportError extends Error {
     this.operation = operation
   }
 }
-
-export const messageOf = (error: unknown): string =>
-  error instanceof Error ? error.message : String(error)

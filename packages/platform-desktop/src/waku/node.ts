@@ -5,8 +5,9 @@ import { ping } from '@libp2p/ping'
 import { tcp } from '@libp2p/tcp'
 import { LengthPrefixedDecoder, lpStream } from '@libp2p/utils'
 import { yamux } from '@libp2p/yamux'
+import { messageOf } from '@quorl/app-core/lib'
 import { createLibp2p, type Libp2p, type Libp2pOptions } from 'libp2p'
-import { DesktopTransportError, messageOf } from './errors.ts'
+import { DesktopTransportError } from './errors.ts'
 import { MAX_FRAME, METADATA, METADATA_ANSWER } from './frames.ts'
 
 export type Connection = ReturnType<Libp2p['getConnections']>[number]

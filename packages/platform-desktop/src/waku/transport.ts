@@ -1,6 +1,5 @@
-import { createSerialQueue } from '@quorl/app-core/lib'
-import { createListeners, type Listeners } from '../lib/index.ts'
-import { DesktopTransportError, messageOf } from './errors.ts'
+import { createListeners, createSerialQueue, type Listeners, messageOf } from '@quorl/app-core/lib'
+import { DesktopTransportError } from './errors.ts'
 
 export interface PublishOptions {
   readonly ephemeral?: boolean

@@ -1,0 +1,16 @@
+/** What the user and the system do with the program, and how it draws attention to itself. */
+export {
+  type AppState,
+  createDesktopLifecycle,
+  type DesktopLifecycle,
+  type LifecycleWindow,
+  type NetworkSample,
+  type SystemLifecycleEvent,
+} from './lifecycle.ts'
+export {
+  createDesktopNotifications,
+  DesktopNotificationError,
+  type DesktopNotifications,
+  type NativeNotification,
+  type NotificationHost,
+} from './notifications.ts'
