@@ -1,0 +1,55 @@
+import { createPublicKey, verify } from 'node:crypto'
+import { expect, it, onTestFinished } from 'vitest'
+import { activate, deactivate } from '../lib/index.ts'
+import { createExchange, createJsonClient } from './http/index.ts'
+import { createMediaGateway, mediaKey } from './media.ts'
+import { answer, scriptedServer } from './testing/scripted-server.ts'
+
+const did = `did:vq:${'22'.repeat(16)}`
+const seed = '9d61b19deffd5a60ba844af492ec2cc44449c5697b326919703bac031cae7f60'
+const signerPub = 'd75a980182b10ab7d54bfed3c964073a0ee172f3daa62325af021a68f707511a'
+const grant = { signerPub, did, sigAcctIK: '33'.repeat(64) }
+const session = { did, deviceId: '44'.repeat(16), signerSk: seed, signerPub, grant }
+
+async function mediaService(reply: object, signedIn = true) {
+  const { base, requests } = await scriptedServer(answer(200, reply))
+  const config = { nameBaseUrl: base, proverBaseUrl: '', storeSwarm0Url: '', storeSwarm1Url: '' }
+  activate(requests, { config: { ...config, thresholdSrvName: null }, log: { trace() {} } })
+  onTestFinished(() => void deactivate(requests))
+  const { httpPostJson } = createJsonClient(createExchange({ observeServerDate() {} }))
+  const loadDeviceSession = async () => (signedIn ? session : null)
+  return { ...createMediaGateway({ httpPostJson, loadDeviceSession }), requests }
+}
+
+it('asks for one object and one method, signed by the device', async () => {
+  const { presignMedia, requests } = await mediaService({ url: 'https://objects/x' })
+  const key = mediaKey('ab'.repeat(32))
+  expect(await presignMedia(key, 'get')).toBe('https://objects/x')
+
+  const [{ url, body }] = requests
+  const { sig_signer, ...request } = JSON.parse(body)
+  expect([url, request]).toEqual([
+    '/v1/media/presign',
+    {
+      key: `media/${'ab'.repeat(32)}`,
+      method: 'get',
+      grant: {
+        signer_pub: Buffer.from(signerPub, 'hex').toString('base64'),
+        did: Buffer.alloc(16, 0x22).toString('base64'),
+        sig_acct_ik: Buffer.alloc(64, 0x33).toString('base64'),
+      },
+    },
+  ])
+  const x = Buffer.from(signerPub, 'hex').toString('base64url')
+  const publicKey = createPublicKey({ key: { kty: 'OKP', crv: 'Ed25519', x }, format: 'jwk' })
+  const signed = Buffer.from(`presign:v1:get:media/${'ab'.repeat(32)}`)
+  expect(verify(null, signed, publicKey, Buffer.from(sig_signer, 'base64'))).toBe(true)
+})
+
+it('sends nothing while nobody is signed in, and refuses an answer without an address', async () => {
+  const signedOut = await mediaService({ url: 'https://objects/x' }, false)
+  await expect(signedOut.presignMedia('k', 'put')).rejects.toMatchObject({ code: 'ERR_NO_SESSION' })
+  expect(signedOut.requests).toEqual([])
+  const { presignMedia } = await mediaService({})
+  await expect(presignMedia('k', 'put')).rejects.toMatchObject({ code: 'ERR_PRESIGN' })
+})

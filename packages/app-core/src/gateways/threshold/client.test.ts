@@ -1,0 +1,106 @@
+import { createHash, createPublicKey, verify } from 'node:crypto'
+import { ed25519 } from '@noble/curves/ed25519.js'
+import { generateEphemeralKey, sealToBox, shamirSplit } from '@quorl/crypto-app-sdk'
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { asRecord, asText, b64ToBytes, bytesToB64, type JsonRecord } from '../../lib/index.ts'
+import { createThresholdClient } from './client.ts'
+import type { WalletSigner } from './gates.ts'
+
+const KEY = new Uint8Array(32).fill(7)
+const ADDRESS = new Uint8Array(20).fill(9)
+
+beforeEach(() => void vi.spyOn(console, 'warn').mockImplementation(() => {}))
+afterEach(() => void vi.restoreAllMocks())
+
+/** What a node holds: the share with this number, nothing, or a fault. */
+type Holding = number | 'nothing' | 'fails' | 'rubbish'
+
+/** Nodes that seal their share to whom the gate names, as the network does. */
+function nodesWith(...holdings: Holding[]) {
+  const shares = [{ x: 0, y: KEY.with(0, 1) }, ...shamirSplit(KEY, 2, 3)]
+  const asked: { url: string; body: JsonRecord }[] = []
+  async function httpPostJson(base: string, path: string, payload: unknown) {
+    const body = asRecord(payload)
+    asked.push({ url: base + path, body })
+    const holding = holdings[Number(base)]
+    if (holding === 'fails') throw new Error('ERR_SERVER')
+    if (typeof holding !== 'number') return { enc_share: holding === 'rubbish' ? 'AAAA' : '' }
+    const { eph_pk } = asRecord(Object.values(body)[0])
+    const recipient = ed25519.utils.toMontgomery(b64ToBytes(asText(eph_pk)))
+    const { x, y } = shares[holding]
+    return { enc_share: bytesToB64(sealToBox(recipient, new Uint8Array([x, ...y]))) }
+  }
+  const nodes = holdings.map((_, i) => ({ baseUrl: String(i), shareIndex: i + 1 }))
+  return { ...createThresholdClient({ httpPostJson }), nodes, asked }
+}
+
+const signer: WalletSigner = {
+  address: ADDRESS,
+  signChallenge: async () => new Uint8Array(65).fill(28),
+}
+
+it.each<[string, Holding[], number]>([
+  ['the first two', [1, 2, 3], 2],
+  ['the next when one holds nothing', ['nothing', 1, 2], 3],
+  ['the next when one fails', ['fails', 'rubbish', 3, 1], 4],
+  ['the next when one repeats a share', [1, 1, 2], 3],
+  ['the next when one would choose the key alone', [0, 3, 2], 3],
+])('rebuilds the key from %s', async (_, holdings, asked) => {
+  const network = nodesWith(...holdings)
+  expect(await network.recoverWeb3({ signer, nodes: network.nodes, k: 2 })).toEqual(KEY)
+  expect(network.asked).toHaveLength(asked)
+})
+
+it('gives up with too few different shares', async () => {
+  const { recoverWeb3, nodes } = nodesWith(1, 1, 0)
+  const recovery = recoverWeb3({ signer, nodes, k: 2 })
+  await expect(recovery).rejects.toThrow('仅取回 1/2 片互异分片')
+})
+
+it.each([
+  [65, 27, 0],
+  [65, 28, 1],
+  [65, 1, 1],
+  [64, 28, 28],
+])('sends a signature of %d bytes ending in %d with %d at its end', async (length, last, sent) => {
+  const { buildWeb3Gate } = nodesWith()
+  const signChallenge = async () => new Uint8Array(length).fill(last)
+  const { gate } = await buildWeb3Gate({ address: ADDRESS, signChallenge }, 'read')
+  expect(b64ToBytes(gate.sig_wallet)).toEqual(new Uint8Array(length).fill(last).with(-1, sent))
+})
+
+it('binds the wallet to the key that the shares are sealed to', async () => {
+  const signChallenge = vi.fn(signer.signChallenge)
+  const { gate, eph } = await nodesWith().buildWeb3Gate({ ...signer, signChallenge }, 'write')
+  const [challenge] = signChallenge.mock.lastCall ?? []
+  expect(b64ToBytes(gate.challenge)).toEqual(challenge)
+  expect(Buffer.from(challenge ?? []).toString()).toMatch(
+    /^Use this signature to verify that you can use this DID identity for encrypted communication\.\n\nRequest: 0x[0-9a-f]{64}$/,
+  )
+  const sha256 = (...parts: (string | Uint8Array)[]) =>
+    parts.reduce((hash, part) => hash.update(part), createHash('sha256')).digest()
+  const index = sha256('wallet\0', ADDRESS)
+  const x = Buffer.from(eph.publicKey).toString('base64url')
+  const key = createPublicKey({ key: { kty: 'OKP', crv: 'Ed25519', x }, format: 'jwk' })
+  const signed = sha256('kestro.threshold.v2/sig_eph', eph.publicKey, index)
+  expect(verify(null, signed, key, b64ToBytes(gate.sig_eph))).toBe(true)
+})
+
+it('gives each node its own share, and stops at a missing one', async () => {
+  const { backupOidc, nodes, asked } = nodesWith('nothing', 'nothing')
+  const login = { kind: 'google', sub: 's', aud: 'a', iss: 'i', idToken: 'token' } as const
+  const input = { ...login, eph: generateEphemeralKey(), maxEpoch: 5, randomness: KEY }
+  const shares = [{ x: 1, y: KEY }]
+  const backup = backupOidc({ input, nodes, shares, meta: { k: 2, n: 3 } })
+  await expect(backup).rejects.toThrow('缺 share_index=2 的分片')
+  expect(asked).toMatchObject([
+    {
+      url: '0/v2/backup',
+      body: {
+        oidc: { id_token: 'token', max_epoch: 5 },
+        share: bytesToB64(new Uint8Array([1, ...KEY])),
+        meta: { k: 2, n: 3, share_index: 1, version: 'v2' },
+      },
+    },
+  ])
+})
