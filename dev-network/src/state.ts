@@ -1,4 +1,5 @@
 import type { PhoneAccount } from './phone/accounts.ts'
+import type { Group } from './store/groups.ts'
 import type { Log } from './store/message-log.ts'
 
 /** Records stand here as clients sent them: in the JSON mapping, bytes in base64. */
@@ -30,6 +31,8 @@ export interface Account {
   strangers: Set<string>
   /** Since when. */
   blocks: Map<string, number>
+  /** The groups that its devices find again, by kind and group id. */
+  myGroups: Map<string, Json & { rev: string }>
 }
 
 export const createAccountState = (ik: Uint8Array): Account => ({
@@ -41,6 +44,7 @@ export const createAccountState = (ik: Uint8Array): Account => ({
   edges: new Map(),
   strangers: new Set(),
   blocks: new Map(),
+  myGroups: new Map(),
 })
 
 /** What all nodes of the network know together. Accounts are named by DID, the rest by hex. */
@@ -48,6 +52,9 @@ export interface State {
   accounts: Map<string, Account>
   /** By the address of a conversation or group. */
   logs: Map<string, Log>
+  /** By group id, as are the privacy groups, whose members nobody knows. */
+  groups: Map<string, Group>
+  privacyGroups: Map<string, Group>
   /** What the phone holds of the accounts that it made. */
   phones: Map<string, PhoneAccount>
   /** Encoded; they keep the relays' names over a restart. */
@@ -57,6 +64,8 @@ export interface State {
 export const createState = (): State => ({
   accounts: new Map(),
   logs: new Map(),
+  groups: new Map(),
+  privacyGroups: new Map(),
   phones: new Map(),
   relayKeys: [],
 })

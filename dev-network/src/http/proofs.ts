@@ -19,7 +19,7 @@ export function checkTime(timestamp: number, now: number): void {
   }
 }
 
-function accountOf({ state }: Call, did: string): Account {
+export function accountOf({ state }: Call, did: string): Account {
   const account = state.accounts.get(did)
   if (!account) throw untrusted('no such account')
   if (account.revoked) throw revoked()
@@ -40,9 +40,15 @@ function checkGrant(call: Call, newcomer: boolean): SignedCall {
   return { ...call, did, account, signerPub }
 }
 
+/** The tag and the fields that are signed, where these depend on what the body asks for. */
+type Layout = string | ((body: Json) => string)
+
+const layoutFor = (signs: Layout, body: Json): string =>
+  typeof signs === 'string' ? signs : signs(body)
+
 export interface SignedRow extends Omit<Row, 'answer'> {
   /** The tag and the fields that are signed; a row without `timestamp` may be sent again for good. */
-  readonly signs: string | ((body: Json) => string)
+  readonly signs: Layout
   /** The field that must name the signer's own account. */
   readonly own?: string
   /** The device need not be published yet. */
@@ -58,7 +64,7 @@ export function signed({ signs, own, newcomer = false, handle, ...row }: SignedR
     answer(call) {
       const { body } = call
       const signer = checkGrant(call, newcomer)
-      const layout = typeof signs === 'string' ? signs : signs(body)
+      const layout = layoutFor(signs, body)
       if (
         !verifyPayloadSig(signer.signerPub, signedBytes(layout, body), bytesAt(body, 'sigSigner'))
       ) {
@@ -73,25 +79,29 @@ export function signed({ signs, own, newcomer = false, handle, ...row }: SignedR
   }
 }
 
-/** An operation that the account's own key signs, for the DID in the body. */
-export function signedByAccount({ signs, handle, ...row }: SignedByAccountRow): Row {
+export interface KeySignedRow<C extends Call> extends Omit<Row, 'answer'> {
+  readonly signs: Layout
+  /** Where the signature stands in the body. */
+  readonly proof: 'sigAcctIk' | 'sigOwnerAnon' | 'anonSig' | 'sigSigner'
+  /** Finds whose key it must be; what it finds on the way is there for the handler. */
+  find(call: Call): C & { readonly key: Uint8Array }
+  handle(call: C): Json
+}
+
+/** An operation that one known key signs, without a grant. */
+export function signedByKey<C extends Call>(options: KeySignedRow<C>): Row {
+  const { signs, proof, find, handle, ...row } = options
   return {
     ...row,
     answer(call) {
-      const { body } = call
-      const account = accountOf(call, didAt(body, 'did'))
-      if (
-        !verifyPayloadSig(hex(account.ik), signedBytes(signs, body), bytesAt(body, 'sigAcctIk'))
-      ) {
-        throw untrusted(`the account's signature is not over ${signs}`)
+      const { body, now } = call
+      const found = find(call)
+      const layout = layoutFor(signs, body)
+      if (!verifyPayloadSig(hex(found.key), signedBytes(layout, body), bytesAt(body, proof))) {
+        throw new Refusal(401, 'ERR_SIGNATURE_INVALID', `${proof} is not over ${layout}`)
       }
-      checkTime(numberAt(body, 'timestamp'), call.now)
-      return handle({ ...call, account })
+      checkTime(numberAt(body, 'timestamp'), now)
+      return handle(found)
     },
   }
-}
-
-interface SignedByAccountRow extends Omit<Row, 'answer'> {
-  readonly signs: string
-  handle(call: Call & { readonly account: Account }): Json
 }

@@ -22,11 +22,16 @@ const code =
 const each = (encoder: Encoder, ...names: readonly string[]) =>
   Object.fromEntries(names.map((name) => [name, encoder]))
 
+const flag: Encoder = (value) => Uint8Array.of(value === true ? 1 : 0)
+
 /** How a field is signed, by the last word of its path. Whatever is not named is a number. */
 const ENCODERS: Readonly<Record<string, Encoder>> = {
   ...each(raw(16), 'did', 'ownerDid', 'peerDid', 'subjectDid', 'blockedDid', 'deviceId'),
-  ...each(raw(32), 'signerPub', 'pub', 'sessionAddr'),
+  ...each(raw(16), 'groupId', 'memberDid', 'member', 'applicantDid', 'devTag'),
+  ...each(raw(32), 'signerPub', 'pub', 'sessionAddr', 'groupAddr'),
+  ...each(raw(32), 'ownerAnon', 'targetSignPub', 'signPub'),
   ...each(raw(), 'encryptedGroupDescription'),
+  ...each(flag, 'confirmJoin', 'approve'),
   coarseSeen: code(
     'COARSE_SEEN_UNSPECIFIED',
     'COARSE_SEEN_ONLINE',
@@ -37,6 +42,9 @@ const ENCODERS: Readonly<Record<string, Encoder>> = {
     'COARSE_SEEN_EARLIER',
   ),
   state: code(undefined, 'RELATION_STATE_SINGLE', 'RELATION_STATE_BLOCKED'),
+  op: code(undefined, 'MEMBERSHIP_OP_ADD', 'MEMBERSHIP_OP_REMOVE', 'MEMBERSHIP_OP_SET_ROLE'),
+  role: code(undefined, 'MEMBER_ROLE_OWNER', 'MEMBER_ROLE_MEMBER'),
+  groupType: code(undefined, 'GROUP_TYPE_NORMAL', 'GROUP_TYPE_PRIVACY'),
 }
 
 const asNumber: Encoder = (value, path) => u64(toNumber(value, path))

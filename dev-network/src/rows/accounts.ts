@@ -1,5 +1,5 @@
 import { verifyPayloadSig } from '@quorl/crypto-app-sdk'
-import { signed, signedByAccount } from '../http/proofs.ts'
+import { accountOf, signed, signedByKey } from '../http/proofs.ts'
 import type { Row, SignedCall } from '../http/rows.ts'
 import { base64, hex } from '../lib/bytes.ts'
 import { bytesAt, didAt, recordAt, recordsAt } from '../lib/fields.ts'
@@ -96,11 +96,16 @@ export const accountRows: readonly Row[] = [
     once: true,
     handle: publish,
   }),
-  signedByAccount({
+  signedByKey({
     path: '/v1/devices/revoke',
     home: 'did',
     signs: 'revoke-dev:v1 did signerPub timestamp',
+    proof: 'sigAcctIk',
     once: true,
+    find(call) {
+      const account = accountOf(call, didAt(call.body, 'did'))
+      return { ...call, account, key: account.ik }
+    },
     handle({ account, body }) {
       const signerPub = hex(bytesAt(body, 'signerPub', 32))
       for (const device of account.devices.values()) {

@@ -1,0 +1,65 @@
+import { signed } from '../http/proofs.ts'
+import type { Row } from '../http/rows.ts'
+import { hex } from '../lib/bytes.ts'
+import { bytesAt, recordAt } from '../lib/fields.ts'
+import { Refusal } from '../lib/refusal.ts'
+import type { Json } from '../state.ts'
+import { pageOf } from './paging.ts'
+
+const KINDS = ['normal', 'privacy'] as const
+
+const keyOf = (kind: (typeof KINDS)[number], entry: Json): string =>
+  `${kind}|${hex(bytesAt(entry, 'groupId', 16))}`
+
+/** Which of the two kinds of entry a body holds. */
+function kindIn(body: Json): (typeof KINDS)[number] {
+  const kind = KINDS.find((name) => body[name] !== undefined)
+  if (!kind) throw new Refusal(400, 'ERR_BAD_REQUEST', 'no entry')
+  return kind
+}
+
+/** By which the account's devices find its groups. */
+export const myGroupRows: readonly Row[] = [
+  signed({
+    path: '/v1/my-groups/upsert',
+    home: 'grant.did',
+    signs: (body) => `my-group-upsert:v1 grant.did ${kindIn(body)}.groupId timestamp`,
+    once: true,
+    handle({ account: { myGroups }, body }) {
+      const kind = kindIn(body)
+      const entry = recordAt(body, kind)
+      const stored = myGroups.get(keyOf(kind, entry))
+      const { joinedAt = stored?.joinedAt, myGkEnc = stored?.myGkEnc } = entry
+      const rev = String(Number(stored?.rev ?? 0) + 1)
+      myGroups.set(keyOf(kind, entry), { ...entry, joinedAt, myGkEnc, rev })
+      return {}
+    },
+  }),
+  signed({
+    path: '/v1/my-groups/list',
+    signs: 'my-group-list:v1 ownerDid timestamp',
+    own: 'ownerDid',
+    handle({ account: { myGroups }, body }) {
+      const { items, nextCursor } = pageOf(
+        [...myGroups].map(([key, entry]) => [key, { key, entry }]),
+        body,
+      )
+      const [normal, privacy] = KINDS.map((kind) =>
+        items.filter(({ key }) => key.startsWith(kind)).map(({ entry }) => entry),
+      )
+      return { normal, privacy, nextCursor }
+    },
+  }),
+  signed({
+    path: '/v1/my-groups/delete',
+    signs: 'my-group-delete:v1 ownerDid groupId groupType expectRev timestamp',
+    own: 'ownerDid',
+    once: true,
+    handle({ account: { myGroups }, body }) {
+      const kind = body.groupType === 'GROUP_TYPE_PRIVACY' ? 'privacy' : 'normal'
+      const key = keyOf(kind, body)
+      const deleted = myGroups.get(key)?.rev === body.expectRev && myGroups.delete(key)
+      return { deleted }
+    },
+  }),
+]
