@@ -31,7 +31,7 @@ function nodesWith(...holdings: Holding[]) {
     return { enc_share: bytesToB64(sealToBox(recipient, new Uint8Array([x, ...y]))) }
   }
   const nodes = holdings.map((_, i) => ({ baseUrl: String(i), shareIndex: i + 1 }))
-  return { ...createThresholdClient({ httpPostJson }), nodes, asked }
+  return { client: createThresholdClient({ httpPostJson }), nodes, asked }
 }
 
 const signer: WalletSigner = {
@@ -45,15 +45,15 @@ it.each<[string, Holding[], number]>([
   ['the next when one fails', ['fails', 'rubbish', 3, 1], 4],
   ['the next when one repeats a share', [1, 1, 2], 3],
   ['the next when one would choose the key alone', [0, 3, 2], 3],
-])('rebuilds the key from %s', async (_, holdings, asked) => {
-  const network = nodesWith(...holdings)
-  expect(await network.recoverWeb3({ signer, nodes: network.nodes, k: 2 })).toEqual(KEY)
-  expect(network.asked).toHaveLength(asked)
+])('rebuilds the key from %s', async (_, holdings, requests) => {
+  const { client, nodes, asked } = nodesWith(...holdings)
+  expect(await client.recoverWeb3({ signer, nodes, k: 2 })).toEqual(KEY)
+  expect(asked).toHaveLength(requests)
 })
 
 it('gives up with too few different shares', async () => {
-  const { recoverWeb3, nodes } = nodesWith(1, 1, 0)
-  const recovery = recoverWeb3({ signer, nodes, k: 2 })
+  const { client, nodes } = nodesWith(1, 1, 0)
+  const recovery = client.recoverWeb3({ signer, nodes, k: 2 })
   await expect(recovery).rejects.toThrow('仅取回 1/2 片互异分片')
 })
 
@@ -63,15 +63,18 @@ it.each([
   [65, 1, 1],
   [64, 28, 28],
 ])('sends a signature of %d bytes ending in %d with %d at its end', async (length, last, sent) => {
-  const { buildWeb3Gate } = nodesWith()
+  const { client } = nodesWith()
   const signChallenge = async () => new Uint8Array(length).fill(last)
-  const { gate } = await buildWeb3Gate({ address: ADDRESS, signChallenge }, 'read')
+  const { gate } = await client.buildWeb3Gate({ address: ADDRESS, signChallenge }, 'read')
   expect(b64ToBytes(gate.sig_wallet)).toEqual(new Uint8Array(length).fill(last).with(-1, sent))
 })
 
 it('binds the wallet to the key that the shares are sealed to', async () => {
   const signChallenge = vi.fn(signer.signChallenge)
-  const { gate, eph } = await nodesWith().buildWeb3Gate({ ...signer, signChallenge }, 'write')
+  const { gate, eph } = await nodesWith().client.buildWeb3Gate(
+    { ...signer, signChallenge },
+    'write',
+  )
   const [challenge] = signChallenge.mock.lastCall ?? []
   expect(b64ToBytes(gate.challenge)).toEqual(challenge)
   expect(Buffer.from(challenge ?? []).toString()).toMatch(
@@ -87,11 +90,11 @@ it('binds the wallet to the key that the shares are sealed to', async () => {
 })
 
 it('gives each node its own share, and stops at a missing one', async () => {
-  const { backupOidc, nodes, asked } = nodesWith('nothing', 'nothing')
+  const { client, nodes, asked } = nodesWith('nothing', 'nothing')
   const login = { kind: 'google', sub: 's', aud: 'a', iss: 'i', idToken: 'token' } as const
   const input = { ...login, eph: generateEphemeralKey(), maxEpoch: 5, randomness: KEY }
   const shares = [{ x: 1, y: KEY }]
-  const backup = backupOidc({ input, nodes, shares, meta: { k: 2, n: 3 } })
+  const backup = client.backupOidc({ input, nodes, shares, meta: { k: 2, n: 3 } })
   await expect(backup).rejects.toThrow('缺 share_index=2 的分片')
   expect(asked).toMatchObject([
     {
