@@ -1,0 +1,103 @@
+import type { Readable, Writable } from 'node:stream'
+import { ShellError } from '../errors.ts'
+import type { Answer, EventName, Method, Params, Payload } from './protocol.ts'
+
+/** The engine closes the pipe at a longer message, and stays behind as an orphan. */
+const MAX_MESSAGE = 90 * 1024 * 1024
+
+/** One of the engine's targets, or the engine as a whole. */
+export interface EngineSession {
+  send<M extends Method>(method: M, params?: Params<M>): Promise<Answer<M>>
+  on<E extends EventName>(event: E, listener: (payload: Payload<E>) => void): void
+}
+
+/** A page's target, which has the id of its main frame. */
+export interface EnginePage extends EngineSession {
+  readonly targetId: string
+}
+
+export interface Connection {
+  readonly browser: EngineSession
+  session(id: string): EngineSession
+}
+
+interface Message {
+  id?: number
+  sessionId?: string
+  method: string
+  params: unknown
+  result?: unknown
+  error?: { message: string }
+}
+
+/** Messages are JSON, each ended by a zero byte. */
+function readMessages(input: Readable, onMessage: (message: Message) => void): void {
+  let pieces: Buffer[] = []
+  input.on('data', (data: Buffer) => {
+    let start = 0
+    for (let end = data.indexOf(0); end !== -1; end = data.indexOf(0, start)) {
+      pieces.push(data.subarray(start, end))
+      onMessage(JSON.parse(Buffer.concat(pieces).toString()))
+      pieces = []
+      start = end + 1
+    }
+    if (start < data.length) pieces.push(data.subarray(start))
+  })
+}
+
+/** Everything that is on its way when the pipe ends fails with `ERR_SHELL_ENGINE_GONE`. */
+export function connect(output: Writable, input: Readable): Connection {
+  const calls = new Map<number, { method: Method; settle: (message: Message) => void }>()
+  const listeners = new Map<string, ((payload: never) => void)[]>()
+  let lastId = 0
+  let gone = false
+
+  const key = (sessionId: string | undefined, event: string) => `${sessionId ?? ''} ${event}`
+
+  readMessages(input, (message) => {
+    if (message.id === undefined) {
+      const heard = listeners.get(key(message.sessionId, message.method)) ?? []
+      for (const listener of heard) listener(message.params as never)
+    } else {
+      const call = calls.get(message.id)
+      calls.delete(message.id)
+      call?.settle(message)
+    }
+  })
+  input.on('close', () => {
+    gone = true
+    for (const { settle } of calls.values()) settle({ method: '', params: {} })
+    calls.clear()
+  })
+  output.on('error', () => {}) // the input's end tells
+
+  function send<M extends Method>(sessionId: string | undefined, method: M, params?: Params<M>) {
+    return new Promise<Answer<M>>((resolve, reject) => {
+      const fail = (code: `ERR_SHELL_${string}`, detail: string) =>
+        reject(new ShellError(code, `${method}: ${detail}`))
+      const id = ++lastId
+      const message = JSON.stringify({ id, sessionId, method, params })
+      if (gone) return fail('ERR_SHELL_ENGINE_GONE', 'the engine has ended')
+      if (message.length > MAX_MESSAGE) return fail('ERR_SHELL_TOO_LARGE', 'too much at once')
+      calls.set(id, {
+        method,
+        settle({ result, error }) {
+          if (error) fail('ERR_SHELL_ENGINE', error.message)
+          else if (result === undefined) fail('ERR_SHELL_ENGINE_GONE', 'the engine has ended')
+          else resolve(result as Answer<M>)
+        },
+      })
+      output.write(`${message}\0`)
+    })
+  }
+
+  const session = (id?: string): EngineSession => ({
+    send: (method, params) => send(id, method, params),
+    on(event, listener) {
+      const heard = listeners.get(key(id, event)) ?? []
+      listeners.set(key(id, event), [...heard, listener])
+    },
+  })
+
+  return { browser: session(), session }
+}

@@ -1,0 +1,93 @@
+import { type ChildProcess, spawn } from 'node:child_process'
+import { once } from 'node:events'
+import type { Readable, Writable } from 'node:stream'
+import { ShellError } from '../errors.ts'
+import { connect, type EnginePage, type EngineSession } from './connection.ts'
+import { prepareProfile } from './profile.ts'
+import { watchTargets } from './targets.ts'
+
+/** The engine itself: the wrapper on the path adds switches and keys of its own. */
+export const ENGINE = '/usr/lib/chromium/chromium'
+
+const DEADLINE_MS = 1000
+
+/** Below the request filter: connections that it never gets to see have nowhere to go. */
+const NO_NETWORK = [
+  '--host-resolver-rules=MAP * ~NOTFOUND',
+  '--proxy-server=http://127.0.0.1:9',
+  '--proxy-bypass-list=<-loopback>',
+  '--webrtc-ip-handling-policy=disable_non_proxied_udp',
+]
+
+/** No bubbles, bars or calls home. `test-type` keeps a warning about the switches above away. */
+const QUIET = [
+  '--deny-permission-prompts',
+  '--disable-background-networking',
+  '--disable-breakpad',
+  '--disable-component-update',
+  '--disable-default-apps',
+  '--disable-domain-reliability',
+  '--disable-extensions',
+  '--disable-features=Translate,OptimizationHints,MediaRouter,WebUIOmniboxPopup,WebUIOmniboxAimPopup',
+  '--disable-sync',
+  '--hide-crash-restore-bubble',
+  '--no-first-run',
+  '--no-pings',
+  '--test-type',
+  '--password-store=basic',
+]
+
+export interface Engine {
+  readonly pid: number
+  readonly browser: EngineSession
+  /** The contents of its one window, still empty. */
+  readonly page: Promise<EnginePage>
+  /** A page without a window. */
+  openHidden(): Promise<EnginePage>
+  /** Settles once the process is gone, whoever ended it. */
+  readonly ended: Promise<void>
+  end(): Promise<void>
+}
+
+export interface EngineOptions {
+  readonly directory: string
+  readonly switches: readonly string[]
+}
+
+function spawnEngine({ directory, switches }: EngineOptions): ChildProcess {
+  const own = ['--remote-debugging-pipe', `--user-data-dir=${directory}`, '--ozone-platform=x11']
+  const args = [...own, '--app=data:text/html,', ...NO_NETWORK, ...QUIET, ...switches]
+  return spawn(ENGINE, args, {
+    // Without a path it finds no program to hand the links of a page to.
+    env: { ...process.env, PATH: '/nonexistent' },
+    stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'],
+  })
+}
+
+/** Starts the engine with one window. It ends with this process, whatever ends that. */
+export function launchEngine(options: EngineOptions): Engine {
+  prepareProfile(options.directory)
+  const child = spawnEngine(options)
+  if (child.pid === undefined) {
+    child.on('error', () => {})
+    throw new ShellError('ERR_SHELL_ENGINE', `${ENGINE} can't be started`)
+  }
+  const ended = once(child, 'exit').then(() => {})
+  const [, , , commands, replies] = child.stdio
+  const { browser, session } = connect(commands as Writable, replies as Readable)
+  const { page, openHidden } = watchTargets(browser, session)
+
+  return {
+    pid: child.pid,
+    browser,
+    page,
+    openHidden,
+    ended,
+    async end() {
+      ;(commands as Writable).destroy()
+      const deadline = setTimeout(() => child.kill('SIGKILL'), DEADLINE_MS)
+      await ended
+      clearTimeout(deadline)
+    },
+  }
+}

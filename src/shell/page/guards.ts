@@ -1,0 +1,41 @@
+import type { EnginePage } from '../engine/index.ts'
+
+/** The engine tells of a page's navigation right before it asks whether the page may be left. */
+const NAVIGATION_MS = 1000
+
+/**
+ * The page stays where it is. The engine asks before it leaves: when the page wants to move, the
+ * answer is no; otherwise somebody closes the window, and `mayClose` decides.
+ */
+export function guardNavigation(session: EnginePage, mayClose: () => boolean) {
+  let loading = 0
+  let requested = Number.NEGATIVE_INFINITY
+
+  session.on('Page.frameRequestedNavigation', ({ frameId }) => {
+    if (frameId === session.targetId) requested = performance.now()
+  })
+  session.on('Page.javascriptDialogOpening', ({ type }) => {
+    const byPage = performance.now() - requested < NAVIGATION_MS
+    requested = Number.NEGATIVE_INFINITY
+    const accept = type === 'beforeunload' && (loading > 0 || (!byPage && mayClose()))
+    session.send('Page.handleJavaScriptDialog', { accept }).catch(() => {})
+  })
+  // Without a gesture on the page the engine leaves it without asking.
+  session.on('Page.loadEventFired', () => {
+    session.send('Runtime.evaluate', { expression: '0', userGesture: true }).catch(() => {})
+  })
+
+  return {
+    isLoading: () => loading > 0,
+    /** The program's own navigation, which nobody is asked about. */
+    async navigate(url: string): Promise<void> {
+      loading++
+      try {
+        const { errorText } = await session.send('Page.navigate', { url })
+        if (errorText) throw new Error(errorText)
+      } finally {
+        loading--
+      }
+    },
+  }
+}

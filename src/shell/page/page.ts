@@ -1,0 +1,124 @@
+import { EventEmitter } from 'node:events'
+import { readFile } from 'node:fs/promises'
+import type { Frame, Page, PageEvents, WindowOptions } from '../api.ts'
+import type { Engine, EnginePage, Payload } from '../engine/index.ts'
+import { type Frames, trackFrames } from './frames.ts'
+import { guardNavigation } from './guards.ts'
+import { createHiddenRunner } from './hidden.ts'
+import type { IpcHub } from './ipc.ts'
+import { type HandleNote, receiveNotes } from './notes.ts'
+import { type RequestRules, ruleRequests } from './requests.ts'
+import { isSandboxed } from './sandbox.ts'
+import { installScripts } from './scripts/install.ts'
+
+export interface PageOptions extends Pick<WindowOptions, 'bridge' | 'frame' | 'menu' | 'switches'> {
+  readonly engine: Engine
+  readonly shellVersion: string
+  readonly rules: RequestRules
+  readonly hub: IpcHub
+  /** Asked when somebody closes the window. */
+  mayClose(): boolean
+  onPainted(): void
+  onHandle(note: HandleNote): void
+}
+
+/** A page that draws nothing gets its window all the same, so that it can be closed. */
+const BLANK_MS = 1000
+
+let lastId = 0
+
+const textOf = ({ args }: Payload<'Runtime.consoleAPICalled'>): string =>
+  args.map(({ value, description }) => String(value ?? description)).join(' ')
+
+export class ProgramPage extends EventEmitter<PageEvents> implements Page {
+  readonly id = ++lastId
+  readonly runHidden: Page['runHidden']
+  readonly #attached: Promise<{ navigate(url: string): Promise<void> }>
+  #frames: Frames | undefined
+  #destroyed = false
+
+  constructor(options: PageOptions) {
+    super()
+    this.runHidden = createHiddenRunner(options.engine.openHidden, this.id, options.rules)
+    this.#attached = this.#attach(options)
+    this.#attached.catch(() => {}) // `load` tells
+  }
+
+  get destroyed(): boolean {
+    return this.#destroyed
+  }
+
+  get mainFrame(): Frame | undefined {
+    return this.#frames?.mainFrame()
+  }
+
+  async load(url: string): Promise<void> {
+    const { navigate } = await this.#attached
+    await navigate(url)
+  }
+
+  /** The window is gone, and the page's process with it. */
+  destroy(): void {
+    if (this.#destroyed) return
+    this.#destroyed = true
+    this.#frames?.forgetAll()
+    this.emit('destroyed')
+  }
+
+  async #attach(options: PageOptions) {
+    const { engine, rules, hub, switches, shellVersion, mayClose } = options
+    const session = await engine.page
+    const frames = trackFrames(session, this, () => this.emit('navigated'))
+    const { isLoading, navigate } = guardNavigation(session, mayClose)
+    const mayNavigate = (frameId: string) => frameId === session.targetId && isLoading()
+    this.#frames = frames
+    ruleRequests(session, { rules, pageId: this.id, mayNavigate })
+    receiveNotes(session, { ...options, page: this, frames, hub })
+    this.#report(engine, session, frames)
+    this.#awaitPaint(session, options.onPainted)
+
+    const { platform } = process
+    const [sandboxed, bridge] = await Promise.all([
+      isSandboxed(engine.browser),
+      this.#readBridge(options.bridge),
+      session.send('Page.enable'),
+      session.send('Page.setLifecycleEventsEnabled', { enabled: true }),
+      session.send('Runtime.enable'),
+      session.send('Fetch.enable', { patterns: [{ urlPattern: '*' }] }),
+      engine.browser.send('Browser.setDownloadBehavior', { behavior: 'deny' }),
+    ])
+    const facts = { platform, shellVersion, sandboxed, switches }
+    await installScripts(session, { ...options, facts, bridge })
+    return { navigate }
+  }
+
+  async #readBridge(path: string): Promise<string> {
+    try {
+      return await readFile(path, 'utf8')
+    } catch (error) {
+      this.emit('bridgeFailed', { path, message: `${error}` })
+      return ''
+    }
+  }
+
+  #report(engine: Engine, session: EnginePage, frames: Frames): void {
+    session.on('Runtime.consoleAPICalled', (call) => this.emit('console', textOf(call)))
+    engine.browser.on('Target.targetCrashed', ({ targetId, status, errorCode }) => {
+      if (targetId !== session.targetId) return
+      frames.forgetAll()
+      this.emit('gone', { reason: status, exitCode: errorCode })
+    })
+  }
+
+  #awaitPaint(session: EnginePage, onPainted: () => void): void {
+    let painted = false
+    const paint = () => {
+      if (!painted) onPainted()
+      painted = true
+    }
+    session.on('Page.lifecycleEvent', ({ frameId, name }) => {
+      if (frameId === session.targetId && name === 'firstPaint') paint()
+    })
+    session.on('Page.loadEventFired', () => setTimeout(paint, BLANK_MS).unref())
+  }
+}

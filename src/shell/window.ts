@@ -1,0 +1,131 @@
+import { EventEmitter } from 'node:events'
+import type { ShellWindow, WindowEvents, WindowOptions } from './api.ts'
+import type { Engine } from './engine/index.ts'
+import { ShellError } from './errors.ts'
+import type { AdoptWindow, NativeWindow, WindowState } from './native-window.ts'
+import { type PageOptions, ProgramPage } from './page/index.ts'
+
+export interface WindowPorts extends Pick<PageOptions, 'hub' | 'rules' | 'shellVersion'> {
+  readonly engine: Engine
+  readonly adopt: AdoptWindow
+}
+
+/** The notice for each property of the state that changed. */
+const NOTICES = {
+  visible: ['hide', 'show'],
+  minimized: ['restore', 'minimize'],
+  maximized: ['unmaximize', 'maximize'],
+  fullScreen: ['leaveFullScreen', 'enterFullScreen'],
+  focused: ['blur', 'focus'],
+} as const satisfies Record<keyof WindowState, readonly (keyof WindowEvents)[]>
+
+/** A window and the engine that draws its page: one ends with the other. */
+export class ProgramWindow extends EventEmitter<WindowEvents> implements ShellWindow {
+  readonly page: ProgramPage
+  readonly #engine: Engine
+  readonly #native: Promise<NativeWindow>
+  #destroyed = false
+  #state: WindowState = {
+    visible: false,
+    minimized: false,
+    maximized: false,
+    fullScreen: false,
+    focused: false,
+  }
+
+  constructor(options: WindowOptions, { engine, adopt, ...ports }: WindowPorts) {
+    super()
+    this.#engine = engine
+    this.#native = adopt(engine.pid, options, (state) => this.#follow(state))
+    this.page = new ProgramPage({
+      ...options,
+      ...ports,
+      engine,
+      mayClose: () => this.#mayClose(),
+      onPainted: () => this.emit('ready'),
+      onHandle: (note) => this.#act((native) => native.handle(note)),
+    })
+    void engine.ended.then(() => this.#finish())
+  }
+
+  get destroyed(): boolean {
+    return this.#destroyed
+  }
+  get visible(): boolean {
+    return this.#state.visible
+  }
+  get minimized(): boolean {
+    return this.#state.minimized
+  }
+  get maximized(): boolean {
+    return this.#state.maximized
+  }
+  get fullScreen(): boolean {
+    return this.#state.fullScreen
+  }
+  get focused(): boolean {
+    return this.#state.focused
+  }
+
+  show(): void {
+    this.#act((native) => native.show())
+  }
+  hide(): void {
+    this.#act((native) => native.hide())
+  }
+  minimize(): void {
+    this.#act((native) => native.minimize())
+  }
+  restore(): void {
+    this.#act((native) => native.restore())
+  }
+  maximize(): void {
+    this.#act((native) => native.setMaximized(true))
+  }
+  unmaximize(): void {
+    this.#act((native) => native.setMaximized(false))
+  }
+  setFullScreen(value: boolean): void {
+    this.#act((native) => native.setFullScreen(value))
+  }
+  focus(): void {
+    this.#act((native) => native.focus())
+  }
+
+  close(): void {
+    if (!this.#destroyed && this.#mayClose()) this.destroy()
+  }
+
+  destroy(): void {
+    this.#finish()
+    void this.#engine.end()
+  }
+
+  #act(command: (native: NativeWindow) => void): void {
+    if (this.#destroyed) throw new ShellError('ERR_SHELL_WINDOW', 'the window is destroyed')
+    void this.#native.then(command)
+  }
+
+  #mayClose(): boolean {
+    const event = new Event('close', { cancelable: true })
+    this.emit('close', event)
+    return !event.defaultPrevented
+  }
+
+  #follow(state: WindowState): void {
+    if (this.#destroyed) return
+    const before = this.#state
+    this.#state = state
+    for (const property of Object.keys(NOTICES) as (keyof WindowState)[]) {
+      if (state[property] === before[property]) continue
+      this.emit(NOTICES[property][state[property] ? 1 : 0])
+    }
+  }
+
+  #finish(): void {
+    if (this.#destroyed) return
+    this.#destroyed = true
+    this.page.destroy()
+    this.emit('closed')
+  }
+}
