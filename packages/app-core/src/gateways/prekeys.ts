@@ -1,13 +1,5 @@
 import { type PreKeyBundle, verifyPreKeyBundle } from '@quorl/crypto-app-sdk'
-import {
-  asList,
-  asRecord,
-  asText,
-  b64ToBytes,
-  bytesToB64,
-  bytesToHex,
-  canonicalDid,
-} from '../lib/index.ts'
+import { asList, asRecord, asText, b64ToHex, bytesToB64, canonicalDid } from '../lib/index.ts'
 import { ServiceError } from './http/index.ts'
 import { did16, type StorePorts } from './store/index.ts'
 
@@ -16,7 +8,7 @@ export interface PrekeyPorts extends StorePorts {
   keyDiagnostic(event: string, value: { deviceId: string; spkPub: string; opks: string[] }): void
 }
 
-const hexOf = (value: unknown) => bytesToHex(b64ToBytes(asText(value)))
+const hexOf = (value: unknown) => b64ToHex(asText(value))
 
 /** What is missing in the bundle stands in its certificate, or the reverse. */
 function toSdkBundle(value: unknown): PreKeyBundle {

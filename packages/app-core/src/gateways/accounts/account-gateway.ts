@@ -1,11 +1,4 @@
-import {
-  asNumber,
-  asText,
-  b64ToBytes,
-  bytesToB64,
-  bytesToHex,
-  type JsonRecord,
-} from '../../lib/index.ts'
+import { asNumber, asText, b64ToHex, bytesToB64, type JsonRecord } from '../../lib/index.ts'
 import {
   did16,
   type PaymentDiagnostic,
@@ -85,7 +78,7 @@ export function createAccountGateway(store: StorePorts) {
         { did: bytesToB64(did16(did)) },
         diagnostic && { diagnostic: { ...diagnostic, ...details } },
       )
-      return { accountIkPub: bytesToHex(b64ToBytes(asText(accountIkPub))), valid: valid === true }
+      return { accountIkPub: b64ToHex(asText(accountIkPub)), valid: valid === true }
     },
   }
 }

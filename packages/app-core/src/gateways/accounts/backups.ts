@@ -2,9 +2,8 @@ import {
   asNumber,
   asRecord,
   asText,
-  b64ToBytes,
+  b64ToHex,
   bytesToB64,
-  bytesToHex,
   coreConfig,
   type JsonRecord,
   messageOf,
@@ -51,7 +50,7 @@ export function createBackupStore(store: StorePorts) {
   const { postProto, postStore, resolveStoreForBackupIndex } = store
 
   async function candidates(index: string): Promise<[primary: string, ...others: string[]]> {
-    const primary = await resolveStoreForBackupIndex(bytesToHex(b64ToBytes(index)))
+    const primary = await resolveStoreForBackupIndex(b64ToHex(index))
     const { storeSwarm0Url, storeSwarm1Url } = coreConfig()
     const others = [storeSwarm0Url, storeSwarm1Url].filter((url) => url && url !== primary)
     return [primary, ...others]

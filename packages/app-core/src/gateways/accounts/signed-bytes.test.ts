@@ -7,7 +7,7 @@ import {
 } from '@quorl/crypto-app-sdk'
 import type { PhoneAccount } from '@quorl/dev-network'
 import { expect, it } from 'vitest'
-import { bytesToB64, bytesToHex, hexToBytes, type JsonRecord } from '../../lib/index.ts'
+import { bytesToB64, bytesToHex, hexToB64, type JsonRecord } from '../../lib/index.ts'
 import { did16, proof } from '../store/index.ts'
 import { changesOf } from '../testing/changes.ts'
 import { testNetwork } from '../testing/network.ts'
@@ -36,9 +36,9 @@ function newDevice({ ik, did }: PhoneAccount) {
     signerPub,
     grant: signGrant(ik, signerPub, did),
   }
-  const deviceId = bytesToB64(hexToBytes(keys.deviceId))
+  const deviceId = hexToB64(keys.deviceId)
   const deviceIkPub = bytesToB64(keys.ik.publicKey)
-  const sigAcctIk = bytesToB64(hexToBytes(signDeviceCert(ik, keys, did).sigAcctIK))
+  const sigAcctIk = hexToB64(signDeviceCert(ik, keys, did).sigAcctIK)
   const bundle = {
     deviceId,
     deviceIkPub,

@@ -1,12 +1,13 @@
-import { asRecord, asText, coreTranslate, parseJson } from '../../lib/index.ts'
+import { asRecord, asText, coreTranslate, type JsonRecord, parseJson } from '../../lib/index.ts'
 import type { Exchange } from './exchange.ts'
 import { codeOfStatus, ServiceError } from './service-error.ts'
 
-export const DEFAULT_TIMEOUT = 12_000
+const DEFAULT_TIMEOUT = 12_000
 
 export type Query = Readonly<Record<string, string | number | boolean | undefined>>
 
 export function buildUrl(base: string, path: string, query: Query = {}): string {
+  if (!base) throw new ServiceError('ERR_NETWORK', '服务地址未配置（检查 config 中的 *_BASE_URL）')
   const pairs = Object.entries(query).flatMap(([name, value]) =>
     value === undefined || value === ''
       ? []
@@ -16,16 +17,34 @@ export function buildUrl(base: string, path: string, query: Query = {}): string 
   return pairs.length > 0 ? `${url}?${pairs.join('&')}` : url
 }
 
+export const JSON_HEADERS = { 'Content-Type': 'application/json', Accept: 'application/json' }
+
+const errorOf = (body: unknown): unknown => asRecord(body).error ?? body
+
+const refusal = (status: number, { code, message, trace_id }: JsonRecord) =>
+  new ServiceError(
+    asText(code) || codeOfStatus(status),
+    asText(message) || `HTTP ${status}`,
+    status,
+    asText(trace_id) || undefined,
+  )
+
+interface Timing {
+  timeoutMs?: number
+}
+
 export type JsonClient = ReturnType<typeof createJsonClient>
 
 /** For the services that speak plain JSON. An answer without a body, or with another, is absent. */
 export function createJsonClient(exchange: Exchange) {
   let netMs = 0
 
-  async function request(base: string, url: string, init: RequestInit, timing: Timing) {
-    if (!base)
-      throw new ServiceError('ERR_NETWORK', '服务地址未配置（检查 config 中的 *_BASE_URL）')
-    const { timeoutMs = DEFAULT_TIMEOUT, timeoutText } = timing
+  function addNetMs(ms: number): void {
+    if (ms > 0) netMs += ms
+  }
+
+  async function request(url: string, init: RequestInit, timing: Timing, timeoutText?: string) {
+    const { timeoutMs = DEFAULT_TIMEOUT } = timing
     const sentAt = Date.now()
     try {
       const { ok, status, text } = await exchange(url, init, { timeoutMs, timeoutText })
@@ -33,10 +52,6 @@ export function createJsonClient(exchange: Exchange) {
     } finally {
       addNetMs(Date.now() - sentAt)
     }
-  }
-
-  function addNetMs(ms: number): void {
-    if (ms > 0) netMs += ms
   }
 
   return {
@@ -47,12 +62,10 @@ export function createJsonClient(exchange: Exchange) {
     async httpGetJson(
       base: string,
       path: string,
-      { query, timeoutMs }: { query?: Query; timeoutMs?: number } = {},
+      { query, ...timing }: Timing & { query?: Query } = {},
     ): Promise<unknown> {
       const init = { headers: { Accept: 'application/json' } }
-      const { ok, status, body } = await request(base, buildUrl(base, path, query), init, {
-        timeoutMs,
-      })
+      const { ok, status, body } = await request(buildUrl(base, path, query), init, timing)
       if (ok) return body
       throw refusal(status, asRecord(errorOf(body)))
     },
@@ -61,34 +74,14 @@ export function createJsonClient(exchange: Exchange) {
       base: string,
       path: string,
       payload: unknown,
-      { timeoutMs }: { timeoutMs?: number } = {},
+      timing: Timing = {},
     ): Promise<unknown> {
       const init = { method: 'POST', headers: JSON_HEADERS, body: JSON.stringify(payload) }
-      const timeoutText = coreTranslate()('请求超时（出证明较慢，可重试或增大超时）')
-      const { ok, status, body } = await request(base, buildUrl(base, path), init, {
-        timeoutMs,
-        timeoutText,
-      })
+      const late = coreTranslate()('请求超时（出证明较慢，可重试或增大超时）')
+      const { ok, status, body } = await request(buildUrl(base, path), init, timing, late)
       if (ok) return body
       const error = errorOf(body)
       throw refusal(status, typeof error === 'string' ? { message: error } : asRecord(error))
     },
   }
 }
-
-interface Timing {
-  timeoutMs?: number
-  timeoutText?: string
-}
-
-export const JSON_HEADERS = { 'Content-Type': 'application/json', Accept: 'application/json' }
-
-const errorOf = (body: unknown): unknown => asRecord(body).error ?? body
-
-const refusal = (status: number, { code, message, trace_id }: Record<string, unknown>) =>
-  new ServiceError(
-    asText(code) || codeOfStatus(status),
-    asText(message) || `HTTP ${status}`,
-    status,
-    asText(trace_id) || undefined,
-  )

@@ -14,7 +14,7 @@ async function signedRead(...steps: Parameters<typeof scriptedServer>) {
   const calls = createStoreCalls({ ...clock, postProto, loadDeviceSession: async () => null })
   let built = 0
   const read = () => calls.postSignedRead('settings.get', base, '/v1/x', () => ({ built: ++built }))
-  return { clock, read, bodies: () => requests.map(({ body }) => body) }
+  return { ...calls, clock, read, bodies: () => requests.map(({ body }) => body) }
 }
 
 it('signs a read anew when the store refuses its time', async () => {
@@ -30,6 +30,11 @@ it('does so once, and not at all when that is known to be no help', async () => 
   clock.noteClockRejection()
   await expect(read()).rejects.toMatchObject({ code: 'ERR_REPLAY_SUSPECTED' })
   expect(bodies()).toHaveLength(3)
+})
+
+it('signs nothing while nobody is signed in', async () => {
+  const { requireSession } = await signedRead(answer(200))
+  await expect(requireSession()).rejects.toThrow('store:未登录(无设备会话),无法签名请求')
 })
 
 it('passes other refusals on', async () => {

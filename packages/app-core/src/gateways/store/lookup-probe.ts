@@ -18,7 +18,8 @@ export function createLookupProbe() {
   let inFlight = 0
 
   return (baseUrl: string): CallWatch => {
-    const name = `swarm-lookup #${++issued} host=${baseUrl.replace(/^https?:\/\/|[/:][^/].*$/g, '')}`
+    const host = /^(?:https?:\/\/)?([^/:]*)/.exec(baseUrl)?.[1]
+    const name = `swarm-lookup #${++issued} host=${host}`
     const calledAt = Date.now()
     let sentAt = calledAt
     let sent = ''

@@ -1,5 +1,5 @@
 import { signPayload } from '@quorl/crypto-app-sdk'
-import { bytesToB64, didHex, hexToBytes } from '../../lib/index.ts'
+import { bytesToB64, didHex, hexToB64, hexToBytes } from '../../lib/index.ts'
 import type { SigningSession } from './ports.ts'
 
 /** The account's own 16 bytes. */
@@ -11,8 +11,6 @@ export function u64BE(value: number | string | bigint): Uint8Array<ArrayBuffer> 
   new DataView(bytes.buffer).setBigUint64(0, BigInt(value))
   return bytes
 }
-
-const hexToB64 = (hex: string) => bytesToB64(hexToBytes(hex))
 
 export const wireGrant = ({ grant }: SigningSession) => ({
   signerPub: hexToB64(grant.signerPub),
