@@ -1,10 +1,16 @@
-import type { Grant } from '@quorl/crypto-app-sdk'
+import type { Grant, KeyPair } from '@quorl/crypto-app-sdk'
+import { bytesToHex } from '../../../lib/index.ts'
 
-/** An X25519 pair in hex. */
+/** A pair of keys in hex. */
 export interface PrekeyPair {
   readonly sk: string
   readonly pub: string
 }
+
+export const toPair = ({ secretKey, publicKey }: KeyPair): PrekeyPair => ({
+  sk: bytesToHex(secretKey),
+  pub: bytesToHex(publicKey),
+})
 
 /** The store hands it out no more, but first messages that used it may still be on their way. */
 export interface RetiredPrekey extends PrekeyPair {

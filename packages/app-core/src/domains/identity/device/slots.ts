@@ -1,0 +1,135 @@
+import { asRecord, createSerialQueue, didHex, parseJson } from '../../../lib/index.ts'
+import type { DeviceSession } from './device-session.ts'
+import type { DeviceStorage } from './ports.ts'
+
+/** A signed-out device. It may come back as long as the installation is still the same one. */
+export interface SuspendedSlot {
+  readonly suspended: DeviceSession
+  readonly installTag: string
+}
+
+export type Slot = DeviceSession | SuspendedSlot
+
+export const isSuspended = (slot: Slot | null): slot is SuspendedSlot =>
+  slot !== null && 'suspended' in slot
+
+export const sessionIn = (slot: Slot): DeviceSession => (isSuspended(slot) ? slot.suspended : slot)
+
+/** From the time before an installation could hold several accounts. */
+const LEGACY_KEY = 'device.session.v1'
+const CURRENT_KEY = 'device.session.current'
+
+const slotKey = (did: string) => `${LEGACY_KEY}.${didHex(did)}`
+
+/** What the preferences say of a device, by its id. */
+export const upkeepKeys = (deviceId: string) => ({
+  pendingPublish: `device.pending_publish.v1.${deviceId}`,
+  nextOpkId: `opk.nextid.v1.${deviceId}`,
+  lastTopUp: `opk.lasttopup.v1.${deviceId}`,
+  opksReplaced: `opk.replaced.v1.${deviceId}`,
+  opkBatch: `opk.replace.pending.v1.${deviceId}`,
+  nextSpkId: `spk.nextid.v1.${deviceId}`,
+  lastRotation: `spk.lastrotate.v1.${deviceId}`,
+})
+
+export type Slots = ReturnType<typeof createSlots>
+
+/** One slot for each account's device, and a pointer to the one in use. */
+export function createSlots(storage: DeviceStorage) {
+  const { kvGet, kvSet, kvRemove, secureGet, secureSet, secureRemove } = storage
+  const queue = createSerialQueue()
+  let migration: Promise<void> | undefined
+
+  async function read(did: string): Promise<Slot | null> {
+    const text = await secureGet(slotKey(did))
+    return text === null ? null : JSON.parse(text)
+  }
+
+  const write = (did: string, slot: Slot) => secureSet(slotKey(did), JSON.stringify(slot))
+
+  const current = () => kvGet(CURRENT_KEY)
+  const isCurrent = async (did: string) => (await current()) === didHex(did)
+  const point = (did: string) => kvSet(CURRENT_KEY, didHex(did))
+
+  async function moveLegacy(): Promise<void> {
+    const text = await secureGet(LEGACY_KEY)
+    if (text === null) return
+    const { did, ikPub } = asRecord(parseJson(text))
+    if (typeof did !== 'string' || !did || !ikPub) return
+    const present = await secureGet(slotKey(did))
+    if (present === null) await secureSet(slotKey(did), text)
+    if ((present ?? text) === text && (await current()) === null) await point(did)
+    await secureRemove(LEGACY_KEY)
+  }
+
+  /** Succeeds once; after a failure the next caller tries again. */
+  function migrate(): Promise<void> {
+    migration ??= moveLegacy().catch((error) => {
+      migration = undefined
+      throw error
+    })
+    return migration
+  }
+
+  const tryToMigrate = () => migrate().catch(() => {})
+
+  /** A damaged slot must not keep anybody from replacing it. */
+  const deviceIn = async (did: string): Promise<string | undefined> => {
+    const slot = await read(did).catch(() => null)
+    return slot ? sessionIn(slot)?.deviceId : undefined
+  }
+
+  async function forgetUpkeep(deviceId: string | undefined): Promise<void> {
+    if (deviceId) await Promise.all(Object.values(upkeepKeys(deviceId)).map(kvRemove))
+  }
+
+  return {
+    read,
+    write,
+    migrate,
+    current,
+    isCurrent,
+    point,
+    unpoint: () => kvRemove(CURRENT_KEY),
+
+    /** Puts back what `current` answered before. */
+    pointBack: (before: unknown) =>
+      before === null ? kvRemove(CURRENT_KEY) : kvSet(CURRENT_KEY, before),
+
+    /** For reads, which take no turn: the record from earlier times counts from the first one on. */
+    async readMigrated(did: string): Promise<Slot | null> {
+      await tryToMigrate()
+      return read(did)
+    },
+
+    /** The device in use, unless it is suspended. */
+    async readCurrent(): Promise<DeviceSession | null> {
+      await tryToMigrate()
+      const hex = await current()
+      const slot = typeof hex === 'string' && hex ? await read(hex) : null
+      return slot === null || isSuspended(slot) ? null : slot
+    },
+
+    /** Whoever changes a slot reads and writes it in one turn. */
+    inTurn: <T>(task: () => Promise<T>): Promise<T> =>
+      queue(async () => {
+        await tryToMigrate()
+        return task()
+      }),
+
+    /** Puts a device into its slot; whichever was there before is gone. Only for whoever has a turn. */
+    async replace(did: string, slot: Slot): Promise<void> {
+      const before = await deviceIn(did)
+      await write(did, slot)
+      if (before !== sessionIn(slot).deviceId) await forgetUpkeep(before)
+    },
+
+    /** Leaves nothing of the device behind. Only for whoever has a turn. */
+    async remove(did: string): Promise<void> {
+      const before = await deviceIn(did)
+      await secureRemove(slotKey(did))
+      if (await isCurrent(did)) await kvRemove(CURRENT_KEY)
+      await forgetUpkeep(before)
+    },
+  }
+}
