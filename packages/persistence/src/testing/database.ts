@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { createDesktopSqlDriver } from '@quorl/platform-desktop/sql'
 import { onTestFinished } from 'vitest'
-import type { DesktopDatabase } from '../database/index.ts'
+import type { DbWrite, DesktopDatabase } from '../database/index.ts'
 import { MIGRATIONS, runMigrations } from '../migrations/index.ts'
 import { runSteps } from '../migrations/run.ts'
 
@@ -36,3 +36,6 @@ export async function currentDatabase(): Promise<DesktopDatabase> {
   await runMigrations(db, context)
   return db
 }
+
+/** Runs every job at once: these tests look at the rows, not at the queue. */
+export const dbWrite: DbWrite = (task) => task()

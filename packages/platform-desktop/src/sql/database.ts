@@ -1,7 +1,7 @@
 import { AsyncLocalStorage } from 'node:async_hooks'
 import { createSerialQueue } from '@quorl/app-core/lib'
 import type { DesktopDatabase, SqlParameters } from '@quorl/persistence/database'
-import type { Database } from 'better-sqlite3-multiple-ciphers'
+import type { Database, Statement } from 'better-sqlite3-multiple-ciphers'
 import { DesktopDatabaseError, loggedCode } from './errors.ts'
 
 const KEYING = /^\s*PRAGMA\s+key\s*=\s*"x'([0-9a-f]{64})'"\s*;?\s*$/i
@@ -13,10 +13,14 @@ const REFUSED = [
   /\bVACUUM\b[^;]*\bINTO\b/i,
 ]
 
+/** Lists of ids make statements of many lengths. Past this number all are prepared anew. */
+const MAX_STATEMENTS = 200
+
 /** Runs what it is asked one after another; a transaction with all its statements is one step. */
 export function createDesktopDatabase(connection: Database, release: () => void): DesktopDatabase {
   const inTurn = createSerialQueue()
   const transactions = new AsyncLocalStorage<{ active: boolean }>()
+  const statements = new Map<string, Statement>()
   let state: 'locked' | 'unlocked' | 'closed' = 'locked'
   let closing: Promise<void> | undefined
 
@@ -69,10 +73,15 @@ export function createDesktopDatabase(connection: Database, release: () => void)
     }
   }
 
-  function prepare<Row>(sql: string) {
+  function prepare(sql: string): Statement {
     assertReady()
+    const known = statements.get(sql)
+    if (known) return known
     assertAllowed(sql)
-    return connection.prepare<unknown[], Row>(sql)
+    const statement = connection.prepare(sql)
+    if (statements.size >= MAX_STATEMENTS) statements.clear()
+    statements.set(sql, statement)
+    return statement
   }
 
   async function transact(task: () => Promise<unknown>): Promise<void> {
@@ -116,16 +125,16 @@ export function createDesktopDatabase(connection: Database, release: () => void)
 
     getAllAsync: <Row>(sql: string, ...parameters: SqlParameters) =>
       schedule(() => {
-        const statement = prepare<Row>(sql)
-        if (statement.reader) return statement.all(...parameters)
+        const statement = prepare(sql)
+        if (statement.reader) return statement.all(...parameters) as Row[]
         statement.run(...parameters)
         return []
       }),
 
     getFirstAsync: <Row>(sql: string, ...parameters: SqlParameters) =>
       schedule(() => {
-        const statement = prepare<Row>(sql)
-        if (statement.reader) return statement.get(...parameters) ?? null
+        const statement = prepare(sql)
+        if (statement.reader) return (statement.get(...parameters) as Row | undefined) ?? null
         statement.run(...parameters)
         return null
       }),

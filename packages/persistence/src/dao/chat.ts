@@ -1,0 +1,261 @@
+import type { MessageOrder } from '@quorl/app-core/lib'
+import type { DbWrite, DesktopDatabase } from '../database/index.ts'
+import { decodeBody, encodeBody, ORDER_KEY } from '../migrations/index.ts'
+import type { ChatMessage, Conversation } from './message.ts'
+import { type MessageRow, MSG_COLS, rowToMessage } from './message-row.ts'
+import { searchMessages } from './message-search.ts'
+import { type MediaFrame, type MessageTexts, messageColumns } from './message-write.ts'
+import { upsert } from './upsert.ts'
+
+export const PAGE = 30
+
+const ORDER_KEY_DESC = ORDER_KEY.map((part) => `${part} DESC`).join(', ')
+
+const NEWEST_PAGE = `SELECT ${MSG_COLS} FROM message WHERE conv_id = ?
+  ORDER BY ${ORDER_KEY_DESC} LIMIT ${PAGE + 1}`
+
+// The first comparison says nothing new, but only a single value leads into the index.
+const OLDER_PAGE = `SELECT ${MSG_COLS} FROM message
+  WHERE conv_id = ? AND coalesce(order_l, ts) <= ? AND (${ORDER_KEY}) < (?, ?, ?, ?)
+  ORDER BY ${ORDER_KEY_DESC} LIMIT ${PAGE + 1}`
+
+/**
+ * Ids are made of a device id and a number, and a stranger can claim any device id. So a row stays
+ * with the conversation and the author that it came from; only a placeholder and a call record may
+ * learn later who wrote them.
+ */
+const SAME_ORIGIN = `
+  (message.conv_id = excluded.conv_id OR EXISTS (
+    SELECT 1 FROM conversation a JOIN conversation b
+    ON a.peer_did = b.peer_did OR a.group_id = b.group_id
+    WHERE a.id = message.conv_id AND b.id = excluded.conv_id
+  )) AND (
+    message.undecryptable = 1 OR message.id GLOB 'call:*' OR (
+      message.from_me = excluded.from_me
+      AND coalesce(message.sender, excluded.sender) IS coalesce(excluded.sender, message.sender)
+    )
+  )`
+
+export interface MessagePage {
+  messages: ChatMessage[]
+  hasMore: boolean
+}
+
+export interface RecentFile {
+  msgId: string
+  /** The message's text, from which the file can be sent again. */
+  payload: string
+  name: string
+  size: number
+  mime: string
+  ts: number
+}
+
+export interface CallRecord {
+  convId: string
+  peerDid: string | null
+  message: ChatMessage
+}
+
+export interface ChatDaoPorts extends MessageTexts {
+  dbWrite: DbWrite
+  mediaFrameReady(frame: MediaFrame): boolean
+  mediaItemSize(frame: MediaFrame): number
+}
+
+export type ChatDao = ReturnType<typeof createChatDao>
+
+interface ConversationRow {
+  id: string
+  kind: Conversation['kind'] | null
+  peer_did: string | null
+  group_id: string | null
+  title_cache: string | null
+  unread: number
+  muted: number
+  last_read_ts: number | null
+}
+
+const readConversations = (db: DesktopDatabase) =>
+  db.getAllAsync<ConversationRow>(
+    `SELECT id, kind, peer_did, group_id, title_cache, unread, muted, last_read_ts
+     FROM conversation ORDER BY last_ts DESC`,
+  )
+
+const conversationOf = (row: ConversationRow, page: MessagePage): Conversation => ({
+  id: row.id,
+  kind: row.kind ?? 'direct',
+  did: row.peer_did ?? '',
+  ...(row.group_id !== null && { groupId: row.group_id }),
+  ...(row.title_cache !== null && { name: row.title_cache }),
+  unread: row.unread,
+  lastReadTs: row.last_read_ts ?? 0,
+  muted: row.muted !== 0,
+  ...page,
+})
+
+/** One row more than a page was asked for, newest first. */
+const pageOf = (rows: readonly MessageRow[]): MessagePage => ({
+  messages: rows.slice(0, PAGE).reverse().map(rowToMessage),
+  hasMore: rows.length > PAGE,
+})
+
+/** The timeline's rows. Every operation is one job of the account's queue. */
+export function createChatDao(ports: ChatDaoPorts) {
+  const { dbWrite, parseMedia, mediaFrameReady, mediaItemSize } = ports
+
+  const exists = async (db: DesktopDatabase, where: string, value: string) =>
+    (await db.getFirstAsync(`SELECT 1 FROM message WHERE ${where} = ? LIMIT 1`, value)) !== null
+
+  return {
+    loadChats: (db: DesktopDatabase): Promise<Conversation[]> =>
+      dbWrite(async () => {
+        const conversations: Conversation[] = []
+        for (const row of await readConversations(db)) {
+          const page = await db.getAllAsync<MessageRow>(NEWEST_PAGE, row.id)
+          conversations.push(conversationOf(row, pageOf(page)))
+        }
+        return conversations
+      }),
+
+    /** The conversations alone: the first look into one pages as usual. */
+    loadConversationShells: (db: DesktopDatabase): Promise<Conversation[]> =>
+      dbWrite(async () => {
+        const rows = await readConversations(db)
+        return rows.map((row) => conversationOf(row, { messages: [], hasMore: true }))
+      }),
+
+    loadOlderMessages: (
+      db: DesktopDatabase,
+      convId: string,
+      { l, c, dev, seq }: MessageOrder,
+    ): Promise<MessagePage> =>
+      dbWrite(async () =>
+        pageOf(await db.getAllAsync<MessageRow>(OLDER_PAGE, convId, l, l, c, dev, seq)),
+      ),
+
+    async upsertConversation(db: DesktopDatabase, conversation: Conversation, now: number) {
+      const { id, messages } = conversation
+      const last = messages.at(-1)
+      const row = {
+        id,
+        kind: conversation.kind ?? 'direct',
+        peer_did: conversation.did || null,
+        group_id: conversation.groupId ?? null,
+        title_cache: conversation.name ?? null,
+        last_msg_id: last?.id ?? null,
+        last_preview: last ? encodeBody(last.text) : null,
+        last_ts: last?.ts ?? null,
+        unread: conversation.unread,
+        last_read_ts: conversation.lastReadTs ?? 0,
+        muted: 0,
+        pinned: 0,
+        updated_at: now,
+      }
+      const target = { table: 'conversation', key: ['id'], kept: ['muted', 'pinned'] }
+      await dbWrite(() => upsert(db, target, row), id)
+    },
+
+    async setConversationMutedRow(db: DesktopDatabase, convId: string, muted: boolean) {
+      const sql = 'UPDATE conversation SET muted = ? WHERE id = ?'
+      await dbWrite(() => db.runAsync(sql, Number(muted), convId))
+    },
+
+    /** False where the id belongs to a message of another origin, which stays as it is. */
+    async upsertMessage(
+      db: DesktopDatabase,
+      convId: string,
+      message: ChatMessage,
+    ): Promise<boolean> {
+      const row = messageColumns(convId, message, ports)
+      const target = {
+        table: 'message',
+        key: ['id'],
+        kept: ['conv_id', 'key_epoch', 'server_seq', 'created_at'],
+        where: SAME_ORIGIN,
+      }
+      const { changes } = await dbWrite(() => upsert(db, target, row), convId)
+      return changes > 0
+    },
+
+    conversationHasMessages: (db: DesktopDatabase, convId: string): Promise<boolean> =>
+      dbWrite(() => exists(db, 'conv_id', convId)),
+
+    hasMessage: (db: DesktopDatabase, id: string, ownerKey: string): Promise<boolean> =>
+      dbWrite(() => exists(db, 'id', id), ownerKey),
+
+    loadCallRecord: (
+      db: DesktopDatabase,
+      id: string,
+      ownerKey: string,
+    ): Promise<CallRecord | undefined> =>
+      dbWrite(async () => {
+        const row = await db.getFirstAsync<
+          MessageRow & { conv_id: string; peer_did: string | null }
+        >(
+          `SELECT ${MSG_COLS}, message.conv_id, c.peer_did
+           FROM message JOIN conversation c ON c.id = message.conv_id WHERE message.id = ?`,
+          id,
+        )
+        if (row) return { convId: row.conv_id, peerDid: row.peer_did, message: rowToMessage(row) }
+      }, ownerKey),
+
+    async updateCallRecordPreview(db: DesktopDatabase, convId: string, message: ChatMessage) {
+      const sql = `UPDATE conversation SET last_preview = ?, last_ts = ?
+        WHERE id = ? AND last_msg_id = ?`
+      const preview = encodeBody(message.text)
+      await dbWrite(() => db.runAsync(sql, preview, message.ts, convId, message.id), convId)
+    },
+
+    async deleteMessage(db: DesktopDatabase, id: string) {
+      await dbWrite(() => db.runAsync('DELETE FROM message WHERE id = ?', id))
+    },
+
+    async deleteConversation(db: DesktopDatabase, convId: string) {
+      await dbWrite(() => db.runAsync('DELETE FROM conversation WHERE id = ?', convId))
+    },
+
+    searchMessages: (db: DesktopDatabase, query: string, limit = 50, convId?: string) =>
+      dbWrite(() => searchMessages(db, query, limit, convId)),
+
+    recentSentFiles: (db: DesktopDatabase, limit = 20, scan = 400): Promise<RecentFile[]> =>
+      dbWrite(async () => {
+        const rows = await db.getAllAsync<Pick<MessageRow, 'id' | 'body' | 'status' | 'ts'>>(
+          `SELECT id, body, status, ts FROM message
+           WHERE from_me = 1 AND undecryptable = 0 AND body IS NOT NULL
+           ORDER BY ts DESC LIMIT ?`,
+          scan,
+        )
+        const files: RecentFile[] = []
+        for (const { id, body, status, ts } of rows) {
+          if (files.length >= limit) break
+          if (status === 'sending' || status === 'failed') continue
+          const payload = decodeBody(body)
+          const frame = parseMedia(payload)
+          if (frame?.mediaType !== 'file' || !mediaFrameReady(frame)) continue
+          const { name, mime } = frame
+          files.push({
+            msgId: id,
+            payload,
+            name: name ?? mime,
+            size: mediaItemSize(frame),
+            mime,
+            ts,
+          })
+        }
+        return files
+      }),
+
+    async peerDidBySenderDevice(db: DesktopDatabase, deviceHex: string): Promise<string | null> {
+      if (deviceHex === '') return null
+      const row = await dbWrite(() =>
+        db.getFirstAsync<{ peer_did: string }>(
+          `SELECT c.peer_did FROM message m CROSS JOIN conversation c ON c.id = m.conv_id
+           WHERE m.order_dev = ? AND c.peer_did <> '' ORDER BY m.ts DESC LIMIT 1`,
+          deviceHex,
+        ),
+      )
+      return row?.peer_did ?? null
+    },
+  }
+}
