@@ -3,7 +3,7 @@ import {
   b64ToBytes,
   bytesToB64,
   bytesToHex,
-  didHex,
+  didKey,
   hexToBytes,
   type JsonRecord,
 } from '../lib/index.ts'
@@ -15,14 +15,12 @@ const seal = (pdk: Uint8Array, text: string, purpose: string): string =>
 const open = (pdk: Uint8Array, sealed: string, purpose: string): string =>
   openRemark(pdk, bytesToHex(b64ToBytes(sealed)), purpose)
 
-const contact = (peerDid: string): string => didHex(peerDid).toLowerCase()
-
 /** What the user notes about a contact. It opens for that contact only. */
 export const sealContactRemark = (pdk: Uint8Array, remark: string, peerDid: string): string =>
-  seal(pdk, remark, contact(peerDid))
+  seal(pdk, remark, didKey(peerDid))
 
 export const openContactRemark = (pdk: Uint8Array, remarkEnc: string, peerDid: string): string =>
-  open(pdk, remarkEnc, contact(peerDid))
+  open(pdk, remarkEnc, didKey(peerDid))
 
 const SETTINGS = 'kestro:settings:v1'
 

@@ -1,32 +1,30 @@
 import { type PreKeyBundle, verifyPreKeyBundle } from '@quorl/crypto-app-sdk'
-import { asList, asRecord, asText, b64ToHex, bytesToB64, canonicalDid } from '../lib/index.ts'
+import { asHex, asList, asRecord, canonicalDid } from '../lib/index.ts'
 import { ServiceError } from './http/index.ts'
-import { did16, type StorePorts } from './store/index.ts'
+import { didFromB64, didToB64, type StorePorts } from './store/index.ts'
 
 export interface PrekeyPorts extends StorePorts {
   /** Told of public keys only. */
   keyDiagnostic(event: string, value: { deviceId: string; spkPub: string; opks: string[] }): void
 }
 
-const hexOf = (value: unknown) => b64ToHex(asText(value))
-
 /** What is missing in the bundle stands in its certificate, or the reverse. */
 function toSdkBundle(value: unknown): PreKeyBundle {
   const device = asRecord(value)
   const cert = asRecord(device.devicecert)
   const spk = asRecord(device.signedPrekey)
-  const opk = hexOf(asRecord(device.oneTimePrekey).pub)
+  const opk = asHex(asRecord(device.oneTimePrekey).pub)
   return {
-    deviceId: hexOf(device.deviceId || cert.deviceId),
-    ikPub: hexOf(device.deviceIkPub || cert.deviceIkPub),
-    spkPub: hexOf(spk.pub),
-    spkSig: hexOf(spk.sig),
+    deviceId: asHex(device.deviceId || cert.deviceId),
+    ikPub: asHex(device.deviceIkPub || cert.deviceIkPub),
+    spkPub: asHex(spk.pub),
+    spkSig: asHex(spk.sig),
     opkPubs: opk ? [opk] : [],
     cert: {
-      deviceId: hexOf(cert.deviceId || device.deviceId),
-      ikPub: hexOf(cert.deviceIkPub || device.deviceIkPub),
-      did: `did:vq:${hexOf(cert.did)}`,
-      sigAcctIK: hexOf(cert.sigAcctIk),
+      deviceId: asHex(cert.deviceId || device.deviceId),
+      ikPub: asHex(cert.deviceIkPub || device.deviceIkPub),
+      did: didFromB64(cert.did),
+      sigAcctIK: asHex(cert.sigAcctIk),
     },
   }
 }
@@ -37,7 +35,7 @@ export function createPrekeyGateway({ postProto, resolveStoreForDid, keyDiagnost
   async function read(peerDid: string) {
     const base = await resolveStoreForDid(peerDid)
     try {
-      return await postProto(base, '/v1/users/prekey-bundle', { did: bytesToB64(did16(peerDid)) })
+      return await postProto(base, '/v1/users/prekey-bundle', { did: didToB64(peerDid) })
     } catch (error) {
       // A revoked peer must not be taken for the own account.
       if (error instanceof ServiceError) error.subjectDid ??= peerDid
@@ -51,7 +49,7 @@ export function createPrekeyGateway({ postProto, resolveStoreForDid, keyDiagnost
       peerDid: string,
     ): Promise<{ accountIkPub: string; devices: PreKeyBundle[] }> {
       const reply = await read(peerDid)
-      const accountIkPub = hexOf(reply.accountIkPub)
+      const accountIkPub = asHex(reply.accountIkPub)
       const did = canonicalDid(peerDid)
       const bundles = asList(reply.devices).map(toSdkBundle)
       for (const { deviceId, spkPub, opkPubs } of bundles) {

@@ -9,6 +9,9 @@ export const isValidDid = (text: string): boolean => ACCEPTED.test(text.trim())
 /** What stands after the method, as it was written. */
 export const didHex = (did: string): string => did.replace(METHOD_PREFIX, '').replaceAll('-', '')
 
+/** The same for every way to write an account: what accounts are compared and looked up by. */
+export const didKey = (did: string): string => didHex(did).toLowerCase()
+
 export function shortDid(did: string): string {
   const body = didHex(did)
   if (body.length <= 2 * SHORT_DID_KEEP) return body

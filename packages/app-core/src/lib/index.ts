@@ -31,7 +31,7 @@ export {
   hexToBytes,
   utf8,
 } from './bytes.ts'
-export { canonicalDid, didHex, isValidDid, normalizeDid, shortDid } from './did.ts'
+export { canonicalDid, didHex, didKey, isValidDid, normalizeDid, shortDid } from './did.ts'
 export { AppCoreError, type ErrorCode, hasCode, messageOf } from './errors.ts'
 export { fileSaveName } from './file-name.ts'
 export { exceedsChatTextLimit, MAX_CHAT_TEXT_GRAPHEMES, splitGraphemes } from './graphemes.ts'
@@ -43,7 +43,7 @@ export {
   hlcReceive,
   hlcSendLocal,
 } from './hlc.ts'
-export { asList, asNumber, asRecord, asText, type JsonRecord, parseJson } from './json.ts'
+export { asHex, asList, asNumber, asRecord, asText, type JsonRecord, parseJson } from './json.ts'
 export { decodeJwtClaims, decodeJwtPayload, type JwtClaims } from './jwt.ts'
 export { type LinkSegment, linkifySegments } from './links.ts'
 export { createListeners, type Listeners } from './listeners.ts'

@@ -1,3 +1,5 @@
+import { b64ToHex } from './bytes.ts'
+
 /** Reading JSON that others wrote: what is missing or of another kind reads as its zero value. */
 
 export type JsonRecord = Readonly<Record<string, unknown>>
@@ -20,6 +22,9 @@ export const asList = (value: unknown): readonly unknown[] => (Array.isArray(val
 
 export const asText = (value: unknown): string =>
   typeof value === 'string' || typeof value === 'number' ? String(value) : ''
+
+/** Bytes travel as base64. */
+export const asHex = (value: unknown): string => b64ToHex(asText(value))
 
 /** 64-bit numbers travel as decimal texts. */
 export function asNumber(value: unknown): number {

@@ -1,6 +1,6 @@
-import { asNumber, asText, b64ToHex, bytesToB64, type JsonRecord } from '../../lib/index.ts'
+import { asHex, asNumber, type JsonRecord } from '../../lib/index.ts'
 import {
-  did16,
+  didToB64,
   type PaymentDiagnostic,
   paymentError,
   paymentTrace,
@@ -75,10 +75,10 @@ export function createAccountGateway(store: StorePorts) {
       const { accountIkPub, valid } = await postProto(
         base,
         path,
-        { did: bytesToB64(did16(did)) },
+        { did: didToB64(did) },
         diagnostic && { diagnostic: { ...diagnostic, ...details } },
       )
-      return { accountIkPub: b64ToHex(asText(accountIkPub)), valid: valid === true }
+      return { accountIkPub: asHex(accountIkPub), valid: valid === true }
     },
   }
 }

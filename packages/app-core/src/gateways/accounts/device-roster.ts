@@ -1,13 +1,5 @@
-import {
-  asList,
-  asRecord,
-  asText,
-  bytesToB64,
-  didHex,
-  type JsonRecord,
-  messageOf,
-} from '../../lib/index.ts'
-import { did16, type StorePorts } from '../store/index.ts'
+import { asList, asRecord, asText, didKey, type JsonRecord, messageOf } from '../../lib/index.ts'
+import { didToB64, type StorePorts } from '../store/index.ts'
 
 /** One device of an account, in the store's words; other members are kept unread. */
 export interface DeviceMeta extends JsonRecord {
@@ -32,16 +24,15 @@ function parseDevice(value: unknown): DeviceMeta {
 export function createDeviceRoster({ postProto, resolveStoreForDid, serverTimeNow }: StorePorts) {
   const reads = new Map<string, Promise<Roster>>()
   const warmed = new Map<string, { at: number; run: Promise<Roster> }>()
-  const keyOf = (did: string) => didHex(did).toLowerCase()
 
   async function readDevices(did: string): Promise<Roster> {
     const base = await resolveStoreForDid(did)
-    const { devices } = await postProto(base, '/v1/devices', { did: bytesToB64(did16(did)) })
+    const { devices } = await postProto(base, '/v1/devices', { did: didToB64(did) })
     return asList(devices).map(parseDevice)
   }
 
   async function readShared(did: string): Promise<Roster> {
-    const key = keyOf(did)
+    const key = didKey(did)
     const read = reads.get(key) ?? readDevices(did)
     reads.set(key, read)
     try {
@@ -52,7 +43,7 @@ export function createDeviceRoster({ postProto, resolveStoreForDid, serverTimeNo
   }
 
   async function readWarmed(did: string, maxStaleMs: number): Promise<Roster | undefined> {
-    const warm = warmed.get(keyOf(did))
+    const warm = warmed.get(didKey(did))
     if (!warm) return
     const age = serverTimeNow() - warm.at
     if (age < 0 || age > maxStaleMs) return
@@ -68,8 +59,8 @@ export function createDeviceRoster({ postProto, resolveStoreForDid, serverTimeNo
   }
 
   function forget(did: string): void {
-    reads.delete(keyOf(did))
-    warmed.delete(keyOf(did))
+    reads.delete(didKey(did))
+    warmed.delete(didKey(did))
   }
 
   return {
@@ -82,7 +73,7 @@ export function createDeviceRoster({ postProto, resolveStoreForDid, serverTimeNo
 
     /** Starts the read that a call's invitation will need a moment later. */
     warmStoreDevices(did: string): void {
-      const key = keyOf(did)
+      const key = didKey(did)
       const warm = { at: serverTimeNow(), run: readShared(did) }
       warmed.set(key, warm)
       warm.run.catch((error) => {

@@ -8,7 +8,7 @@ export class ServiceError extends Error {
   /** Whom a refusal concerns, told by who asked. Without it, it never concerns the own account. */
   subjectDid?: string
 
-  constructor(code: string, message: string, status?: number, traceId?: string) {
+  constructor(code: string, message = code, status?: number, traceId?: string) {
     super(message)
     this.code = code
     this.status = status

@@ -25,10 +25,10 @@ export function createStoreCalls(ports: StoreCallPorts): StoreCalls {
   }
 
   return {
-    async requireSession() {
+    async requireSession(otherwise = 'store:未登录(无设备会话),无法签名请求') {
       const session = await ports.loadDeviceSession()
       if (session) return session
-      throw new Error('store:未登录(无设备会话),无法签名请求')
+      throw new Error(otherwise)
     },
 
     postStore,

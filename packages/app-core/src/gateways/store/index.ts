@@ -2,5 +2,5 @@
 export { createStoreCalls } from './calls.ts'
 export { type PaymentDiagnostic, paymentError, paymentTrace } from './payment-trace.ts'
 export type { SigningSession, StorePorts } from './ports.ts'
-export { did16, proof, sign, u64BE, wireGrant } from './signing.ts'
+export { did16, didFromB64, didToB64, proof, proofAt, sign, u64BE, wireGrant } from './signing.ts'
 export { createStoreTransport, type PostOptions, type StoreTransport } from './transport.ts'

@@ -13,8 +13,8 @@ export interface SigningSession {
 
 /** What a gateway to the store stands on. */
 export interface StorePorts {
-  /** Fails while nobody is signed in. */
-  requireSession(): Promise<SigningSession>
+  /** Fails while nobody is signed in, with this text if one is given. */
+  requireSession(otherwise?: string): Promise<SigningSession>
   serverTimeNow(): number
 
   resolveStoreForDid(did: string): Promise<string>

@@ -1,9 +1,12 @@
 import { signPayload } from '@quorl/crypto-app-sdk'
-import { bytesToB64, didHex, hexToB64, hexToBytes } from '../../lib/index.ts'
+import { asHex, bytesToB64, didHex, hexToB64, hexToBytes } from '../../lib/index.ts'
 import type { SigningSession } from './ports.ts'
 
 /** The account's own 16 bytes. */
 export const did16 = (did: string): Uint8Array<ArrayBuffer> => hexToBytes(didHex(did))
+
+export const didToB64 = (did: string): string => bytesToB64(did16(did))
+export const didFromB64 = (value: unknown): string => `did:vq:${asHex(value)}`
 
 /** 8 bytes, the highest first. Decimal texts stand for numbers beyond 2 to the 53rd. */
 export function u64BE(value: number | string | bigint): Uint8Array<ArrayBuffer> {
@@ -14,7 +17,7 @@ export function u64BE(value: number | string | bigint): Uint8Array<ArrayBuffer> 
 
 export const wireGrant = ({ grant }: SigningSession) => ({
   signerPub: hexToB64(grant.signerPub),
-  did: bytesToB64(did16(grant.did)),
+  did: didToB64(grant.did),
   sigAcctIk: hexToB64(grant.sigAcctIK),
 })
 
@@ -28,3 +31,10 @@ export const proof = (session: SigningSession, canonical: Uint8Array) => ({
   grant: wireGrant(session),
   sigSigner: sign(session, canonical),
 })
+
+/** A proof that stores take only around its time, which stands in the signed bytes too. */
+export const proofAt = (
+  session: SigningSession,
+  now: number,
+  bytesAt: (now: number) => Uint8Array,
+) => ({ ...proof(session, bytesAt(now)), timestamp: String(now) })
