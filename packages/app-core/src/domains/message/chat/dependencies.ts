@@ -1,0 +1,112 @@
+import { AppCoreError, messageOf } from '../../../lib/index.ts'
+import type { Kv } from '../../../storage/index.ts'
+import type { DeviceSessionManager } from '../../identity/device/index.ts'
+
+/** Texts that the system encrypts; null where there is none. */
+export interface SecretStore {
+  get(key: string): Promise<string | null>
+  set(key: string, text: string): Promise<void>
+  remove(key: string): Promise<void>
+}
+
+/** A received message that waits: opened, to be shown; otherwise to be opened. */
+export interface JournalEntry {
+  /** The sending device in hex, a colon and the message's number. */
+  readonly id: string
+  /** Whose conversation it belongs to; empty where nobody knows. */
+  readonly peerDid: string
+  readonly senderHex: string
+  readonly deviceHex: string
+  readonly seq: number
+  readonly messageType: number
+  /** The whole message as it came. */
+  readonly wire: Uint8Array
+  readonly plaintext: Uint8Array | null
+  /** Why it did not open. */
+  readonly reason: string | null
+  /** The generation of the sending device's session when the message came, or -1. */
+  readonly gen: number
+}
+
+export interface JournalRow extends JournalEntry {
+  readonly tries: number
+  readonly firstSeen: number
+  readonly lastTry: number | null
+}
+
+export interface PendingInbound {
+  /** In the order of their numbers. */
+  listByDevice(senderHex: string, deviceHex: string): Promise<JournalRow[]>
+  notePendingFailure(id: string, reason: string, queueKey?: string): Promise<void>
+  journalBatch(entries: readonly JournalEntry[]): Promise<void>
+}
+
+export type DiagnosticLevel = 'info' | 'warn' | 'error'
+
+/** What the engine uses of the application around it. */
+export interface MessagePorts {
+  kv: Kv
+  secure: SecretStore
+  /** Relays by their REST addresses, the best first. */
+  relays: { restUrls(): Promise<string[]> }
+  deviceSession: Pick<DeviceSessionManager, 'loadDeviceSession' | 'subscribeDeviceSessionSaved'>
+  /** Null while no account's database is open. */
+  pendingInbound: { open(): PendingInbound | null }
+  /** Lets the database work for one peer go first for a while. */
+  boostPeer: (peerDid: string, ttlMs: number) => void
+  diag: (
+    stage: string,
+    level: DiagnosticLevel,
+    message: string,
+    options?: { ctx?: Readonly<Record<string, unknown>> },
+  ) => void
+  /** Told of public keys only. */
+  keyDiagnostic: (
+    event: string,
+    value: { deviceId: string; spkPub: string; opks: readonly string[] },
+  ) => void
+}
+
+export type MessageDeps = ReturnType<typeof createMessageDeps>
+
+/**
+ * Filled in as the application comes to be, and read at each use. The program has one; what is
+ * optional does nothing until it is there.
+ */
+export function createMessageDeps() {
+  let ports: Partial<MessagePorts> = {}
+
+  function need<Key extends keyof MessagePorts>(key: Key): MessagePorts[Key] {
+    const port = ports[key]
+    if (port !== undefined) return port
+    throw new AppCoreError(
+      'ERR_CORE_PORT_MISSING',
+      `消息域依赖 ${key} 未装配;检查应用是否加载了 message-wiring(或测试里是否调用了 configureMessageDeps)`,
+    )
+  }
+
+  const chatDiag: MessagePorts['diag'] = (stage, level, message, options) => {
+    try {
+      ports.diag?.(stage, level, message, options)
+    } catch (error) {
+      console.warn('[app-core] chatDiag 抛错,已忽略', stage, messageOf(error))
+    }
+  }
+
+  return {
+    /** Adds to what is there, or replaces it. */
+    configureMessageDeps(more: Partial<MessagePorts>): void {
+      ports = { ...ports, ...more }
+    },
+    need,
+    chatKv: () => need('kv'),
+    chatSecure: () => need('secure'),
+    chatRelays: () => need('relays'),
+    chatDeviceSession: () => need('deviceSession'),
+    chatPendingInbound: () => need('pendingInbound'),
+    chatBoostPeer: (peerDid: string, ttlMs: number) => ports.boostPeer?.(peerDid, ttlMs),
+    chatDiag,
+    chatKeyDiagnostic: ((event, value) =>
+      ports.keyDiagnostic?.(event, value)) satisfies MessagePorts['keyDiagnostic'],
+  }
+}
