@@ -6,8 +6,7 @@ import {
   signGrant,
   signPayload,
 } from '@quorl/crypto-app-sdk'
-import { type AccountGateway, revokeDeviceBytes } from '../../../gateways/accounts/index.ts'
-import { did16 } from '../../../gateways/store/index.ts'
+import { type AccountGateway, did16, revokeDeviceBytes } from '../../../gateways/index.ts'
 import { bytesToB64, bytesToHex, hexToB64, messageOf } from '../../../lib/index.ts'
 import type { DeviceBundle } from './device-bundle.ts'
 import type { DeviceSession } from './device-session.ts'

@@ -1,5 +1,5 @@
 import type { DeviceCert, DeviceKeys, Grant, KeyPair } from '@quorl/crypto-app-sdk'
-import { did16 } from '../../../gateways/store/index.ts'
+import { did16 } from '../../../gateways/index.ts'
 import { bytesToB64, bytesToHex, hexToB64 } from '../../../lib/index.ts'
 import type { DeviceBundle } from './device-bundle.ts'
 import { type DeviceSession, toPair } from './device-session.ts'

@@ -1,5 +1,4 @@
-import type { AccountGateway } from '../../../gateways/accounts/index.ts'
-import type { ServerClock } from '../../../gateways/clock.ts'
+import type { AccountGateway, ServerClock } from '../../../gateways/index.ts'
 
 export interface DeviceStorage {
   /** JSON values among the preferences; null where there is none. */

@@ -1,5 +1,4 @@
-import type { DeviceMeta } from '../../../gateways/accounts/index.ts'
-import { isClockRejection } from '../../../gateways/clock.ts'
+import { type DeviceMeta, isClockRejection } from '../../../gateways/index.ts'
 import {
   AppCoreError,
   b64ToHex,

@@ -1,5 +1,5 @@
 import { verifyGrant } from '@quorl/crypto-app-sdk'
-import type { AccountGateway } from '../../../gateways/accounts/index.ts'
+import type { AccountGateway } from '../../../gateways/index.ts'
 import { didHex, messageOf } from '../../../lib/index.ts'
 import type { DeviceSession } from './device-session.ts'
 import type { DeviceSessionManager } from './manager.ts'

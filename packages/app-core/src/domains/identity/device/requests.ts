@@ -1,11 +1,12 @@
 import {
+  did16,
   loginBytes,
+  proof,
   publishBytes,
   replaceOpkBytes,
   replenishOpkBytes,
   rotateSpkBytes,
-} from '../../../gateways/accounts/index.ts'
-import { did16, proof } from '../../../gateways/store/index.ts'
+} from '../../../gateways/index.ts'
 import { bytesToB64, hexToB64, type JsonRecord } from '../../../lib/index.ts'
 import type { DeviceBundle } from './device-bundle.ts'
 import type { DeviceSession, NextSignedPrekey } from './device-session.ts'
