@@ -66,4 +66,9 @@ export type { ConfigPort, ServicesConfig } from './services.ts'
 export { singleFlight } from './single-flight.ts'
 export { isStorageFullError } from './storage-full.ts'
 export { voiceExtFromMime } from './voice-ext.ts'
-export { isWalletId, type WalletId } from './wallets.ts'
+export {
+  isWalletCreationChain,
+  isWalletId,
+  type WalletCreationChain,
+  type WalletId,
+} from './wallets.ts'
