@@ -1,6 +1,8 @@
 import { randomUUID } from 'node:crypto'
+import type { BigIntStats } from 'node:fs'
 import { chmod, lstat, mkdir, open, realpath, rename, rm } from 'node:fs/promises'
 import { dirname } from 'node:path'
+import { writeNewFile } from '../lib/index.ts'
 import { DesktopStorageError } from './errors.ts'
 
 const isWindows = process.platform === 'win32'
@@ -20,8 +22,7 @@ export async function prepareDirectory(directory: string): Promise<string> {
   return path
 }
 
-const stampOf = ({ ino, size, mtimeNs }: { ino: bigint; size: bigint; mtimeNs: bigint }): string =>
-  `${ino} ${size} ${mtimeNs}`
+const stampOf = ({ ino, size, mtimeNs }: BigIntStats): string => `${ino} ${size} ${mtimeNs}`
 
 /** A text that changes with the file, or nothing where there is none. */
 export async function inspectFile(path: string): Promise<string | undefined> {
@@ -34,17 +35,6 @@ export async function inspectFile(path: string): Promise<string | undefined> {
   if (!stats.isFile() || stats.nlink !== 1n)
     throw new DesktopStorageError('ERR_STORAGE_UNSAFE_FILE')
   return stampOf(stats)
-}
-
-async function writeNew(path: string, bytes: Uint8Array): Promise<string> {
-  const file = await open(path, 'wx', 0o600)
-  try {
-    await file.writeFile(bytes)
-    await file.sync()
-    return stampOf(await file.stat({ bigint: true }))
-  } finally {
-    await file.close()
-  }
 }
 
 async function flushDirectory(path: string): Promise<void> {
@@ -60,7 +50,7 @@ async function flushDirectory(path: string): Promise<void> {
 export async function replaceFile(path: string, bytes: Uint8Array): Promise<string> {
   const temporary = `${path}.${randomUUID()}.tmp`
   try {
-    const stamp = await writeNew(temporary, bytes)
+    const stamp = stampOf(await writeNewFile(temporary, bytes))
     await inspectFile(path)
     await rename(temporary, path)
     if (!isWindows) await flushDirectory(dirname(path))

@@ -1,0 +1,81 @@
+import { mkdtemp, rm, stat } from 'node:fs/promises'
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { fileURLToPath } from 'node:url'
+import { beforeEach, expect, it, onTestFinished } from 'vitest'
+import { type AvatarFileSystem, createDesktopAvatarFileSystem } from './index.ts'
+
+let files: AvatarFileSystem
+
+beforeEach(async () => {
+  const root = await mkdtemp(join(tmpdir(), 'quorl-avatars-'))
+  files = createDesktopAvatarFileSystem(root)
+  onTestFinished(() => rm(root, { recursive: true }))
+})
+
+/** Serves two bytes at "/", never ends "/slow", and knows nothing else. */
+async function serve(): Promise<string> {
+  const server = createServer(({ url }, response) => {
+    if (url === '/slow') response.write('A')
+    else response.writeHead(url === '/' ? 200 : 404).end('AB')
+  })
+  await new Promise<void>((done) => {
+    server.listen(0, '127.0.0.1', done)
+  })
+  onTestFinished(() => {
+    server.closeAllConnections()
+    server.close()
+  })
+  return `http://127.0.0.1:${(server.address() as AddressInfo).port}`
+}
+
+it('downloads, moves, reads and removes', async () => {
+  const base = await serve()
+  const folder = `${files.documentDirectory}avatar-cache/a1/`
+  await files.makeDirectoryAsync(folder)
+  expect((await stat(fileURLToPath(folder))).mode & 0o777).toBe(0o700)
+  const temporary = `${folder}x.tmp-1`
+
+  expect(await files.createDownloadResumable(`${base}/none`, temporary).downloadAsync()).toEqual({
+    status: 404,
+  })
+  expect(await files.getInfoAsync(temporary)).toEqual({ exists: false })
+  expect(await files.createDownloadResumable(base, temporary).downloadAsync()).toEqual({
+    status: 200,
+  })
+  await files.moveAsync({ from: temporary, to: `${folder}x` })
+  await files.copyAsync({ from: `${folder}x`, to: `${folder}y` })
+  expect(await files.readAsStringAsync(`${folder}y`)).toBe('QUI=')
+  expect(await files.getInfoAsync(`${folder}x`)).toMatchObject({ isDirectory: false, size: 2 })
+  await files.deleteAsync(`${folder}x`)
+  await files.deleteAsync(`${folder}x`)
+  await expect(files.deleteAsync(`${folder}x`, { idempotent: false })).rejects.toThrow('ENOENT')
+  expect(await files.readDirectoryAsync(folder)).toEqual(['y'])
+})
+
+it('can give up a download', async () => {
+  const base = await serve()
+  await files.makeDirectoryAsync(files.cacheDirectory)
+  const task = files.createDownloadResumable(`${base}/slow`, `${files.cacheDirectory}a`)
+  const download = task.downloadAsync()
+  await task.cancelAsync()
+  await expect(download).rejects.toThrow(expect.objectContaining({ name: 'AbortError' }))
+})
+
+it('stays inside its directory, and on the web', async () => {
+  const outside = `${files.documentDirectory}../../x`
+  await expect(files.getInfoAsync(outside)).rejects.toThrow('ERR_AVATAR_PATH')
+  await expect(files.getInfoAsync(`${files.documentDirectory}..`)).rejects.toThrow(
+    'ERR_AVATAR_PATH',
+  )
+  const inside = `${files.cacheDirectory}x`
+  await expect(files.moveAsync({ from: inside, to: outside })).rejects.toThrow('ERR_AVATAR_PATH')
+  expect(() => files.createDownloadResumable('https://a.example', outside)).toThrow(
+    'ERR_AVATAR_PATH',
+  )
+  expect(() => files.createDownloadResumable('file:///etc/passwd', inside)).toThrow(
+    'ERR_AVATAR_URL',
+  )
+})
