@@ -11,8 +11,8 @@ export type RequestAction =
   | { readonly status?: number; readonly code: string }
   | { readonly body: string; readonly status?: number }
   | { readonly reply: (reply: Json) => Json }
-  /** Something else happens first: another device writes, an account is revoked. */
-  | { readonly before: () => void }
+  /** Something else happens first: another device writes, the request asks for smaller pages. */
+  | { readonly before: (body: Json) => void }
 
 /** `behind` holds a message back until the next one for the same topic has passed it. */
 export type DeliveryAction = 'drop' | 'double' | 'behind' | { readonly delay: number }

@@ -1,9 +1,11 @@
-import { writeFileSync } from 'node:fs'
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { generateKeyPair, privateKeyFromProtobuf, privateKeyToProtobuf } from '@libp2p/crypto/keys'
 import { createFaults } from './faults.ts'
 import { createCertificate } from './http/certificate.ts'
 import { type Listener, listen } from './http/listener.ts'
+import { createObjectStore } from './http/objects.ts'
 import { createServices } from './http/services.ts'
 import { createPhone } from './phone/phone.ts'
 import { relayRecord } from './relay/directory.ts'
@@ -75,8 +77,11 @@ export async function startServiceNetwork(options: NetworkOptions = {}) {
     },
   })
   const phone = createPhone({ state, now, publish: exchange.publish })
+  const media = dir === undefined ? mkdtempSync(join(tmpdir(), 'quorl-media-')) : join(dir, 'media')
+  const objects = createObjectStore(media, now)
   const services = createServices({
-    rows: allRows(topology, phone),
+    rows: allRows(topology, objects, phone),
+    objects,
     state,
     faults,
     now,
@@ -100,6 +105,7 @@ export async function startServiceNetwork(options: NetworkOptions = {}) {
     const stopping = topology.relays.map(({ waku }) => waku.stop())
     await Promise.all([...stopping, ...listeners.map((listener) => listener.close())])
     snapshot?.close()
+    if (dir === undefined) rmSync(media, { recursive: true })
   }
 
   try {

@@ -1,3 +1,5 @@
+import { x25519 } from '@noble/curves/ed25519.js'
+import { generateSignerKey, type KeyPair } from '@quorl/crypto-app-sdk'
 import type { PhoneAccount } from './phone/accounts.ts'
 import type { Group } from './store/groups.ts'
 import type { Log } from './store/message-log.ts'
@@ -31,6 +33,9 @@ export interface Account {
   strangers: Set<string>
   /** Since when. */
   blocks: Map<string, number>
+  /** When its username was last changed, by its own clock. */
+  nameVersion: number
+  pushTokens: Map<string, Json>
   /** The groups that its devices find again, by kind and group id. */
   myGroups: Map<string, Json & { rev: string }>
 }
@@ -45,6 +50,8 @@ export const createAccountState = (ik: Uint8Array): Account => ({
   strangers: new Set(),
   blocks: new Map(),
   myGroups: new Map(),
+  nameVersion: 0,
+  pushTokens: new Map(),
 })
 
 /** What all nodes of the network know together. Accounts are named by DID, the rest by hex. */
@@ -55,6 +62,17 @@ export interface State {
   /** By group id, as are the privacy groups, whose members nobody knows. */
   groups: Map<string, Group>
   privacyGroups: Map<string, Group>
+  /** By the index of a login, as are the shares, behind the number of their node. */
+  backups: Map<string, { blobs?: Json; hint?: Json }>
+  shares: Map<string, Uint8Array>
+  /** By a group's address and the tag of a device in it. */
+  pushBinds: Map<string, Json>
+  /** To which devices seal what wakes them. */
+  pushKey: KeyPair
+  /** By the name in small letters. */
+  names: Map<string, { did: string; name: string }>
+  /** Signs the logins of this network. */
+  issuer: KeyPair
   /** What the phone holds of the accounts that it made. */
   phones: Map<string, PhoneAccount>
   /** Encoded; they keep the relays' names over a restart. */
@@ -66,6 +84,12 @@ export const createState = (): State => ({
   logs: new Map(),
   groups: new Map(),
   privacyGroups: new Map(),
+  backups: new Map(),
+  shares: new Map(),
+  pushBinds: new Map(),
+  pushKey: x25519.keygen(),
+  names: new Map(),
+  issuer: generateSignerKey(),
   phones: new Map(),
   relayKeys: [],
 })

@@ -27,7 +27,7 @@ export function accountOf({ state }: Call, did: string): Account {
 }
 
 /** Who signs, as the account has granted it: a device that it lists and has not revoked. */
-function checkGrant(call: Call, newcomer: boolean): SignedCall {
+export function checkGrant(call: Call, newcomer = false): SignedCall {
   const did = didAt(call.body, 'grant.did')
   const account = accountOf(call, did)
   const signerPub = hex(bytesAt(call.body, 'grant.signerPub', 32))

@@ -24,5 +24,7 @@ export interface Row {
   readonly home?: string
   /** The same signed bytes once more get the same answer, and nothing is applied again. */
   readonly once?: boolean
+  /** Of the services beside the store, whose failures stand one level deeper. */
+  readonly errorRecord?: boolean
   answer(call: Call): Json
 }

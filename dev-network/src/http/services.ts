@@ -1,16 +1,20 @@
-import type { IncomingMessage, RequestListener, ServerResponse } from 'node:http'
+import type { IncomingMessage, RequestListener } from 'node:http'
 import { buffer } from 'node:stream/consumers'
-import type { Faults, RequestAction } from '../faults.ts'
+import type { Faults } from '../faults.ts'
 import { didText } from '../lib/bytes.ts'
-import { toBytes, valuesAt } from '../lib/fields.ts'
+import { valuesAt } from '../lib/fields.ts'
 import { Refusal } from '../lib/refusal.ts'
 import type { Json, State } from '../state.ts'
 import { checkShard, type Role, type Topology } from '../topology.ts'
+import { type Answer, failureOf, json, send } from './answers.ts'
+import { OBJECTS_PATH, type ObjectStore } from './objects.ts'
 import { createReplyMemory } from './replies.ts'
 import type { Row } from './rows.ts'
+import { underFault } from './under-fault.ts'
 
 interface ServicesOptions {
   readonly rows: readonly Row[]
+  readonly objects: ObjectStore
   readonly state: State
   readonly faults: Faults
   readonly now: () => number
@@ -18,32 +22,9 @@ interface ServicesOptions {
   onFulfilled(path: string, body: Json): void
 }
 
-interface Answer {
-  readonly status: number
-  readonly body: string
-}
-
-const json = (status: number, value: Json): Answer => ({ status, body: JSON.stringify(value) })
-
-function asRefusal(error: unknown): Answer {
-  if (!(error instanceof Refusal)) {
-    console.error('[network] request_failed', error)
-    return json(500, { code: 'ERR_SERVER', message: String(error) })
-  }
-  return json(error.status, { code: error.code, message: error.message })
-}
-
-function refusing(work: () => Answer): Answer {
-  try {
-    return work()
-  } catch (error) {
-    return asRefusal(error)
-  }
-}
-
 function parse(bytes: Uint8Array): Json {
   try {
-    const body: unknown = bytes.length > 0 ? JSON.parse(Buffer.from(bytes).toString()) : {}
+    const body: unknown = JSON.parse(Buffer.from(bytes).toString())
     if (typeof body === 'object' && body !== null && !Array.isArray(body)) return body as Json
   } catch {
     // Told below, as for every other body that is no record.
@@ -53,69 +34,57 @@ function parse(bytes: Uint8Array): Json {
 
 /** Whom a request speaks for: the account that signs, or else the one that it asks about. */
 function accountOf(body: Json): string | undefined {
-  const [did] = ['grant.did', 'did', 'ownerDid']
-    .flatMap((path) => valuesAt(body, path))
-    .filter(Boolean)
-  return did === undefined ? undefined : didText(toBytes(did, 'did'))
+  const named = ['grant.did', 'did', 'ownerDid'].flatMap((path) => valuesAt(body, path))
+  const did = named.find((value) => typeof value === 'string')
+  if (did === undefined || did.startsWith('did:')) return did
+  return didText(Buffer.from(did, 'base64'))
 }
 
 /** Answers every request of every listener: no two services share a path. */
 export function createServices(options: ServicesOptions) {
-  const { rows, state, faults, now, topology, onFulfilled } = options
+  const { rows, objects, state, faults, now, topology, onFulfilled } = options
   const table = new Map(rows.map((row) => [`${row.method ?? 'POST'} ${row.path}`, row]))
   const remembered = createReplyMemory(now)
 
-  /** Nothing stands for a connection that breaks. */
-  async function underFault(
-    action: RequestAction | undefined,
-    work: (change?: (reply: Json) => Json) => Answer,
-  ): Promise<Answer | undefined> {
-    if (action === 'cut') return undefined
-    if (action === 'silent') return new Promise(() => {})
-    if (action === 'cut-after-applying') {
-      work()
-      return undefined
-    }
-    if (typeof action !== 'object') return work()
-    if ('code' in action) return json(action.status ?? 400, { code: action.code })
-    if ('body' in action) return { status: action.status ?? 200, body: action.body }
-    if ('reply' in action) return work(action.reply)
-    if ('delay' in action) await new Promise((done) => setTimeout(done, action.delay))
-    else action.before()
-    return work()
-  }
+  async function answerRow(role: Role, row: Row, bytes: Uint8Array, query: URLSearchParams) {
+    const { path, home, once, errorRecord } = row
+    const body = row.method === 'GET' ? Object.fromEntries(query) : parse(bytes)
 
-  async function answer(role: Role, method: string, path: string, bytes: Uint8Array) {
-    const row = table.get(`${method} ${path}`)
-    if (!row) throw new Refusal(404, 'ERR_NOT_FOUND', `nothing at ${method} ${path}`)
-    const body = parse(bytes)
-
-    return underFault(faults.onRequest(path, accountOf(body)), (change = (same) => same) =>
-      refusing(() => {
-        if (row.home) checkShard(body, row.home, role, topology)
+    const request = { body, deep: errorRecord }
+    return underFault(faults.onRequest(path, accountOf(body)), request, (change) => {
+      try {
+        if (home) checkShard(body, home, role, topology)
         const apply = () => row.answer({ body, state, now: now(), role })
-        const reply = row.once ? remembered(path, bytes, apply) : apply()
+        const reply = once ? remembered(path, bytes, apply) : apply()
         onFulfilled(path, body)
-        return json(200, change(reply))
-      }),
-    )
+        return json(200, change ? change(reply) : reply)
+      } catch (error) {
+        return failureOf(error, errorRecord)
+      }
+    })
   }
 
-  async function respond(role: Role, request: IncomingMessage, response: ServerResponse) {
-    const { method = '', url = '/', socket } = request
-    const { pathname } = new URL(url, 'http://localhost')
-    const reply = await answer(role, method, pathname, await buffer(request)).catch(asRefusal)
-    if (reply === undefined) {
-      socket.resetAndDestroy()
-      return
+  async function answer(role: Role, request: IncomingMessage): Promise<Answer | undefined> {
+    const { method, url = '/' } = request
+    const { pathname, searchParams } = new URL(url, 'http://localhost')
+    if (pathname.startsWith(OBJECTS_PATH)) {
+      const action = faults.onRequest(OBJECTS_PATH, undefined)
+      return underFault(action, { body: {} }, () => objects.answer(pathname, request))
     }
-    const headers = { 'content-type': 'application/json', date: new Date(now()).toUTCString() }
-    response.writeHead(reply.status, headers).end(reply.body)
+    const row = table.get(`${method} ${pathname}`)
+    if (!row) throw new Refusal(404, 'ERR_NOT_FOUND', `nothing at ${method} ${pathname}`)
+    return answerRow(role, row, await buffer(request), searchParams)
   }
 
   return (role: Role): RequestListener =>
-    (request, response) => {
-      // What fails here is a client that left in the middle of its request.
-      respond(role, request, response).catch(() => response.destroy())
+    async (request, response) => {
+      try {
+        const reply = await answer(role, request).catch(failureOf)
+        if (reply) await send(response, reply, now())
+        else request.socket.resetAndDestroy()
+      } catch {
+        // The client has left in the middle of its answer.
+        response.destroy()
+      }
     }
 }

@@ -11,10 +11,13 @@ import {
 } from '@quorl/crypto-app-sdk'
 import { base64, didBytes, didText, fromHex, hex } from '../lib/bytes.ts'
 import { createAccountState, type Device, type State } from '../state.ts'
+import { backUp, type Login, nameAccount, type Protection } from './logins.ts'
 
 /** An account as the phone holds it: its own key, and the phone's keys as one of its devices. */
 export interface PhoneAccount {
   readonly did: string
+  /** How it can be restored; an account without one signs in by pairing alone. */
+  readonly login?: Login
   readonly ik: KeyPair
   readonly signer: KeyPair
   readonly grant: Grant
@@ -53,12 +56,18 @@ function publishedDevice({ did, ik, signer, device }: PhoneAccount, now: number)
  * No service creates accounts: the phone does, with the network's blessing. Anybody may write to
  * the new one, as its phone has set it up.
  */
-export function createPhoneAccount(state: State, now: number): PhoneAccount {
-  const did = didText(randomBytes(16))
+export function createPhoneAccount(
+  state: State,
+  now: number,
+  login?: Login,
+  protection: Protection = {},
+): PhoneAccount {
+  const { did, salt } = login ? nameAccount(login) : { did: didText(randomBytes(16)), salt: '' }
   const ik = generateAccountIk()
+  if (login) backUp(state, login, { ik, did, salt }, protection)
   const signer = generateSignerKey()
   const grant = signGrant(ik, hex(signer.publicKey), did)
-  const phone = { did, ik, signer, grant, device: generateDeviceKeys() }
+  const phone = { did, login, ik, signer, grant, device: generateDeviceKeys() }
 
   const account = createAccountState(ik.publicKey)
   account.devices.set(phone.device.deviceId, publishedDevice(phone, now))

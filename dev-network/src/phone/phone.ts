@@ -9,7 +9,9 @@ import { fromHex, hex } from '../lib/bytes.ts'
 import { didAt } from '../lib/fields.ts'
 import { Refusal } from '../lib/refusal.ts'
 import type { Json, State } from '../state.ts'
+import { type Claims, kindOf } from '../store/gates.ts'
 import { createPhoneAccount, type PhoneAccount } from './accounts.ts'
+import { idToken, type Login, type Protection } from './logins.ts'
 import { readOffer, type ScannedOffer } from './offer.ts'
 
 interface PhoneOptions {
@@ -23,17 +25,22 @@ const SENT_AGAIN_MS = [1500, 3500, 6000, 9000, 13_000]
 
 const FIRST_CALLS = ['/v1/devices/publish', '/v1/users/login']
 
+function signsInWith(login: Login | undefined) {
+  if (!login) return { method: 'google' }
+  if ('address' in login) return { method: 'wallet', owner: `0x${hex(login.address)}` }
+  return { method: kindOf(login), owner: login.email }
+}
+
 /** What the new device learns beside its keys: how the account signs in, and what seals its data. */
 function accountData(
-  { did, ik }: PhoneAccount,
+  { did, ik, login }: PhoneAccount,
   { sigD2, recoveryKeyRequest }: ScannedOffer,
 ): string {
   const pdk = hex(deriveRemarkKey(ik))
   const signed = JSON.stringify(['quorl:pair-recovery:v1', did, sigD2, pdk])
   const signature = hex(signPayload(ik, Buffer.from(signed)))
-  const owner = `${did.slice(-8)}@example.org`
   const recoveryKey = recoveryKeyRequest && { pdk, signature }
-  return JSON.stringify({ v: 1, did, method: 'google', owner, recoveryKey })
+  return JSON.stringify({ v: 1, did, ...signsInWith(login), recoveryKey })
 }
 
 export type Phone = ReturnType<typeof createPhone>
@@ -62,7 +69,13 @@ export function createPhone({ state, now, publish }: PhoneOptions) {
   }
 
   return {
-    createAccount: (): PhoneAccount => createPhoneAccount(state, now()),
+    /** With a login, the account can also be restored by it, as after the loss of the phone. */
+    createAccount: (login?: Login, protection?: Protection): PhoneAccount =>
+      createPhoneAccount(state, now(), login, protection),
+
+    /** What the page of Google or Apple answers to a login that asked with this nonce. */
+    idToken: (claims: Claims, nonce: string): string => idToken(state.issuer, claims, nonce, now()),
+
     endorse,
 
     /** Resolves once the device has come in, and fails when its code runs out before that. */

@@ -75,7 +75,7 @@ export function createExchange({ intake, faults, deliver }: ExchangeOptions) {
       if (typeof action === 'object') {
         if ('code' in action) return { refused: action.code }
         if ('delay' in action) await new Promise((done) => setTimeout(done, action.delay))
-        if ('before' in action) action.before()
+        if ('before' in action) action.before({})
       }
       const outcome = accept(message, action === 'admit')
       return action === 'cut-after-applying' ? 'cut' : outcome

@@ -1,7 +1,7 @@
 import { generateKeyPair } from '@libp2p/crypto/keys'
 import { expect, it, onTestFinished, vi } from 'vitest'
 import { inboxTopic } from '../lib/addresses.ts'
-import { fromHex } from '../lib/bytes.ts'
+import { didBytes, didText, fromHex } from '../lib/bytes.ts'
 import { startServiceNetwork } from '../network.ts'
 import { decodeRelayMessage } from '../store/relay-message.ts'
 import { textMessage } from '../testing/relay-message.ts'
@@ -52,6 +52,22 @@ it('refuses what is no message to the owner of the topic, and keeps nothing of i
   expect(await sender.push(inboxTopic(bob), textTo(alice, 1))).toBe('ERR_BAD_REQUEST')
   expect(await sender.push(inboxTopic(bob), fromHex('0aff'))).toBe('ERR_BAD_REQUEST')
   expect(net.state.logs.size).toBe(0)
+})
+
+it("asks the receiver's privacy record, unless a test wants no such thing", async () => {
+  const { net, join } = await network()
+  const account = net.state.accounts.get(net.phone.createAccount().did)
+  const [did = ''] = net.state.accounts.keys()
+  const receiver = didBytes(did)
+  const sender = await join()
+  if (account) account.privacy = undefined
+
+  expect(await sender.push(inboxTopic(receiver), textTo(receiver, 1))).toBe('ERR_CALL_NOT_ALLOWED')
+  expect(net.state.logs.size).toBe(0)
+  net.faults.on({ push: true, times: 1 }, 'admit')
+  expect(await sender.push(inboxTopic(receiver), textTo(receiver, 1))).toBeUndefined()
+  account?.edges.set(didText(alice), { state: 'RELATION_STATE_SINGLE' })
+  expect(await sender.push(inboxTopic(receiver), textTo(receiver, 2))).toBeUndefined()
 })
 
 it('passes pairing messages on unread and unkept', async () => {

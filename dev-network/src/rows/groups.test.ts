@@ -23,10 +23,10 @@ async function network() {
 
 it('lets people into a group by its invite, and one device of the owner change the key', async () => {
   const { net, send } = await network()
-  const [owner, guest, late] = [0, 1, 2].map(net.phone.createAccount) as [
-    PhoneAccount,
-    PhoneAccount,
-    PhoneAccount,
+  const [owner, guest, late] = [
+    net.phone.createAccount(),
+    net.phone.createAccount(),
+    net.phone.createAccount(),
   ]
   const as = (account: PhoneAccount, path: string, layout: string, fields: Json = {}) =>
     send(

@@ -5,6 +5,7 @@ import { didAt, didsAt, recordAt } from '../lib/fields.ts'
 import { Refusal } from '../lib/refusal.ts'
 import type { Account, Json, State } from '../state.ts'
 import { permits } from '../store/admission.ts'
+import { usernameOf } from './names.ts'
 import { pageOf } from './paging.ts'
 import { checkNewer } from './versions.ts'
 
@@ -29,7 +30,10 @@ function presenceOf(state: State, subject: string, viewer: string): Json {
 
 function profileOf({ state }: Call, did: string): Json {
   const profile = state.accounts.get(did)?.profile
-  return { found: profile !== undefined, profile }
+  return {
+    found: profile !== undefined,
+    profile: profile && { ...profile, username: usernameOf(state, did) },
+  }
 }
 
 function writeEdge({ body, account, now }: { body: Json; account: Account; now: number }): Json {

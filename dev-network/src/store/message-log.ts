@@ -27,6 +27,8 @@ export const createLog = (): Log => ({
   arrivals: 0,
 })
 
+const KEPT_MS = 14 * 24 * 3600_000
+
 const CLOCK_DIGITS = 20
 const DEVICE_DIGITS = 32
 
@@ -71,6 +73,8 @@ export function append(log: Log, message: RelayMessage): void {
   const { physicalTime = 0n, logicalCounter = 0 } = message.hlc ?? {}
   const { senderDeviceId = new Uint8Array(), senderSeq = 0n } = message.messageId ?? {}
   const key = keyOf(clockBytes(physicalTime, logicalCounter), senderDeviceId, senderSeq)
+  const oldest = Number(message.serverTimestamp) - KEPT_MS
+  while (Number(log.rows[0]?.json.serverTimestamp) < oldest) log.rows.shift()
   log.rows.splice(placeAfter(log.rows, key), 0, { key, arrival: ++log.arrivals, json })
 }
 

@@ -1,0 +1,40 @@
+import { randomUUID } from 'node:crypto'
+import { createReadStream, statSync } from 'node:fs'
+import type { ServerResponse } from 'node:http'
+import { pipeline } from 'node:stream/promises'
+import { Refusal } from '../lib/refusal.ts'
+import type { Json } from '../state.ts'
+
+export type Answer =
+  | { readonly status: number; readonly body: string }
+  | { readonly status: number; readonly file: string }
+
+export const json = (status: number, value: Json): Answer => ({
+  status,
+  body: JSON.stringify(value),
+})
+
+/** The services beside the store put their failures one level deeper. */
+export const failure = (status: number, code: string, message: string, deep = false): Answer =>
+  json(status, deep ? { error: { code, message, trace_id: randomUUID() } } : { code, message })
+
+/** What is no refusal is a fault of the network itself, and has to be seen. */
+export function failureOf(error: unknown, deep?: boolean): Answer {
+  if (error instanceof Refusal) return failure(error.status, error.code, error.message, deep)
+  console.error('[network] request_failed', error)
+  return failure(500, 'ERR_SERVER', String(error), deep)
+}
+
+export async function send(response: ServerResponse, answer: Answer, date: number): Promise<void> {
+  response.setHeader('date', new Date(date).toUTCString())
+  if ('body' in answer) {
+    response.writeHead(answer.status, { 'content-type': 'application/json' }).end(answer.body)
+    return
+  }
+  const length = statSync(answer.file).size
+  response.writeHead(answer.status, {
+    'content-type': 'application/octet-stream',
+    'content-length': length,
+  })
+  await pipeline(createReadStream(answer.file), response)
+}
