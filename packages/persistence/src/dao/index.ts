@@ -1,5 +1,10 @@
 /** The queries of an account's database, by the records that they read and write. */
 export {
+  type AvatarDisplayDao,
+  type AvatarDisplayRow,
+  createAvatarDisplayDao,
+} from './avatar-display.ts'
+export {
   type CallRecord,
   type ChatDao,
   type ChatDaoPorts,
@@ -7,8 +12,44 @@ export {
   type MessagePage,
   type RecentFile,
 } from './chat.ts'
+export { type Contact, type ContactDao, createContactDao } from './contact.ts'
+export {
+  type ConversationDraft,
+  type ConvPrefDao,
+  type ConvPrefRecord,
+  createConvPrefDao,
+} from './conv-pref.ts'
+export {
+  createGroupDao,
+  type GroupDao,
+  type GroupMember,
+  type GroupRole,
+  type MyGroup,
+} from './group.ts'
 export type { ChatMessage, Conversation, MessageStatus } from './message.ts'
 export { type MessagePayload, packPayload, unpackPayload } from './message-payload.ts'
 export { cursorOf, type MessageRow, rowToMessage } from './message-row.ts'
 export type { SearchHit } from './message-search.ts'
 export type { MediaFrame } from './message-write.ts'
+export {
+  createOutboxDao,
+  type OutboxDao,
+  type OutboxHoldInfo,
+  type OutboxItem,
+  type OutboxPayload,
+} from './outbox.ts'
+export {
+  createPendingInboundDao,
+  type JournalEntry,
+  type PendingInboundDao,
+  type PendingInboundItem,
+  type PendingInboundMessage,
+} from './pending-inbound.ts'
+export {
+  createReceiptExclusionDao,
+  type ExclusionState,
+  type ReceiptCache,
+  type ReceiptExclusionDao,
+  type ReceiptKind,
+  type SeqRange,
+} from './receipt-exclusion.ts'

@@ -1,0 +1,55 @@
+import { expect, it, onTestFinished, vi } from 'vitest'
+import { currentDatabase, dbWrite } from '../testing/database.ts'
+import { createOutboxDao } from './outbox.ts'
+
+let now = 0
+const outbox = createOutboxDao({
+  dbWrite,
+  serverTimeNow: () => ++now,
+  decodeOutboxPayload: (raw) => (raw === 'damaged' ? null : { msgId: 'm', text: `${raw}` }),
+})
+
+const item = (id: string, payload = 'hello', nextAt = 10) => ({ id, convId: 'c1', payload, nextAt })
+
+it('keeps what earlier attempts have told of a text that is queued again', async () => {
+  const db = await currentDatabase()
+  now = 0
+  await outbox.enqueueOutbox(db, item('m1'))
+  await outbox.bumpOutbox(db, 'm1', 20)
+  await outbox.rememberOutboxSeq(db, 'm1', 7)
+  await outbox.rememberOutboxSeq(db, 'm1', 8)
+  await outbox.enqueueOutbox(db, item('m1', 'edited', 30))
+
+  expect(await outbox.outboxHoldInfoOf(db, 'm1')).toEqual({ retry: 1, createdAt: 1, sentSeq: 7 })
+  expect(await outbox.outboxRetryOf(db, 'm2')).toBeNull()
+  expect(await outbox.dueOutbox(db, 29)).toEqual([])
+  expect(await outbox.dueOutbox(db, 30)).toStrictEqual([
+    {
+      id: 'm1',
+      convId: 'c1',
+      payload: { msgId: 'm', text: 'edited' },
+      nextAt: 30,
+      retry: 1,
+      createdAt: 1,
+      sentSeq: 7,
+    },
+  ])
+})
+
+it('gives the oldest texts that are due, and drops what it cannot read', async () => {
+  const warnings = vi.spyOn(console, 'warn').mockReturnValue()
+  onTestFinished(() => warnings.mockRestore())
+  const db = await currentDatabase()
+  for (let i = 0; i < 53; i++) {
+    await outbox.enqueueOutbox(db, item(`m${i}`, i === 1 ? 'damaged' : 'hello'))
+  }
+  await outbox.holdOutbox(db, 'm0', 99)
+  const due = await outbox.dueOutbox(db, 10)
+  expect(due.map(({ id }) => id)).toEqual(Array.from({ length: 49 }, (_, i) => `m${i + 2}`))
+  expect(warnings.mock.calls).toEqual([['[outbox] 丢弃坏载荷的行 id=m1']])
+  await outbox.removeOutbox(db, 'm2')
+  expect((await outbox.outboxIds(db)).size).toBe(51)
+
+  await outbox.markConvOutboxDue(db, 'c1')
+  expect((await outbox.dueOutbox(db, 0, 1)).map(({ id }) => id)).toEqual(['m0'])
+})

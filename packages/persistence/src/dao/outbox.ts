@@ -1,0 +1,133 @@
+import type { DbWrite, DesktopDatabase } from '../database/index.ts'
+
+export interface OutboxPayload {
+  msgId: string
+  text: string
+}
+
+/** What is known of a text whose sending is not confirmed yet. */
+export interface OutboxHoldInfo {
+  /** How many attempts have counted. */
+  retry: number
+  createdAt: number
+  /** The number that an earlier attempt used: the same again, and the peer sees the text once. */
+  sentSeq?: number
+}
+
+export interface OutboxItem extends OutboxHoldInfo {
+  id: string
+  convId: string
+  payload: OutboxPayload
+  nextAt: number
+}
+
+export interface OutboxDaoPorts {
+  dbWrite: DbWrite
+  serverTimeNow(): number
+  decodeOutboxPayload(raw: unknown): OutboxPayload | null
+}
+
+export type OutboxDao = ReturnType<typeof createOutboxDao>
+
+interface HoldRow {
+  retry: number
+  created_at: number
+  sent_seq: number | null
+}
+
+interface OutboxRow extends HoldRow {
+  id: string
+  conv_id: string
+  payload: unknown
+  next_at: number
+}
+
+const holdInfoOf = ({ retry, created_at, sent_seq }: HoldRow): OutboxHoldInfo => ({
+  retry,
+  createdAt: created_at,
+  ...(sent_seq !== null && { sentSeq: sent_seq }),
+})
+
+export function createOutboxDao({ dbWrite, serverTimeNow, decodeOutboxPayload }: OutboxDaoPorts) {
+  const change = async (db: DesktopDatabase, sql: string, ...values: (string | number)[]) => {
+    await dbWrite(() => db.runAsync(sql, ...values))
+  }
+
+  const removeOutbox = (db: DesktopDatabase, id: string): Promise<void> =>
+    change(db, 'DELETE FROM outbox WHERE id = ?', id)
+
+  async function outboxHoldInfoOf(db: DesktopDatabase, id: string): Promise<OutboxHoldInfo | null> {
+    const row = await dbWrite(() =>
+      db.getFirstAsync<HoldRow>('SELECT retry, created_at, sent_seq FROM outbox WHERE id = ?', id),
+    )
+    return row && holdInfoOf(row)
+  }
+
+  return {
+    removeOutbox,
+    outboxHoldInfoOf,
+
+    /** A text that is there already keeps its attempts, its first time and its number. */
+    enqueueOutbox: (
+      db: DesktopDatabase,
+      item: { id: string; convId: string; payload: string; nextAt: number },
+    ): Promise<void> =>
+      change(
+        db,
+        `INSERT INTO outbox (id, conv_id, payload, retry, next_at, created_at)
+         VALUES (?, ?, ?, 0, ?, ?)
+         ON CONFLICT (id) DO UPDATE SET
+           conv_id = excluded.conv_id, payload = excluded.payload, next_at = excluded.next_at`,
+        item.id,
+        item.convId,
+        item.payload,
+        item.nextAt,
+        serverTimeNow(),
+      ),
+
+    bumpOutbox: (db: DesktopDatabase, id: string, nextAt: number): Promise<void> =>
+      change(db, 'UPDATE outbox SET retry = retry + 1, next_at = ? WHERE id = ?', nextAt, id),
+
+    holdOutbox: (db: DesktopDatabase, id: string, nextAt: number): Promise<void> =>
+      change(db, 'UPDATE outbox SET next_at = ? WHERE id = ?', nextAt, id),
+
+    markConvOutboxDue: (db: DesktopDatabase, convId: string): Promise<void> =>
+      change(db, 'UPDATE outbox SET next_at = 0 WHERE conv_id = ?', convId),
+
+    rememberOutboxSeq: (db: DesktopDatabase, id: string, seq: number): Promise<void> =>
+      change(db, 'UPDATE outbox SET sent_seq = ? WHERE id = ? AND sent_seq IS NULL', seq, id),
+
+    async outboxRetryOf(db: DesktopDatabase, id: string): Promise<number | null> {
+      const info = await outboxHoldInfoOf(db, id)
+      return info && info.retry
+    },
+
+    async outboxIds(db: DesktopDatabase): Promise<Set<string>> {
+      const rows = await dbWrite(() => db.getAllAsync<{ id: string }>('SELECT id FROM outbox'))
+      return new Set(rows.map(({ id }) => id))
+    },
+
+    /** The oldest first. What can't be read can't be sent either, and is deleted. */
+    async dueOutbox(db: DesktopDatabase, now: number, limit = 50): Promise<OutboxItem[]> {
+      const rows = await dbWrite(() =>
+        db.getAllAsync<OutboxRow>(
+          'SELECT * FROM outbox WHERE next_at <= ? ORDER BY created_at LIMIT ?',
+          now,
+          limit,
+        ),
+      )
+      const items: OutboxItem[] = []
+      for (const row of rows) {
+        const { id, conv_id, next_at } = row
+        const payload = decodeOutboxPayload(row.payload)
+        if (payload) {
+          items.push({ id, convId: conv_id, payload, nextAt: next_at, ...holdInfoOf(row) })
+        } else {
+          console.warn(`[outbox] 丢弃坏载荷的行 id=${id}`)
+          await removeOutbox(db, id)
+        }
+      }
+      return items
+    },
+  }
+}

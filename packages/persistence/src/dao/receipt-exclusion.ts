@@ -1,0 +1,131 @@
+import { parseJson } from '@quorl/app-core/lib'
+import type { DbWrite, DesktopDatabase } from '../database/index.ts'
+import { upsert } from './upsert.ts'
+
+/** Numbers of one sending device, from the first to the second, both of them included. */
+export type SeqRange = [lo: number, hi: number]
+
+export interface ExclusionState {
+  ranges: SeqRange[]
+  /** The last range is a run of refusals, which the next one makes longer. */
+  open: boolean
+}
+
+export interface ReceiptCache {
+  /** By device: the highest number that a receipt has confirmed. */
+  w: Record<string, number>
+  exclusions: Record<string, SeqRange[]>
+}
+
+export type ReceiptKind = 'delivered' | 'read'
+
+export type ReceiptExclusionDao = ReturnType<typeof createReceiptExclusionDao>
+
+const isRange = (value: unknown): value is SeqRange =>
+  Array.isArray(value) && value.length === 2 && value.every(Number.isFinite)
+
+/** One bad range makes the whole list worthless: a receipt would confirm what was refused. */
+const rangesOf = (value: unknown): SeqRange[] | null =>
+  Array.isArray(value) && value.every(isRange) ? value : null
+
+const isObject = (value: unknown): value is Record<string, unknown> =>
+  typeof value === 'object' && value !== null && !Array.isArray(value)
+
+function exclusionsOf(value: unknown): Record<string, SeqRange[]> | undefined {
+  if (!isObject(value)) return
+  const exclusions: Record<string, SeqRange[]> = {}
+  for (const [device, stored] of Object.entries(value)) {
+    const ranges = rangesOf(stored)
+    if (!ranges) return
+    exclusions[device.toLowerCase()] = ranges
+  }
+  return exclusions
+}
+
+const isWatermarks = (value: unknown): value is Record<string, number> =>
+  isObject(value) && Object.values(value).every(Number.isFinite)
+
+export function createReceiptExclusionDao({ dbWrite }: { dbWrite: DbWrite }) {
+  return {
+    async loadExclusionStates(
+      db: DesktopDatabase,
+      peerHex: string,
+    ): Promise<Record<string, ExclusionState>> {
+      const rows = await dbWrite(() =>
+        db.getAllAsync<{ sender_dev: string; ranges: string; open: number }>(
+          'SELECT sender_dev, ranges, open FROM receipt_exclusion WHERE peer_hex = ?',
+          peerHex.toLowerCase(),
+        ),
+      )
+      const states: Record<string, ExclusionState> = {}
+      for (const { sender_dev, ranges: stored, open } of rows) {
+        const ranges = rangesOf(parseJson(stored))
+        if (ranges) states[sender_dev.toLowerCase()] = { ranges, open: open !== 0 }
+        else {
+          console.warn('[receipt-exclusion] 区间 JSON 损坏,按无记录处理', sender_dev.slice(0, 8))
+        }
+      }
+      return states
+    },
+
+    async saveExclusionState(
+      db: DesktopDatabase,
+      peerHex: string,
+      senderDev: string,
+      { ranges, open }: ExclusionState,
+    ): Promise<void> {
+      const target = { table: 'receipt_exclusion', key: ['peer_hex', 'sender_dev'] }
+      const row = {
+        peer_hex: peerHex.toLowerCase(),
+        sender_dev: senderDev.toLowerCase(),
+        ranges: JSON.stringify(ranges),
+        open: Number(open),
+      }
+      await dbWrite(() => upsert(db, target, row))
+    },
+
+    async loadReceiptCache(
+      db: DesktopDatabase,
+      peerHex: string,
+      ackDev: string,
+      kind: ReceiptKind,
+    ): Promise<ReceiptCache | undefined> {
+      const row = await dbWrite(() =>
+        db.getFirstAsync<{ w: string; exclusions: string }>(
+          `SELECT w, exclusions FROM receipt_cache
+           WHERE peer_hex = ? AND ack_dev = ? AND kind = ?`,
+          peerHex.toLowerCase(),
+          ackDev.toLowerCase(),
+          kind,
+        ),
+      )
+      if (!row) return
+      const w = parseJson(row.w)
+      const stored = parseJson(row.exclusions)
+      if (w === undefined || stored === undefined || stored === null) {
+        console.warn('[receipt-cache] JSON 损坏,按无缓存处理')
+        return
+      }
+      const exclusions = exclusionsOf(stored)
+      if (exclusions && isWatermarks(w)) return { w, exclusions }
+    },
+
+    async saveReceiptCache(
+      db: DesktopDatabase,
+      peerHex: string,
+      ackDev: string,
+      kind: ReceiptKind,
+      { w, exclusions }: ReceiptCache,
+    ): Promise<void> {
+      const target = { table: 'receipt_cache', key: ['peer_hex', 'ack_dev', 'kind'] }
+      const row = {
+        peer_hex: peerHex.toLowerCase(),
+        ack_dev: ackDev.toLowerCase(),
+        kind,
+        w: JSON.stringify(w),
+        exclusions: JSON.stringify(exclusions),
+      }
+      await dbWrite(() => upsert(db, target, row))
+    },
+  }
+}
