@@ -60,10 +60,10 @@ function createSwitches<Action>() {
       }
     },
 
-    strike(place: string, account: string | undefined): Action | undefined {
+    strike(place: string, account?: () => string | undefined): Action | undefined {
       for (const [entry, action] of switches) {
         if (entry.place !== place || entry.left === 0) continue
-        if (entry.account !== undefined && entry.account !== account) continue
+        if (entry.account !== undefined && entry.account !== account?.()) continue
         entry.left--
         entry.hits++
         return action
@@ -87,6 +87,6 @@ export function createFaults() {
   return {
     on,
     onRequest: requests.strike,
-    onDelivery: (account: string | undefined) => deliveries.strike('deliver', account),
+    onDelivery: (account: () => string | undefined) => deliveries.strike('deliver', account),
   }
 }

@@ -32,19 +32,19 @@ export function createObjectStore(dir: string, now: () => number) {
   const fileOf = (key: string): string => join(dir, key.replace('/', '-'))
 
   async function receive(key: string, request: IncomingMessage): Promise<void> {
+    const length = Number(request.headers['content-length'])
+    if (!(length <= MOST_BYTES)) throw new Refusal(413, 'ERR_TOO_LARGE', 'too long, or no length')
     mkdirSync(dir, { recursive: true })
     const part = `${fileOf(key)}.${randomBytes(8).toString('hex')}`
     const hash = createHash('sha256')
-    let length = 0
-    const check = new Transform({
+    const hashing = new Transform({
       transform(chunk: Buffer, _, done) {
         hash.update(chunk)
-        length += chunk.length
-        done(length > MOST_BYTES ? new Refusal(413, 'ERR_TOO_LARGE') : null, chunk)
+        done(null, chunk)
       },
     })
     try {
-      await pipeline(request, check, createWriteStream(part))
+      await pipeline(request, hashing, createWriteStream(part))
       if (!key.endsWith(hash.digest('hex'))) {
         throw new Refusal(400, 'ERR_BAD_REQUEST', 'the bytes are not those of the key')
       }

@@ -40,7 +40,7 @@ export function checkGrant(call: Call, newcomer = false): SignedCall {
   return { ...call, did, account, signerPub }
 }
 
-/** The tag and the fields that are signed, where these depend on what the body asks for. */
+/** Of what `signedBytes` makes, where that depends on what the body asks for. */
 type Layout = string | ((body: Json) => string)
 
 const layoutFor = (signs: Layout, body: Json): string =>

@@ -1,4 +1,5 @@
 import { expect, it, onTestFinished } from 'vitest'
+import type { RequestAction } from '../faults.ts'
 import { startServiceNetwork } from '../network.ts'
 import type { PhoneAccount } from '../phone/accounts.ts'
 import type { Json } from '../state.ts'
@@ -92,6 +93,27 @@ it('applies a write once whose reply is lost, and answers it when it comes again
   const other = await ask('/v1/settings/put', put(1, false))
   expect([other.status, other.body.code]).toEqual([412, 'ERR_STALE_VERSION'])
   expect(net.state.accounts.get(alice.did)?.settings).toEqual({ notifyOn: true, version: '1' })
+})
+
+it.each<[string, RequestAction, number, string]>([
+  ['a refusal', { status: 503, code: 'ERR_BUSY' }, 503, '{"code":"ERR_BUSY","message":"a fault"}'],
+  ['a page of some proxy', { body: '<html>' }, 200, '<html>'],
+  ['a changed reply', { reply: (reply) => ({ ...reply, valid: false }) }, 200, '"valid":false'],
+  ['a changed request', { before: (body) => delete body.did }, 400, 'did is missing'],
+])('gives %s once where a test wants it', async (_, action, status, text) => {
+  const { net, alice } = await network()
+  net.faults.on({ path: '/v1/users/account-ik', account: alice.did, times: 1 }, action)
+  const ask = async ({ did }: PhoneAccount) => {
+    const body = JSON.stringify({ did: wire(did) })
+    const url = `${net.services.storeSwarm0Url}/v1/users/account-ik`
+    const reply = await fetch(url, { method: 'POST', body })
+    return [reply.status, await reply.text()]
+  }
+
+  expect((await ask(net.phone.createAccount()))[0]).toBe(200)
+  const [struck, reply] = await ask(alice)
+  expect([struck, reply]).toEqual([status, expect.stringContaining(text)])
+  expect((await ask(alice))[1]).toContain('"valid":true')
 })
 
 it('lets a block be set, lifted and set again by the same bytes', async () => {

@@ -49,9 +49,9 @@ export function createServices(options: ServicesOptions) {
   async function answerRow(role: Role, row: Row, bytes: Uint8Array, query: URLSearchParams) {
     const { path, home, once, errorRecord } = row
     const body = row.method === 'GET' ? Object.fromEntries(query) : parse(bytes)
+    const action = faults.onRequest(path, () => accountOf(body))
 
-    const request = { body, deep: errorRecord }
-    return underFault(faults.onRequest(path, accountOf(body)), request, (change) => {
+    return underFault(action, { body, deep: errorRecord }, (change) => {
       try {
         if (home) checkShard(body, home, role, topology)
         const apply = () => row.answer({ body, state, now: now(), role })
@@ -68,7 +68,7 @@ export function createServices(options: ServicesOptions) {
     const { method, url = '/' } = request
     const { pathname, searchParams } = new URL(url, 'http://localhost')
     if (pathname.startsWith(OBJECTS_PATH)) {
-      const action = faults.onRequest(OBJECTS_PATH, undefined)
+      const action = faults.onRequest(OBJECTS_PATH)
       return underFault(action, { body: {} }, () => objects.answer(pathname, request))
     }
     const row = table.get(`${method} ${pathname}`)
@@ -79,11 +79,14 @@ export function createServices(options: ServicesOptions) {
   return (role: Role): RequestListener =>
     async (request, response) => {
       try {
-        const reply = await answer(role, request).catch(failureOf)
+        const reply = await answer(role, request).catch((error: unknown) => {
+          if (request.errored) throw error
+          return failureOf(error)
+        })
         if (reply) await send(response, reply, now())
         else request.socket.resetAndDestroy()
       } catch {
-        // The client has left in the middle of its answer.
+        // The client has left in the middle.
         response.destroy()
       }
     }

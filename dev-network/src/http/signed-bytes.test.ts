@@ -39,6 +39,41 @@ it.each([
     { prefs: { ownerDid: did } },
     `${A1}0000000000000000`,
   ],
+  [
+    'conv-pref-put:v2 ownerDid pref.sessionAddr pref.version timestamp pref.encryptedGroupDescription',
+    {
+      ownerDid: did,
+      pref: { sessionAddr: key, version: 2, encryptedGroupDescription: 'AQI=' },
+      timestamp: 3,
+    },
+    `${A1}${C3}000000000000000200000000000000030102`,
+  ],
+  [
+    'group-member-update:v1 groupId memberDid op role timestamp',
+    { groupId: did, memberDid: peer, op: 'MEMBERSHIP_OP_REMOVE', timestamp: '1' },
+    `${A1}${B2}02000000000000000001`,
+  ],
+  [
+    'group-update:v1 groupId confirmJoin timestamp',
+    { groupId: did, confirmJoin: true, timestamp: '1' },
+    `${A1}010000000000000001`,
+  ],
+  [
+    'my-group-delete:v1 ownerDid groupId groupType expectRev timestamp',
+    {
+      ownerDid: did,
+      groupId: peer,
+      groupType: 'GROUP_TYPE_PRIVACY',
+      expectRev: '7',
+      timestamp: '1',
+    },
+    `${A1}${B2}0200000000000000070000000000000001`,
+  ],
+  [
+    'push-bind-put:v1 bind.groupAddr bind.signPub bind.devTag bind.ver',
+    { bind: { groupAddr: key, signPub: key, devTag: did, ver: '1' } },
+    `${C3}${C3}${A1}0000000000000001`,
+  ],
 ])('%s', (layout, body, fields) => {
   const [tag] = layout.split(' ')
   const expected = Buffer.concat([Buffer.from(`kestro:${tag}`), Buffer.from(fields, 'hex')])

@@ -75,7 +75,9 @@ export function backUp(
 /** What the provider's page would send back, signed by the network's own provider. */
 export function idToken(issuer: KeyPair, claims: Claims, nonce: string, now: number): string {
   const part = (value: unknown) => Buffer.from(JSON.stringify(value)).toString('base64url')
-  const seconds = Math.floor(now / 1000)
-  const signed = `${part({ alg: 'EdDSA', typ: 'JWT' })}.${part({ ...claims, nonce, iat: seconds, exp: seconds + 3600 })}`
-  return `${signed}.${Buffer.from(signPayload(issuer, Buffer.from(signed))).toString('base64url')}`
+  const iat = Math.floor(now / 1000)
+  const payload = { ...claims, nonce, iat, exp: iat + 3600 }
+  const signed = `${part({ alg: 'EdDSA', typ: 'JWT' })}.${part(payload)}`
+  const signature = Buffer.from(signPayload(issuer, Buffer.from(signed)))
+  return `${signed}.${signature.toString('base64url')}`
 }

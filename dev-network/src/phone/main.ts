@@ -1,6 +1,8 @@
 // The phone that is signed in: reads the program's sign-in code and lets the program in.
 import { existsSync, readFileSync } from 'node:fs'
+import { dirname, join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
+import { getCACertificates, setDefaultCACertificates } from 'node:tls'
 import { parseArgs } from 'node:util'
 import { PHONE_PATH } from './row.ts'
 import { codeIn, codeOnScreens } from './screen.ts'
@@ -39,6 +41,10 @@ function fail(sentence: string): never {
 
 if (!existsSync(values.services)) fail('Start the service network first: npm run network')
 const { nameBaseUrl } = JSON.parse(readFileSync(values.services, 'utf8'))
+if (nameBaseUrl.startsWith('https:')) {
+  const authority = readFileSync(join(dirname(values.services), 'authority.pem'), 'utf8')
+  setDefaultCACertificates([...getCACertificates('default'), authority])
+}
 const body = JSON.stringify({ code: await findCode(), newAccount: values.new })
 const response = await fetch(nameBaseUrl + PHONE_PATH, { method: 'POST', body })
 const { did, message } = await response.json()

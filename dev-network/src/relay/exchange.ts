@@ -19,7 +19,7 @@ function accountOf(topic: string): string | undefined {
   return did && didText(fromHex(did))
 }
 
-function senderOf(payload: Uint8Array): string | undefined {
+function senderOf(payload: Uint8Array = new Uint8Array()): string | undefined {
   try {
     return didText(decodeRelayMessage(payload).sender ?? new Uint8Array())
   } catch {
@@ -34,7 +34,7 @@ export function createExchange({ intake, faults, deliver }: ExchangeOptions) {
 
   function dispatch(message: WakuMessage): void {
     const topic = message.contentTopic ?? ''
-    const action = faults.onDelivery(accountOf(topic))
+    const action = faults.onDelivery(() => accountOf(topic))
     if (action === 'drop') return
     if (action === 'behind') {
       held.set(topic, message)
@@ -70,7 +70,7 @@ export function createExchange({ intake, faults, deliver }: ExchangeOptions) {
       accept({ contentTopic, payload, ephemeral: true }, false),
 
     async push(message: WakuMessage): Promise<PushOutcome> {
-      const action = faults.onRequest('push', senderOf(message.payload ?? new Uint8Array()))
+      const action = faults.onRequest('push', () => senderOf(message.payload))
       if (action === 'silent' || action === 'cut') return action
       if (typeof action === 'object') {
         if ('code' in action) return { refused: action.code }

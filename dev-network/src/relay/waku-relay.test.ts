@@ -98,6 +98,15 @@ it('forgets what a client subscribed once a newer connection of it arrives', asy
   await vi.waitFor(() => expect(got).toHaveLength(1))
 })
 
+it('goes down and comes back at its old address', async () => {
+  const { net, join } = await network()
+  const [relay] = net.relays
+  await relay?.stop()
+  await expect(join()).rejects.toThrow()
+  await relay?.restart()
+  expect(await (await join()).ping()).toBe(404)
+})
+
 it('loses, doubles and reorders deliveries when asked to', async () => {
   const { net, join } = await network()
   const seen: (bigint | undefined)[] = []

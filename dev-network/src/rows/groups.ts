@@ -7,12 +7,12 @@ import { Refusal } from '../lib/refusal.ts'
 import type { Json } from '../state.ts'
 import {
   activeMembers,
-  admit,
   changeInviteExpiry,
   checkInvite,
   createGroup,
-  describe,
+  enter,
   type Group,
+  groupStatus,
   inviteState,
   invites,
   isActive,
@@ -20,7 +20,7 @@ import {
   type Member,
   part,
   rekey,
-  status,
+  writeAbout,
 } from '../store/groups.ts'
 import { pageOf } from './paging.ts'
 
@@ -90,7 +90,7 @@ function changeMember(group: Group, { body }: SignedCall): Json {
   }
   const did = didAt(body, 'memberDid')
   if (body.op === 'MEMBERSHIP_OP_ADD') {
-    return { updatedEpoch: admit(group, did, asMember('owner-add')).joinedEpoch }
+    return { updatedEpoch: enter(group, did, asMember('owner-add')).joinedEpoch }
   }
   if (did === group.owner) throw new Refusal(403, 'ERR_FORBIDDEN', 'the owner stays the owner')
   const member = group.members.get(did)
@@ -229,7 +229,7 @@ const inviteRows: readonly Row[] = [
           throw new Refusal(400, 'ERR_INVITE_INVALID', 'the owner wants to be asked')
         }
       }
-      return { membership: toWire(call, did, admit(group, did, asMember('invite-v2'))) }
+      return { membership: toWire(call, did, enter(group, did, asMember('invite-v2'))) }
     },
   }),
   inGroup({
@@ -260,7 +260,7 @@ const inviteRows: readonly Row[] = [
     handle(group, { body }) {
       const applicant = didText(bytesAt(body, 'applicantDid', 16))
       if (!group.applications.has(applicant)) throw new Refusal(404, 'ERR_NOT_FOUND')
-      if (body.approve === true) admit(group, applicant, asMember('apply-v2'))
+      if (body.approve === true) enter(group, applicant, asMember('apply-v2'))
       group.applications.delete(applicant)
       return {}
     },
@@ -290,7 +290,7 @@ export const groupRows: readonly Row[] = [
         memberCap,
         keyEpoch: epoch,
         inviteVer,
-        status: status(group),
+        status: groupStatus(group),
         muteAllUntil: String(muteAllUntil),
       }
       return { found: true, group: record }
@@ -301,7 +301,11 @@ export const groupRows: readonly Row[] = [
     home: 'groupId',
     answer(call) {
       const group = find(call)
-      return { exists: group !== undefined, keyEpoch: group?.epoch, status: group && status(group) }
+      return {
+        exists: group !== undefined,
+        keyEpoch: group?.epoch,
+        status: group && groupStatus(group),
+      }
     },
   },
   inGroup({
@@ -310,7 +314,7 @@ export const groupRows: readonly Row[] = [
     ownerOnly: true,
     once: true,
     handle(group, { body }) {
-      describe(group, body, 'confirmJoin')
+      writeAbout(group, body, 'confirmJoin')
       return {}
     },
   }),

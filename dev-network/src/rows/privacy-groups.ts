@@ -9,19 +9,19 @@ import { Refusal } from '../lib/refusal.ts'
 import type { Json } from '../state.ts'
 import {
   activeMembers,
-  admit,
   changeInviteExpiry,
   checkInvite,
   createGroup,
-  describe,
+  enter,
   type Group,
+  groupStatus,
   inviteState,
   isActive,
   issueInvite,
   type Member,
   part,
   rekey,
-  status,
+  writeAbout,
 } from '../store/groups.ts'
 
 interface GroupCall extends Call {
@@ -103,7 +103,7 @@ function register({ group, body, now }: GroupCall): Json {
   const signPub = hex(bytesAt(body, 'signPub', 32))
   if (!isActive(group.members.get(signPub))) checkInvite(group, token, now)
   bytesAt(body, 'boxPub', 32)
-  admit(group, signPub, { boxPub: body.boxPub })
+  enter(group, signPub, { boxPub: body.boxPub })
   return { pseudonym: pseudonym(signPub) }
 }
 
@@ -225,7 +225,7 @@ export const privacyGroupRows: readonly Row[] = [
         ownerAnon: base64(fromHex(owner)),
         keyEpoch: epoch,
         inviteVer,
-        status: status(group),
+        status: groupStatus(group),
         muteAllUntil: String(muteAllUntil),
       }
       return { found: true, group: record }
@@ -236,7 +236,7 @@ export const privacyGroupRows: readonly Row[] = [
     signs: 'privacy-group-update:v1 groupId timestamp',
     once: true,
     handle({ group, body }) {
-      describe(group, body)
+      writeAbout(group, body)
       return {}
     },
   }),

@@ -51,7 +51,7 @@ export const activeMembers = ({ members }: Group): [string, Member][] =>
   [...members].filter(([, member]) => isActive(member))
 
 /** Whoever comes in gets a key of a new epoch; whoever is in stays as is. */
-export function admit(group: Group, id: string, more: Json): Member {
+export function enter(group: Group, id: string, more: Json): Member {
   const known = group.members.get(id)
   if (isActive(known)) return known
   if (activeMembers(group).length >= group.memberCap) {
@@ -85,7 +85,7 @@ export function rekey(group: Group, body: Json): void {
 }
 
 /** Whatever is left out is gone afterwards. */
-export function describe(group: Group, body: Json, ...fields: readonly string[]): void {
+export function writeAbout(group: Group, body: Json, ...fields: readonly string[]): void {
   const [version, stored] = [body, group.about].map((about) => numberAt(about, 'metaVersion'))
   if (version <= stored && stored > 0) throw conflict(`version ${version} after ${stored}`)
   group.about = Object.fromEntries(
@@ -95,7 +95,7 @@ export function describe(group: Group, body: Json, ...fields: readonly string[])
   )
 }
 
-export const status = ({ dissolved }: Group): string =>
+export const groupStatus = ({ dissolved }: Group): string =>
   dissolved ? 'GROUP_STATUS_DISSOLVED' : 'GROUP_STATUS_ACTIVE'
 
 const expired = (expiry: number, now: number): boolean => expiry > 0 && expiry <= now
