@@ -13,7 +13,7 @@ export {
   type DeviceEnrollmentPorts,
 } from './enrollment.ts'
 export { createInstallTag } from './install-tag.ts'
-export { prepareZkMaterial, type ZkMaterial } from './login-material.ts'
+export { prepareZkMaterial, randomnessBytes, type ZkMaterial } from './login-material.ts'
 export type {
   ClearOptions,
   DeviceRegistrationState,
