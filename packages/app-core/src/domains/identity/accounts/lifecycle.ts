@@ -26,6 +26,7 @@ export type AccountLifecycle = ReturnType<typeof createAccountLifecycle>
 export function createAccountLifecycle(context: IdentityContext, ports: AccountLifecyclePorts) {
   const { kv, accounts, deviceSession, telemetry } = ports
   const signIn = createSignIn(context, ports)
+  const { signOutCurrentIdentity, signOutRemovedDevice } = createSignOut(context, ports, signIn)
 
   async function restoreAuth(): Promise<void> {
     const [flag, stored] = await telemetry.timed('authKv', () =>
@@ -55,7 +56,8 @@ export function createAccountLifecycle(context: IdentityContext, ports: AccountL
   return {
     login: signIn.login,
     logout: signIn.logout,
-    ...createSignOut(context, ports, signIn),
+    signOutCurrentIdentity,
+    signOutRemovedDevice,
     ...createRevocation(context, ports, signIn),
     removeIdentity: createRemoval(context, ports, signIn),
     refreshWalletCreationChain: createWalletChainRefresh(context, ports, signIn),

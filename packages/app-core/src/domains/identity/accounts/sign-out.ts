@@ -41,7 +41,7 @@ export function createSignOut(
     if (isRemoved) await deviceSession.clearForDid(did)
   }
 
-  async function signOut(did: string, isRemoved: boolean): Promise<SignOutResult> {
+  async function leaveFor(did: string, isRemoved: boolean): Promise<SignOutResult> {
     context.setCurrentIdentity(null)
     if (!isRemoved && !(await signIn.releasePush(did))) {
       context.setCurrentIdentity(did)
@@ -77,7 +77,7 @@ export function createSignOut(
       const { loggedIn, did } = context.auth()
       if (!loggedIn || !did) return { kind: 'welcome' }
       await signIn.settled()
-      return signOut(did, false)
+      return leaveFor(did, false)
     },
 
     /** For a device that the account no longer has. "stale" when another sign-in came in between. */
@@ -86,7 +86,7 @@ export function createSignOut(
       gen: number,
     ): Promise<'stale' | 'switched' | 'welcome'> {
       if (!(await signIn.stillHolds(did, gen))) return 'stale'
-      const { kind } = await signOut(context.auth().did, true)
+      const { kind } = await leaveFor(context.auth().did, true)
       return kind === 'switched' ? kind : 'welcome'
     },
   }
