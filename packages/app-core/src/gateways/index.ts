@@ -12,7 +12,14 @@ export {
   revokeDeviceBytes,
   rotateSpkBytes,
 } from './accounts/index.ts'
+export { type BlockEntry, type BlockGateway, createBlockGateway } from './blocks.ts'
 export { isClockRejection, type ServerClock } from './clock.ts'
+export {
+  type ConvPref,
+  type ConvPrefGateway,
+  type ConvPrefPage,
+  createConvPrefGateway,
+} from './conversation-prefs.ts'
 export { type JsonClient, ServiceError } from './http/index.ts'
 export { createMediaGateway, mediaKey } from './media.ts'
 export {
@@ -25,6 +32,29 @@ export {
 } from './messages.ts'
 export { createPrekeyGateway, type PrekeyGateway } from './prekeys.ts'
 export {
+  BATCH_PRESENCE_LIMIT,
+  BatchPresenceUnavailable,
+  type CoarseSeen,
+  createPresenceGateway,
+  type PresenceGateway,
+  type PresenceView,
+} from './presence.ts'
+export {
+  createPrivacyGateway,
+  DEFAULT_PRIVACY_PREFS,
+  type PrivacyGateway,
+  type PrivacyPrefs,
+  type PrivacyScope,
+} from './privacy.ts'
+export {
+  BATCH_PROFILE_LIMIT,
+  BatchProfileUnavailable,
+  createProfileGateway,
+  type ProfileGateway,
+  type StoreProfile,
+} from './profiles.ts'
+export { createRelationGateway, type RelationEdge, type RelationGateway } from './relations.ts'
+export {
   classifyLightPushFailure,
   createRelayDiscovery,
   createRelaySelection,
@@ -35,7 +65,9 @@ export {
 } from './relays/index.ts'
 export { type SwarmLookup, withRouteSelfHeal } from './routing/index.ts'
 export { createServiceClient, type ServiceClient, type ServicePorts } from './service-client.ts'
+export { type AppSettingsRecord, createSettingsGateway, type SettingsGateway } from './settings.ts'
 export { did16, proof, type SigningSession, type StorePorts, sign, u64BE } from './store/index.ts'
+export { createStrangerGateway, type StrangerGateway, type StrangerPorts } from './strangers.ts'
 export {
   createThresholdClient,
   createThresholdDiscovery,

@@ -2,5 +2,15 @@
 export { createStoreCalls } from './calls.ts'
 export { type PaymentDiagnostic, paymentError, paymentTrace } from './payment-trace.ts'
 export type { SigningSession, StorePorts } from './ports.ts'
-export { did16, didFromB64, didToB64, proof, proofAt, sign, u64BE, wireGrant } from './signing.ts'
+export {
+  canonical,
+  did16,
+  didFromB64,
+  didToB64,
+  proof,
+  proofAt,
+  sign,
+  u64BE,
+  wireGrant,
+} from './signing.ts'
 export { createStoreTransport, type PostOptions, type StoreTransport } from './transport.ts'

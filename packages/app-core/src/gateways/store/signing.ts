@@ -1,5 +1,5 @@
 import { signPayload } from '@quorl/crypto-app-sdk'
-import { asHex, bytesToB64, didHex, hexToB64, hexToBytes } from '../../lib/index.ts'
+import { asHex, bytesToB64, concat, didHex, hexToB64, hexToBytes, utf8 } from '../../lib/index.ts'
 import type { SigningSession } from './ports.ts'
 
 /** The account's own 16 bytes. */
@@ -15,21 +15,28 @@ export function u64BE(value: number | string | bigint): Uint8Array<ArrayBuffer> 
   return bytes
 }
 
+/**
+ * What is signed: the operation's tag and its fields, with nothing between them. Numbers take 8
+ * bytes. All but the last field have a fixed width, so that no other fields give these bytes.
+ */
+export const canonical = (tag: string, ...fields: readonly (Uint8Array | number)[]): Uint8Array =>
+  concat(utf8(tag), ...fields.map((field) => (typeof field === 'number' ? u64BE(field) : field)))
+
 export const wireGrant = ({ grant }: SigningSession) => ({
   signerPub: hexToB64(grant.signerPub),
   did: didToB64(grant.did),
   sigAcctIk: hexToB64(grant.sigAcctIK),
 })
 
-export function sign(session: SigningSession, canonical: Uint8Array): string {
+export function sign(session: SigningSession, message: Uint8Array): string {
   const secretKey = hexToBytes(session.signerSk)
-  return bytesToB64(signPayload({ secretKey, publicKey: hexToBytes(session.signerPub) }, canonical))
+  return bytesToB64(signPayload({ secretKey, publicKey: hexToBytes(session.signerPub) }, message))
 }
 
 /** The members by which a store knows that a device of the account asks for exactly this. */
-export const proof = (session: SigningSession, canonical: Uint8Array) => ({
+export const proof = (session: SigningSession, message: Uint8Array) => ({
   grant: wireGrant(session),
-  sigSigner: sign(session, canonical),
+  sigSigner: sign(session, message),
 })
 
 /** A proof that stores take only around its time, which stands in the signed bytes too. */

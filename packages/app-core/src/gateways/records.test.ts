@@ -1,0 +1,307 @@
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
+import type { JsonRecord } from '../lib/index.ts'
+import { createBlockGateway } from './blocks.ts'
+import { createConvPrefGateway } from './conversation-prefs.ts'
+import { ServiceError } from './http/index.ts'
+import { createPresenceGateway } from './presence.ts'
+import { createPrivacyGateway, DEFAULT_PRIVACY_PREFS } from './privacy.ts'
+import { createProfileGateway } from './profiles.ts'
+import { createRelationGateway } from './relations.ts'
+import { createSettingsGateway } from './settings.ts'
+import type { StorePorts } from './store/index.ts'
+import { createStrangerGateway } from './strangers.ts'
+import { testNetwork } from './testing/network.ts'
+import { unprotected, watchRequests } from './testing/proofs.ts'
+import { NOW, OWN_DID, scriptedStore } from './testing/scripted-store.ts'
+import { signIn } from './testing/signed-in.ts'
+
+beforeEach(() => void vi.spyOn(console, 'warn').mockImplementation(() => {}))
+afterEach(() => void vi.restoreAllMocks())
+
+const gatewaysOver = (store: StorePorts, invalidateSwarmCache = async () => {}) => ({
+  ...createBlockGateway(store),
+  ...createConvPrefGateway(store),
+  ...createPresenceGateway(store),
+  ...createPrivacyGateway(store),
+  ...createProfileGateway(store),
+  ...createRelationGateway(store),
+  ...createSettingsGateway(store),
+  ...createStrangerGateway({
+    ...store,
+    invalidateSwarmCache,
+    timed: (_, step) => step(),
+    timedSync: (_, step) => step(),
+  }),
+})
+
+type Gateways = ReturnType<typeof gatewaysOver>
+
+const PEER = `did:vq:${'0c'.repeat(16)}`
+const ADDRESS = 'ab'.repeat(32)
+const b64 = (hex: string) => Buffer.from(hex, 'hex').toString('base64')
+
+const settings = { settingsEnc: 'YQ==', notifyOn: true, notifyDm: false, version: 3, updatedAt: 0 }
+
+const pref = {
+  sessionAddr: ADDRESS,
+  pinned: true,
+  pinnedAt: 11,
+  muted: true,
+  muteUntil: 0,
+  hidden: false,
+  deleted: false,
+  readWm: 7,
+  version: 3,
+  updatedAt: 12,
+  ownerSeq: 0,
+}
+const note = { version: 5, encryptedGroupDescription: 'YQ==' }
+const prefFields = ['pinned', 'pinnedAt', 'muted', 'muteUntil', 'hidden', 'deleted', 'readWm']
+
+interface Place {
+  own: string
+  peer: string
+  base: string
+}
+
+/** Each call that a device signs, and the values that its signature leaves open. */
+const SIGNED: [call: (gateways: Gateways, place: Place) => Promise<unknown>, ...open: string[]][] =
+  [
+    [({ getAppSettings }) => getAppSettings()],
+    [
+      ({ putAppSettings }) => putAppSettings(settings),
+      ...['settingsEnc', 'notifyOn', 'notifyDm', 'updatedAt'].map((name) => `settings.${name}`),
+    ],
+    [({ getConvPref }) => getConvPref(ADDRESS)],
+    ...[{}, note, { version: 7, encryptedGroupDescription: '' }].map(
+      (more): (typeof SIGNED)[number] => [
+        ({ putConvPref }) => putConvPref({ ...pref, ...more }),
+        ...[...prefFields, 'updatedAt'].map((name) => `pref.${name}`),
+      ],
+    ),
+    [({ listConvPrefs }) => listConvPrefs(2, 'next'), 'cursor', 'limit'],
+    [
+      ({ putPrivacyPrefs }) => putPrivacyPrefs({ ...DEFAULT_PRIVACY_PREFS, version: 3 }),
+      ...['whoCanMsg', 'whoCanSee', 'whoCanCall', 'hideReadReceipt'].map((name) => `prefs.${name}`),
+    ],
+    [({ getPrivacyPrefs }) => getPrivacyPrefs()],
+    [({ putPresence }) => putPresence('recent'), 'presence.lastSeenTs'],
+    [({ getPresence }, { peer }) => getPresence(peer)],
+    [({ batchGetPresence }, { base, own, peer }) => batchGetPresence(base, [own, peer])],
+    [({ batchGetPresence }, { base, own, peer }) => batchGetPresence(base, [peer, own])],
+    [
+      ({ putProfile }, { own }) => putProfile({ did: own, nickname: 'Ann', avatarRef: '' }),
+      'profile.nickname',
+      'profile.avatarUrl',
+    ],
+    [
+      ({ putRelationEdge }, { own, peer }) =>
+        putRelationEdge({ ownerDid: own, peerDid: peer, state: 'blocked', remarkEnc: 'YQ==' }),
+      'edge.remarkEnc',
+    ],
+    [({ listRelations }, { own }) => listRelations(own)],
+    [({ deleteRelationEdge }, { peer }) => deleteRelationEdge(peer)],
+    [({ listStrangers }) => listStrangers()],
+    [({ putBlock }, { peer }) => putBlock(peer)],
+    [({ listBlocks }) => listBlocks('next'), 'cursor', 'limit'],
+    [({ removeBlock }, { peer }) => removeBlock(peer)],
+  ]
+
+it('signs every record so that only what is left open on purpose can be changed', async () => {
+  const net = await testNetwork()
+  const { store, account } = signIn(net)
+  const watched = watchRequests(store)
+  const gateways = gatewaysOver(watched.store)
+  const peer = net.phone.createAccount()
+  const place = { own: account.did, peer: peer.did, base: net.services.storeSwarm0Url }
+
+  for (const [call, ...open] of SIGNED) {
+    await call(gateways, place)
+    const { path } = watched.last()
+    expect([path, await unprotected(store, watched.last())]).toEqual([path, open])
+  }
+})
+
+describe('a record with missing fields', () => {
+  const profile = { did: b64('0c'.repeat(16)) }
+  const edge = { ownerDid: b64('0a'.repeat(16)), peerDid: b64('0c'.repeat(16)) }
+
+  it.each<[string, (gateways: Gateways) => Promise<unknown>, JsonRecord, unknown]>([
+    [
+      'settings',
+      ({ getAppSettings }) => getAppSettings(),
+      { found: true, settings: { notifyCall: false } },
+      {
+        found: true,
+        settings: { settingsEnc: '', notifyOn: false, notifyCall: false, version: 0, updatedAt: 0 },
+      },
+    ],
+    ['no settings', ({ getAppSettings }) => getAppSettings(), {}, { found: false, settings: null }],
+    [
+      'a conversation',
+      ({ getConvPref }) => getConvPref(ADDRESS),
+      { found: true, pref: { sessionAddr: b64(ADDRESS), muted: true, readWm: '7' } },
+      {
+        found: true,
+        pref: { ...pref, pinned: false, pinnedAt: 0, version: 0, updatedAt: 0 },
+      },
+    ],
+    [
+      'privacy',
+      ({ getPrivacyPrefs }) => getPrivacyPrefs(),
+      { found: true, prefs: { whoCanMsg: 'PRIVACY_SCOPE_ANYONE', whoCanSee: 'PRIVACY_SCOPE_ALL' } },
+      { found: true, prefs: { ...DEFAULT_PRIVACY_PREFS, whoCanCall: 'contacts' } },
+    ],
+    [
+      'no privacy',
+      ({ getPrivacyPrefs }) => getPrivacyPrefs(),
+      {},
+      { found: false, prefs: DEFAULT_PRIVACY_PREFS },
+    ],
+    [
+      'presence',
+      ({ getPresence }) => getPresence(PEER),
+      { coarseSeen: 'COARSE_SEEN_LATELY' },
+      { coarseSeen: 'unspecified', visible: false },
+    ],
+    [
+      'a profile',
+      ({ getProfile }) => getProfile(PEER),
+      { found: true, profile: { ...profile, nickname: '', version: '5' } },
+      { did: PEER, exists: true, version: 5 },
+    ],
+    ['no profile', ({ getProfile }) => getProfile(PEER), {}, { did: PEER, exists: false }],
+    [
+      'a contact',
+      ({ listRelations }) => listRelations(OWN_DID),
+      { edges: [{ ...edge, state: 'RELATION_STATE_NEW' }] },
+      { edges: [{ ownerDid: OWN_DID, peerDid: PEER, state: 'single', updatedAt: 0 }], cursor: 0 },
+    ],
+    [
+      'a block',
+      ({ listBlocks }) => listBlocks(),
+      { entries: [{ blockedDid: b64('0c'.repeat(16)) }] },
+      { entries: [{ blockedDid: PEER, createdAt: 0 }], nextCursor: '' },
+    ],
+    ['a new block', ({ putBlock }) => putBlock(PEER), {}, { createdAt: NOW }],
+    ['strangers', ({ listStrangers }) => listStrangers(), {}, []],
+  ])('reads as what is there: %s', async (_, call, reply, result) => {
+    expect(await call(gatewaysOver(scriptedStore(reply).store))).toEqual(result)
+  })
+
+  it('is written without them', async () => {
+    const { store, bodies } = scriptedStore()
+    const { putAppSettings, putProfile } = gatewaysOver(store)
+    const { notifyDm: _, ...rest } = settings
+    await putAppSettings({ ...rest, settingsEnc: '' })
+    await putProfile({ did: OWN_DID }, 5)
+    expect(bodies.map(({ settings, profile }) => settings ?? profile)).toEqual([
+      { notifyOn: true, version: '3', updatedAt: String(NOW) },
+      { did: b64('0a'.repeat(16)), nickname: '', version: '5' },
+    ])
+  })
+})
+
+it.each<[string, (gateways: Gateways) => Promise<unknown>, string]>([
+  ['settings', ({ getAppSettings }) => getAppSettings(PEER), 'Account settings session changed'],
+  ['a preference', ({ putConvPref }) => putConvPref(pref, PEER), 'ERR_CONV_PREF_ACCOUNT_CHANGED'],
+  ['a contact', ({ deleteRelationEdge }) => deleteRelationEdge(PEER, PEER), 'ERR_STALE_SESSION'],
+  [
+    'a profile',
+    ({ putProfile }) => putProfile({ did: PEER }),
+    'store 资料:设备会话与目标身份不一致',
+  ],
+  [
+    'a profile of version 0',
+    ({ putProfile }) => putProfile({ did: OWN_DID }, 0),
+    'store 资料:版本号无效',
+  ],
+  [
+    'an address that is cut',
+    ({ getConvPref }) => getConvPref(ADDRESS.slice(1)),
+    'sessionAddr 必须是 32 字节(64 位 hex),实际:63字符',
+  ],
+  [
+    'too many at once',
+    ({ batchGetPresence }) =>
+      batchGetPresence(
+        '',
+        Array.from({ length: 501 }, (_, index) => `${index}`.padStart(32, '0')),
+      ),
+    'ERR_BATCH_TOO_LARGE',
+  ],
+])('sends nothing about %s that is not as it must be', async (_, call, message) => {
+  const { store, bodies } = scriptedStore()
+  await expect(call(gatewaysOver(store))).rejects.toThrow(message)
+  expect(bodies).toEqual([])
+})
+
+describe('a list of many pages', () => {
+  const endless = Array.from({ length: 101 }, (_, page) => ({ nextCursor: `${page}` }))
+
+  it.each([
+    ['goes on for ever', endless, 100],
+    ['turns in a circle', [{ nextCursor: 'a' }], 2],
+  ])('is no list of contacts when it %s', async (_, pages, requests) => {
+    const { store, bodies } = scriptedStore(...pages)
+    const contacts = createRelationGateway(store).listRelations(OWN_DID)
+    await expect(contacts).rejects.toMatchObject({ code: 'ERR_INCOMPLETE_CONTACT_LIST' })
+    expect(bodies).toHaveLength(requests)
+  })
+
+  const page = { prefs: [{}], maxOwnerSeq: '9' }
+
+  it.each([
+    [
+      'is read to its end',
+      [
+        { ...page, nextCursor: 'a' },
+        { ...page, reachedEnd: true },
+      ],
+      2,
+      9,
+    ],
+    ['names no mark', [{ prefs: [{}], reachedEnd: true }], 1, 4],
+    ['breaks off', [page], 1, 4],
+    ['goes on for ever', [{ ...page, nextCursor: 'a' }], 50, 4],
+  ])('moves the mark of what is known only forward: it %s', async (_, pages, count, mark) => {
+    const { listAllConvPrefs } = createConvPrefGateway(scriptedStore(...pages).store)
+    const { prefs, maxOwnerSeq } = await listAllConvPrefs(4)
+    expect([prefs.length, maxOwnerSeq]).toEqual([count, mark])
+  })
+})
+
+describe('many accounts at once', () => {
+  const hexes = ['0c', '0d', '0e'].map((byte) => byte.repeat(16))
+
+  it('are told apart by their place', async () => {
+    const [c, d, e] = hexes.map((hex) => ({ did: b64(hex), subjectDid: b64(hex), found: true }))
+    const reply = { views: [d, c, { ...e, profile: {}, visible: true }] }
+    const { store, bodies } = scriptedStore(reply)
+    const { batchGetPresence, batchGetProfiles } = gatewaysOver(store)
+    const asked = [...hexes, '', `did:vorlink:${hexes[0].toUpperCase()}`]
+    const view = { coarseSeen: 'unspecified', visible: true }
+    expect(await batchGetPresence('', asked)).toEqual(new Map([[hexes[2], view]]))
+    const profile = { did: `did:vq:${hexes[2]}`, exists: true }
+    expect(await batchGetProfiles('', asked)).toEqual(new Map([[hexes[2], profile]]))
+    expect(bodies[1]).toEqual({ dids: hexes.map(b64) })
+  })
+
+  it.each([
+    [404, 'BatchPresenceUnavailable', 'BatchProfileUnavailable'],
+    [500, 'ServiceError', 'ServiceError'],
+  ])('may be more than an old store can answer: %d', async (status, presence, profile) => {
+    const { store } = scriptedStore(new ServiceError('ERR_ANY', '', status))
+    const { batchGetPresence, batchGetProfiles } = gatewaysOver(store)
+    await expect(batchGetPresence('', hexes)).rejects.toMatchObject({ name: presence })
+    await expect(batchGetProfiles('', hexes)).rejects.toMatchObject({ name: profile })
+  })
+})
+
+it('finds the strangers although their store has moved', async () => {
+  const moved = new ServiceError('ERR_WRONG_SHARD', '', 421)
+  const { store } = scriptedStore(moved, { strangerList: [b64('0c'.repeat(16))] })
+  const invalidate = vi.fn()
+  expect(await gatewaysOver(store, invalidate).listStrangers()).toEqual([PEER])
+  expect(invalidate).toHaveBeenCalledExactlyOnceWith('receiver', '0a'.repeat(16))
+})
