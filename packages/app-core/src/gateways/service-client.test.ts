@@ -89,7 +89,7 @@ it('finds the next relay when one is silent', async () => {
 it('asks anew for the store of an account when it was sent to another', async () => {
   const net = await testNetwork({ routed: true })
   // The first byte of an address decides: odd ones live on the second store.
-  const accounts = Array.from({ length: 64 }, net.phone.createAccount)
+  const accounts = Array.from({ length: 64 }, () => net.phone.createAccount())
   const account = accounts.find(({ did }) => Number.parseInt(did.slice(7, 9), 16) % 2 === 1)
   const { store, swarm, stored } = signIn(net, account)
   const did = account?.did ?? ''
