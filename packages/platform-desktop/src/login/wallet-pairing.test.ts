@@ -1,0 +1,59 @@
+import { SignClient } from '@walletconnect/sign-client'
+import { expect, it, onTestFinished, vi } from 'vitest'
+import { createWalletConnect } from './index.ts'
+import { startWalletRelay } from './testing/wallet-relay.ts'
+
+const ADDRESS = '0x52908400098527886E0F7030069857D2E4169EE7'
+const projectId = 'a'.repeat(32)
+const metadata = { name: 'test', description: '', url: 'https://example.org', icons: [] }
+
+type Settings = Parameters<typeof SignClient.init>[0]
+
+it('pairs with a wallet, has it sign, and says goodbye', { timeout: 20_000 }, async () => {
+  vi.stubGlobal('fetch', vi.fn().mockRejectedValue(new Error('offline')))
+  onTestFinished(() => {
+    vi.unstubAllGlobals()
+  })
+  const relayUrl = await startWalletRelay()
+
+  async function startClient(settings: Settings) {
+    const client = await SignClient.init({ ...settings, relayUrl, logger: 'silent' })
+    onTestFinished(async () => {
+      client.core.heartbeat.stop()
+      await client.core.relayer.transportClose()
+    })
+    return client
+  }
+
+  const wallet = await startClient({ projectId, metadata, customStoragePrefix: 'wallet' })
+  wallet.on('session_proposal', async ({ id }) => {
+    const eip155 = {
+      accounts: [`eip155:1:${ADDRESS}`, `eip155:137:${ADDRESS}`],
+      methods: ['personal_sign', 'eth_signTypedData_v4'],
+      events: ['chainChanged', 'accountsChanged'],
+    }
+    await wallet.approve({ id, namespaces: { eip155 } })
+  })
+  wallet.on('session_request', async ({ id, topic, params }) => {
+    const result = `signed ${params.request.params[0]} on ${params.chainId}`
+    await wallet.respond({ topic, response: { id, jsonrpc: '2.0', result } })
+  })
+  const left = new Promise((done) => wallet.on('session_delete', done))
+
+  const connector = createWalletConnect(
+    { projectId, metadata, optionalChains: ['eip155:137'] },
+    async () => startClient,
+  )
+  const { uri, approval } = await connector.begin(new AbortController().signal)
+  await wallet.pair({ uri })
+  const approved = await approval
+  if (!approved.ok) throw new Error(approved.reason)
+  const { session } = approved
+  expect(session).toMatchObject({ address: ADDRESS, evmChains: [1, 137], peerName: 'test' })
+
+  const request = { method: 'personal_sign', params: ['0xab', ADDRESS] }
+  expect(await session.provider.request(request)).toBe('signed 0xab on eip155:1')
+  await connector.dispose()
+  await left
+  await expect(session.provider.request(request)).rejects.toThrow('ERR_WALLET_CANCELLED')
+})
