@@ -65,7 +65,7 @@ export { createSerialQueue, type SerialQueue } from './serial-queue.ts'
 export type { ConfigPort, ServicesConfig } from './services.ts'
 export { singleFlight } from './single-flight.ts'
 export { isStorageFullError } from './storage-full.ts'
-export { groupTopic, pairTopic, publishTopic, subscribeTopic, topicAddr } from './topics.ts'
+export { groupTopic, publishTopic, subscribeTopic } from './topics.ts'
 export { voiceExtFromMime } from './voice-ext.ts'
 export {
   isWalletCreationChain,

@@ -1,0 +1,11 @@
+/** How messages leave: numbered, sealed for every device that may read them, and published. */
+export { type ConversationClocks, createConversationClocks } from './conversation-clocks.ts'
+export type { PublishPort, SendOptions } from './outgoing.ts'
+export {
+  createPlaintextSender,
+  type PlaintextSender,
+  type PlaintextSenderPorts,
+} from './plaintext-sender.ts'
+export type { Trace } from './send-trace.ts'
+export { SentFailure } from './sent-failure.ts'
+export { createSequences, type Sequences } from './sequences.ts'
