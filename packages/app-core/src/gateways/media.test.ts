@@ -1,9 +1,11 @@
-import { createPublicKey, verify } from 'node:crypto'
+import { createHash, createPublicKey, verify } from 'node:crypto'
 import { expect, it, onTestFinished } from 'vitest'
 import { activate, deactivate } from '../lib/index.ts'
 import { createExchange, createJsonClient } from './http/index.ts'
 import { createMediaGateway, mediaKey } from './media.ts'
+import { testNetwork } from './testing/network.ts'
 import { answer, scriptedServer } from './testing/scripted-server.ts'
+import { signIn } from './testing/signed-in.ts'
 
 const did = `did:vq:${'22'.repeat(16)}`
 const seed = '9d61b19deffd5a60ba844af492ec2cc44449c5697b326919703bac031cae7f60'
@@ -52,4 +54,16 @@ it('sends nothing while nobody is signed in, and refuses an answer without an ad
   expect(signedOut.requests).toEqual([])
   const { presignMedia } = await mediaService({})
   await expect(presignMedia('k', 'put')).rejects.toMatchObject({ code: 'ERR_PRESIGN' })
+})
+
+it('stores an object and fetches it again', async () => {
+  const net = await testNetwork()
+  const { json, session } = signIn(net)
+  const { presignMedia } = createMediaGateway({ ...json, loadDeviceSession: async () => session })
+  const sealed = Buffer.from('sealed')
+  const key = mediaKey(createHash('sha256').update(sealed).digest('hex'))
+  const put = await fetch(await presignMedia(key, 'put'), { method: 'PUT', body: sealed })
+  expect(put.status).toBe(200)
+  const fetched = await fetch(await presignMedia(key, 'get'))
+  expect(await fetched.text()).toBe('sealed')
 })
