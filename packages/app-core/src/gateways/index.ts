@@ -30,6 +30,13 @@ export {
   type PullIndex,
   UNKNOWN_MSG_TYPE,
 } from './messages.ts'
+export {
+  createNameGateway,
+  type NameCard,
+  type NameGateway,
+  type NameOutcome,
+  type NamePorts,
+} from './names.ts'
 export { createPrekeyGateway, type PrekeyGateway } from './prekeys.ts'
 export {
   BATCH_PRESENCE_LIMIT,
@@ -53,6 +60,13 @@ export {
   type ProfileGateway,
   type StoreProfile,
 } from './profiles.ts'
+export {
+  createPushGateway,
+  type PushBinding,
+  type PushGateway,
+  type PushKey,
+  type PushToken,
+} from './push.ts'
 export { createRelationGateway, type RelationEdge, type RelationGateway } from './relations.ts'
 export {
   classifyLightPushFailure,

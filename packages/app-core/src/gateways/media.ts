@@ -1,6 +1,6 @@
 import { asRecord, asText, coreConfig, utf8 } from '../lib/index.ts'
 import { type JsonClient, ServiceError } from './http/index.ts'
-import { type SigningSession, sign, wireGrant } from './store/index.ts'
+import { plainProof, type SigningSession } from './store/index.ts'
 
 export interface MediaPorts extends Pick<JsonClient, 'httpPostJson'> {
   loadDeviceSession(): Promise<SigningSession | null>
@@ -15,12 +15,10 @@ export function createMediaGateway({ loadDeviceSession, httpPostJson }: MediaPor
     async presignMedia(key: string, method: 'put' | 'get'): Promise<string> {
       const session = await loadDeviceSession()
       if (!session) throw new ServiceError('ERR_NO_SESSION', 'presign: 未登录(无设备会话)')
-      const { signerPub, did, sigAcctIk } = wireGrant(session)
       const reply = await httpPostJson(coreConfig().nameBaseUrl, '/v1/media/presign', {
         key,
         method,
-        sig_signer: sign(session, utf8(`presign:v1:${method}:${key}`)),
-        grant: { signer_pub: signerPub, did, sig_acct_ik: sigAcctIk },
+        ...plainProof(session, utf8(`presign:v1:${method}:${key}`)),
       })
       const url = asText(asRecord(reply).url)
       if (!url) throw new ServiceError('ERR_PRESIGN', 'presign: 响应无 url')

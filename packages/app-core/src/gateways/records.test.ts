@@ -1,3 +1,4 @@
+import { anonSign, generateGroupIdentity } from '@quorl/crypto-app-sdk'
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import type { JsonRecord } from '../lib/index.ts'
 import { createBlockGateway } from './blocks.ts'
@@ -6,9 +7,10 @@ import { ServiceError } from './http/index.ts'
 import { createPresenceGateway } from './presence.ts'
 import { createPrivacyGateway, DEFAULT_PRIVACY_PREFS } from './privacy.ts'
 import { createProfileGateway } from './profiles.ts'
+import { createPushGateway, type PushBinding, type PushToken } from './push.ts'
 import { createRelationGateway } from './relations.ts'
 import { createSettingsGateway } from './settings.ts'
-import type { StorePorts } from './store/index.ts'
+import { canonical, type SigningSession, type StorePorts } from './store/index.ts'
 import { createStrangerGateway } from './strangers.ts'
 import { testNetwork } from './testing/network.ts'
 import { unprotected, watchRequests } from './testing/proofs.ts'
@@ -24,6 +26,7 @@ const gatewaysOver = (store: StorePorts, invalidateSwarmCache = async () => {}) 
   ...createPresenceGateway(store),
   ...createPrivacyGateway(store),
   ...createProfileGateway(store),
+  ...createPushGateway(store),
   ...createRelationGateway(store),
   ...createSettingsGateway(store),
   ...createStrangerGateway({
@@ -56,66 +59,100 @@ const pref = {
   ownerSeq: 0,
 }
 const note = { version: 5, encryptedGroupDescription: 'YQ==' }
-const prefFields = ['pinned', 'pinnedAt', 'muted', 'muteUntil', 'hidden', 'deleted', 'readWm']
+const noNote = { version: 7, encryptedGroupDescription: '' }
+
+const bytes = (length: number) => new Uint8Array(length).fill(0x0f)
+
+const pushToken = (deviceId: string): PushToken => ({
+  deviceId,
+  encToken: bytes(80),
+  platform: 'ios',
+  channel: 'apns',
+  callPush: false,
+  ver: 3,
+  encVoipToken: bytes(80),
+})
+
+/** What a member of a privacy group hands over, signed in its own name. */
+function pushBinding(): PushBinding {
+  const { sign } = generateGroupIdentity()
+  const [groupAddr, devTag, ver] = [bytes(32), bytes(16), 3]
+  const signed = canonical('kestro:push-bind-put:v1', groupAddr, sign.publicKey, devTag, ver)
+  return {
+    groupAddr,
+    groupId: bytes(16),
+    signPub: sign.publicKey,
+    devTag,
+    encToken: bytes(80),
+    homeHint: '1',
+    ver,
+    notAfter: NOW,
+    sigSigner: anonSign(sign.secretKey, signed),
+  }
+}
 
 interface Place {
+  session: SigningSession
   own: string
   peer: string
   base: string
 }
 
-/** Each call that a device signs, and the values that its signature leaves open. */
-const SIGNED: [call: (gateways: Gateways, place: Place) => Promise<unknown>, ...open: string[]][] =
+const prefFields = 'pinned pinnedAt muted muteUntil hidden deleted readWm updatedAt'
+
+/** Each signed call, and the values that its signature leaves open. */
+const SIGNED: [call: (gateways: Gateways, place: Place) => Promise<unknown>, open?: string][] = [
+  [({ getAppSettings }) => getAppSettings()],
+  [({ putAppSettings }) => putAppSettings(settings), 'settingsEnc notifyOn notifyDm updatedAt'],
+  [({ getConvPref }) => getConvPref(ADDRESS)],
+  [({ putConvPref }) => putConvPref(pref), prefFields],
+  [({ putConvPref }) => putConvPref({ ...pref, ...note }), prefFields],
+  [({ putConvPref }) => putConvPref({ ...pref, ...noNote }), prefFields],
+  [({ listConvPrefs }) => listConvPrefs(2, 'next'), 'cursor limit'],
   [
-    [({ getAppSettings }) => getAppSettings()],
-    [
-      ({ putAppSettings }) => putAppSettings(settings),
-      ...['settingsEnc', 'notifyOn', 'notifyDm', 'updatedAt'].map((name) => `settings.${name}`),
-    ],
-    [({ getConvPref }) => getConvPref(ADDRESS)],
-    ...[{}, note, { version: 7, encryptedGroupDescription: '' }].map(
-      (more): (typeof SIGNED)[number] => [
-        ({ putConvPref }) => putConvPref({ ...pref, ...more }),
-        ...[...prefFields, 'updatedAt'].map((name) => `pref.${name}`),
-      ],
-    ),
-    [({ listConvPrefs }) => listConvPrefs(2, 'next'), 'cursor', 'limit'],
-    [
-      ({ putPrivacyPrefs }) => putPrivacyPrefs({ ...DEFAULT_PRIVACY_PREFS, version: 3 }),
-      ...['whoCanMsg', 'whoCanSee', 'whoCanCall', 'hideReadReceipt'].map((name) => `prefs.${name}`),
-    ],
-    [({ getPrivacyPrefs }) => getPrivacyPrefs()],
-    [({ putPresence }) => putPresence('recent'), 'presence.lastSeenTs'],
-    [({ getPresence }, { peer }) => getPresence(peer)],
-    [({ batchGetPresence }, { base, own, peer }) => batchGetPresence(base, [own, peer])],
-    [({ batchGetPresence }, { base, own, peer }) => batchGetPresence(base, [peer, own])],
-    [
-      ({ putProfile }, { own }) => putProfile({ did: own, nickname: 'Ann', avatarRef: '' }),
-      'profile.nickname',
-      'profile.avatarUrl',
-    ],
-    [
-      ({ putRelationEdge }, { own, peer }) =>
-        putRelationEdge({ ownerDid: own, peerDid: peer, state: 'blocked', remarkEnc: 'YQ==' }),
-      'edge.remarkEnc',
-    ],
-    [({ listRelations }, { own }) => listRelations(own)],
-    [({ deleteRelationEdge }, { peer }) => deleteRelationEdge(peer)],
-    [({ listStrangers }) => listStrangers()],
-    [({ putBlock }, { peer }) => putBlock(peer)],
-    [({ listBlocks }) => listBlocks('next'), 'cursor', 'limit'],
-    [({ removeBlock }, { peer }) => removeBlock(peer)],
-  ]
+    ({ putPrivacyPrefs }) => putPrivacyPrefs({ ...DEFAULT_PRIVACY_PREFS, version: 3 }),
+    'whoCanMsg whoCanSee whoCanCall hideReadReceipt',
+  ],
+  [({ getPrivacyPrefs }) => getPrivacyPrefs()],
+  [({ putPresence }) => putPresence('recent'), 'lastSeenTs'],
+  [({ getPresence }, { peer }) => getPresence(peer)],
+  [({ batchGetPresence }, { base, own, peer }) => batchGetPresence(base, [own, peer])],
+  [({ batchGetPresence }, { base, own, peer }) => batchGetPresence(base, [peer, own])],
+  [
+    ({ putProfile }, { own }) => putProfile({ did: own, nickname: 'Ann', avatarRef: '' }),
+    'nickname avatarUrl',
+  ],
+  [
+    ({ putRelationEdge }, { own, peer }) =>
+      putRelationEdge({ ownerDid: own, peerDid: peer, state: 'blocked', remarkEnc: 'YQ==' }),
+    'remarkEnc',
+  ],
+  [({ listRelations }, { own }) => listRelations(own)],
+  [({ deleteRelationEdge }, { peer }) => deleteRelationEdge(peer)],
+  [({ listStrangers }) => listStrangers()],
+  [({ putBlock }, { peer }) => putBlock(peer)],
+  [({ listBlocks }) => listBlocks('next'), 'cursor limit'],
+  [({ removeBlock }, { peer }) => removeBlock(peer)],
+  [
+    ({ putPushToken }, { session }) => putPushToken(session, pushToken(session.deviceId)),
+    'encToken platform channel callPush encVoipToken',
+  ],
+  [
+    ({ deletePushToken }, { session }) => deletePushToken(session, session.deviceId, 4),
+    'encToken platform channel callPush',
+  ],
+  [({ putPushBind }) => putPushBind(pushBinding()), 'groupId encToken homeHint notAfter timestamp'],
+]
 
 it('signs every record so that only what is left open on purpose can be changed', async () => {
   const net = await testNetwork()
-  const { store, account } = signIn(net)
+  const { store, account, session } = signIn(net)
   const watched = watchRequests(store)
   const gateways = gatewaysOver(watched.store)
   const peer = net.phone.createAccount()
-  const place = { own: account.did, peer: peer.did, base: net.services.storeSwarm0Url }
+  const place = { session, own: account.did, peer: peer.did, base: net.services.storeSwarm0Url }
 
-  for (const [call, ...open] of SIGNED) {
+  for (const [call, open = ''] of SIGNED) {
     await call(gateways, place)
     const { path } = watched.last()
     expect([path, await unprotected(store, watched.last())]).toEqual([path, open])
@@ -184,9 +221,20 @@ describe('a record with missing fields', () => {
       { entries: [{ blockedDid: PEER, createdAt: 0 }], nextCursor: '' },
     ],
     ['a new block', ({ putBlock }) => putBlock(PEER), {}, { createdAt: NOW }],
+    [
+      'a push key',
+      ({ getPushKey }) => getPushKey(PEER),
+      { pubkey: b64('0f'.repeat(32)) },
+      { keyId: 0, pubkey: bytes(32), notAfter: 0 },
+    ],
     ['strangers', ({ listStrangers }) => listStrangers(), {}, []],
   ])('reads as what is there: %s', async (_, call, reply, result) => {
     expect(await call(gatewaysOver(scriptedStore(reply).store))).toEqual(result)
+  })
+
+  it('is refused where it holds a key', async () => {
+    const key = createPushGateway(scriptedStore({ keyId: 1 }).store).getPushKey(PEER)
+    await expect(key).rejects.toThrow('[push] GetPushKey 返回的公钥长度错(需 32B,实为 0B)')
   })
 
   it('is written without them', async () => {

@@ -7,10 +7,10 @@ export {
   did16,
   didFromB64,
   didToB64,
+  plainProof,
   proof,
   proofAt,
   sign,
   u64BE,
-  wireGrant,
 } from './signing.ts'
 export { createStoreTransport, type PostOptions, type StoreTransport } from './transport.ts'

@@ -22,7 +22,7 @@ export function u64BE(value: number | string | bigint): Uint8Array<ArrayBuffer> 
 export const canonical = (tag: string, ...fields: readonly (Uint8Array | number)[]): Uint8Array =>
   concat(utf8(tag), ...fields.map((field) => (typeof field === 'number' ? u64BE(field) : field)))
 
-export const wireGrant = ({ grant }: SigningSession) => ({
+const wireGrant = ({ grant }: SigningSession) => ({
   signerPub: hexToB64(grant.signerPub),
   did: didToB64(grant.did),
   sigAcctIk: hexToB64(grant.sigAcctIK),
@@ -38,6 +38,15 @@ export const proof = (session: SigningSession, message: Uint8Array) => ({
   grant: wireGrant(session),
   sigSigner: sign(session, message),
 })
+
+/** The same for the services beside the stores, which write their members in another way. */
+export function plainProof(session: SigningSession, message: Uint8Array) {
+  const { signerPub, did, sigAcctIk } = wireGrant(session)
+  return {
+    grant: { signer_pub: signerPub, did, sig_acct_ik: sigAcctIk },
+    sig_signer: sign(session, message),
+  }
+}
 
 /** A proof that stores take only around its time, which stands in the signed bytes too. */
 export const proofAt = (

@@ -27,8 +27,8 @@ export function watchRequests(store: StorePorts): { store: StorePorts; last(): R
   }
 }
 
-/** The places in a request whose value somebody could change on its way without being noticed. */
-export async function unprotected(store: StorePorts, request: Request): Promise<string[]> {
+/** The values in a request that somebody could change on its way without being noticed. */
+export async function unprotected(store: StorePorts, request: Request): Promise<string> {
   const open: string[] = []
   for (const [place, changed] of Object.entries(changesOf(request.body))) {
     const outcome = await store
@@ -41,7 +41,7 @@ export async function unprotected(store: StorePorts, request: Request): Promise<
       'ERR_GROUP_NOT_FOUND',
       'ERR_BAD_REQUEST',
     )
-    if (!noticed) open.push(place)
+    if (!noticed) open.push(place.replace(/.*\./, ''))
   }
-  return open
+  return open.join(' ')
 }
