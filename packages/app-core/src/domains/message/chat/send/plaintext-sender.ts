@@ -28,7 +28,7 @@ export interface PlaintextSenderPorts
     Pick<ConversationClocks, 'advanceSendHlc'>,
     Pick<ServerClock, 'serverTimeNow'>,
     Sequences {
-  readonly withSessionLock: SessionLock
+  withSessionLock: SessionLock
   /** Null while no account runs. */
   session(): DeviceSession | null
   transport(): PublishPort | null

@@ -1,0 +1,134 @@
+import {
+  initRatchet,
+  openEnvelope,
+  type RatchetSession,
+  ratchetDecrypt,
+  ratchetEncrypt,
+  x3dhRespond,
+} from '@quorl/crypto-app-sdk'
+import type { PhoneAccount, ServiceNetwork } from '@quorl/dev-network'
+import { createAccountGateway, createPrekeyGateway } from '../../../../../gateways/index.ts'
+import { signIn } from '../../../../../gateways/testing/signed-in.ts'
+import { bytesToHex } from '../../../../../lib/index.ts'
+import { decodeBundle, decodeMessage } from '../../../../../lib/proto/index.ts'
+import { createKv } from '../../../../../storage/index.ts'
+import { createDeviceEnrollment } from '../../../../identity/device/index.ts'
+import { publishRequest } from '../../../../identity/device/requests.ts'
+import { createMessageDeps } from '../../dependencies.ts'
+import { createSessionLock, createSessionStore } from '../../session/index.ts'
+import { findWrapHello, initFromHello, wireBundleToSdk } from '../../wire/index.ts'
+import { createConversationClocks } from '../conversation-clocks.ts'
+import { createPlaintextSender, type PlaintextSenderPorts } from '../plaintext-sender.ts'
+import { createSequences } from '../sequences.ts'
+
+/** Storage that outlives whatever the test makes over it. */
+export function memoryStorage() {
+  const kvTexts = new Map<string, string>()
+  const secrets = new Map<string, string>()
+  const kv = createKv({
+    getString: async (key) => kvTexts.get(key) ?? null,
+    setString: async (key, text) => void kvTexts.set(key, text),
+    remove: async (key) => void kvTexts.delete(key),
+    keysWithPrefix: async (prefix) => [...kvTexts.keys()].filter((key) => key.startsWith(prefix)),
+    async removeMany(keys) {
+      for (const key of keys) kvTexts.delete(key)
+    },
+  })
+  const secure = {
+    get: async (key: string) => secrets.get(key) ?? null,
+    set: async (key: string, text: string) => void secrets.set(key, text),
+    remove: async (key: string) => void secrets.delete(key),
+  }
+  return { kv, secure, kvTexts, secrets }
+}
+
+/** The program's sender for a new device of the account, whose other device is the phone. */
+export async function installation(
+  net: ServiceNetwork,
+  account: PhoneAccount = net.phone.createAccount(),
+) {
+  const { store, clock } = signIn(net, account)
+  const { serverTimeNow } = clock
+  const accounts = createAccountGateway(store)
+  const enrollment = createDeviceEnrollment({
+    ...accounts,
+    serverTimeNow,
+    deviceLabel: () => 'Desktop',
+    deviceFormFactor: () => 'desktop',
+    installTagB64: async () => '',
+  })
+  const { firstDevice, session } = await enrollment.buildFirstDevice(account.ik, account.did)
+  await accounts.storePublishDevice(
+    account.did,
+    publishRequest(session, serverTimeNow(), firstDevice),
+  )
+
+  const storage = memoryStorage()
+  const deps = createMessageDeps()
+  deps.configureMessageDeps(storage)
+  const published: Uint8Array[] = []
+  const transport = {
+    publish: async (_: string, payload: Uint8Array) => void published.push(payload),
+  }
+  const ports: PlaintextSenderPorts = {
+    ...deps,
+    ...accounts,
+    ...createPrekeyGateway({ ...store, keyDiagnostic() {} }),
+    ...createSequences(deps),
+    ...createConversationClocks(deps),
+    withSessionLock: createSessionLock(),
+    serverTimeNow,
+    session: () => session,
+    transport: () => transport,
+    sameAccount: () => true,
+    requestDeviceCheck() {},
+    noteMessagePublish() {},
+    hangupTrace: () => undefined,
+    inviteTrace: () => undefined,
+    receiptTrace: () => () => {},
+  }
+  return {
+    ...createPlaintextSender(ports),
+    account,
+    session,
+    ports,
+    transport,
+    published,
+    storage,
+    sessions: createSessionStore(deps, session.ikPub),
+  }
+}
+
+export type Installation = Awaited<ReturnType<typeof installation>>
+
+/** The account's phone at the other end of the sender's messages. */
+export function phoneOf({ did, device }: PhoneAccount, sender: PhoneAccount) {
+  let session: RatchetSession | undefined
+
+  return {
+    read(payload: Uint8Array): string {
+      const bundle = decodeBundle(decodeMessage(payload).messageContent)
+      const hello = findWrapHello(bundle, device.deviceId)
+      if (hello && !session) {
+        const { sk } = x3dhRespond(device, initFromHello(hello))
+        session = initRatchet({ role: 'responder', sk, selfDh: device.spk })
+      }
+      if (!session) throw new Error('no session')
+      const sealed = wireBundleToSdk(bundle, device.deviceId)
+      return new TextDecoder().decode(
+        openEnvelope(sealed, session, bytesToHex(sender.ik.publicKey)),
+      )
+    },
+
+    /** Makes the sender's session go on under another key, as the first message back does. */
+    async answer({ sessions }: Pick<Installation, 'sessions'>): Promise<void> {
+      if (!session) throw new Error('no session')
+      const { header, ct } = ratchetEncrypt(session, new Uint8Array(32))
+      const place = [did.slice(-32), device.deviceId] as const
+      const theirs = await sessions.loadSession(...place)
+      if (!theirs) throw new Error('the sender has no session')
+      ratchetDecrypt(theirs, header, ct)
+      await sessions.saveSession(...place, theirs)
+    },
+  }
+}
