@@ -1,0 +1,116 @@
+import {
+  createDeviceEnrollment,
+  createDeviceSession,
+  createInstallTag,
+  createRemarkKey,
+} from '@quorl/app-core/domains/identity/device'
+import {
+  type AccountGateway,
+  createAccountGateway,
+  createServiceClient,
+} from '@quorl/app-core/gateways'
+import { activate, deactivate } from '@quorl/app-core/lib'
+import { createKv } from '@quorl/app-core/storage'
+import type { PhoneAccount, ServiceNetwork } from '@quorl/dev-network'
+import { createDesktopWaku, type WakuTransport } from '@quorl/platform-desktop/waku'
+import { onTestFinished } from 'vitest'
+import { immortal, type Life } from './life.ts'
+import { pair } from './pairing.ts'
+import { createSignIns } from './sign-in.ts'
+import { createDisk, type Disk, preferencesOn, secretsOn } from './storage.ts'
+
+/** Requests that change something count as writes of the process. */
+function living(gateway: AccountGateway, { read, write }: Life): AccountGateway {
+  const changing =
+    <A extends unknown[], R>(what: string, call: (...args: A) => Promise<R>) =>
+    (...args: A) =>
+      write(what, () => call(...args))
+  return {
+    ...gateway,
+    storeListDevices: (...args) => read(() => gateway.storeListDevices(...args)),
+    storeGetAccountIK: (...args) => read(() => gateway.storeGetAccountIK(...args)),
+    storeLogin: changing('login', gateway.storeLogin),
+    storePublishDevice: changing('publish', gateway.storePublishDevice),
+    storeRevokeDevice: changing('revoke', gateway.storeRevokeDevice),
+    storeRotateSPK: changing('rotate', gateway.storeRotateSPK),
+    storeReplenishOPK: changing('replenish', gateway.storeReplenishOPK),
+    storeReplaceOPK: changing('replace', gateway.storeReplaceOPK),
+  }
+}
+
+export type Installation = ReturnType<typeof install>
+
+interface InstallOptions {
+  readonly disk?: Disk
+  readonly life?: Life
+  /** Spares a restart the time to connect. */
+  readonly waku?: WakuTransport
+}
+
+/** The program without a window: its own storage, and the real way to the network. */
+export function install(net: ServiceNetwork, options: InstallOptions = {}) {
+  const { disk = createDisk(), life = immortal } = options
+  activate(net, { config: { proverBaseUrl: '', ...net.services }, log: { trace() {} } })
+  onTestFinished(() => void deactivate(net))
+
+  const kv = createKv(preferencesOn(disk, life))
+  const secure = secretsOn(disk, life)
+  const services = createServiceClient({
+    kv,
+    restUrls: async () => net.services.relayRestUrls,
+    bumpSync() {},
+    loadDeviceSession: () => device.loadDeviceSession(),
+  })
+  const { clock, store } = services
+  const here = {
+    ...living(createAccountGateway(store), life),
+    ...clock,
+    ...createInstallTag({ getInstallDeviceId: async () => disk.installId }),
+    ...createRemarkKey(secure),
+    deviceLabel: () => 'desk',
+    deviceFormFactor: () => 'DEVICE_FORM_FACTOR_DESKTOP',
+  }
+  const device = createDeviceSession({
+    ...here,
+    development: () => true,
+    kvGet: kv.get,
+    kvSet: kv.set,
+    kvRemove: kv.remove,
+    secureGet: secure.get,
+    secureSet: secure.set,
+    secureRemove: secure.remove,
+    setLocalSessionTag() {},
+    setPresenceViewer() {},
+    keyDiagnostic() {},
+  })
+  const signIns = createSignIns({ ...clock, kv, device, remarkKey: here })
+
+  const waku =
+    options.waku ?? createDesktopWaku({ secureStorage: secure, peer: net.services.relayPeer })
+  onTestFinished(waku.disconnect)
+  const transport = async () => {
+    await waku.connect()
+    return waku
+  }
+
+  return {
+    ...signIns,
+    disk,
+    services,
+    device,
+    remarkKey: here,
+    enrollment: createDeviceEnrollment(here),
+    waku,
+
+    /** The account's phone scans the code that this installation shows. */
+    async signIn(account: PhoneAccount) {
+      const { did, session, identity } = await pair({ ...here, ...device, transport }, (qr) =>
+        net.phone.endorse(account, qr),
+      )
+      await device.saveDeviceSession(session, { strict: true })
+      await signIns.storing(() => signIns.lifecycle.login({ ...identity, did }))
+      await device.refreshDeviceActive()
+      return session
+    },
+  }
+}

@@ -1,0 +1,94 @@
+import {
+  type AccountLifecyclePorts,
+  AUTH_SESSION_KEY,
+  createAccountLifecycle,
+  createAccounts,
+  createIdentityContext,
+  createTwoFactor,
+} from '@quorl/app-core/domains/identity/accounts'
+import type { DeviceSessionManager, RemarkKeyStore } from '@quorl/app-core/domains/identity/device'
+import type { Kv } from '@quorl/app-core/storage'
+
+interface Services {
+  readonly kv: Kv
+  readonly device: DeviceSessionManager
+  readonly remarkKey: RemarkKeyStore
+  serverTimeNow(): number
+}
+
+const nothing = () => {}
+const done = async () => {}
+
+/** The accounts of one installation, without push messages, groups or wallets. */
+export function createSignIns({ kv, device, remarkKey, serverTimeNow }: Services) {
+  const context = createIdentityContext()
+  const accounts = createAccounts({ kvGet: kv.get, kvSet: kv.set, context })
+  let stored = Promise.withResolvers<void>()
+
+  const ports: AccountLifecyclePorts = {
+    kv: {
+      ...kv,
+      async set(key, value) {
+        await kv.set(key, value)
+        if (key === AUTH_SESSION_KEY) stored.resolve()
+      },
+    },
+    accounts: {
+      list: accounts.listAccounts,
+      upsert: accounts.upsertAccount,
+      remove: accounts.removeAccount,
+      firstOtherThan: accounts.firstOtherThan,
+      hydrate: accounts.hydrateAccounts,
+      flush: accounts.flushAccounts,
+    },
+    deviceSession: {
+      activate: device.activateDeviceSession,
+      suspend: device.suspendDeviceSessionForDid,
+      deactivate: device.deactivateDeviceSession,
+      clearForDid: device.clearDeviceSessionForDid,
+    },
+    push: { unbind: async () => 'no-token', bind: done, clearNotifications: done },
+    secrets: {
+      clearRemarkPdk: remarkKey.clearRemarkPdk,
+      clearTwoFactor: createTwoFactor(kv).clearTwoFactor,
+      clearWalletIdentity: done,
+      clearPrivacyLeaves: done,
+      clearGroupKeyRing: done,
+      clearGk: done,
+      clearPrivacyInviteVer: done,
+    },
+    wallet: { remember: done, syncCreationChain: done },
+    telemetry: { timed: (_, run) => run(), markHydrateSub: nothing },
+    serverTimeNow,
+    chatOwnerDid: context.currentIdentity,
+    loadAccountData: nothing,
+    restoreAccountData: nothing,
+    resetSyncStatus: nothing,
+    stopOutbox: nothing,
+    clearSessionState: nothing,
+    clearRevokedSessionState: nothing,
+    clearCurrentSessionState: nothing,
+    clearAccountScopedMemory: nothing,
+    localAccountDataLoad: done,
+    listGroupIds: async () => [],
+    clearCursors: done,
+    deleteAccountDb: done,
+    removeAvatarFiles: done,
+  }
+  const lifecycle = createAccountLifecycle(context, ports)
+
+  return {
+    context,
+    accounts,
+    lifecycle,
+
+    /** Completes when a restart would find the account that `begin` signs in. */
+    async storing<T>(begin: () => T): Promise<Awaited<T>> {
+      stored = Promise.withResolvers()
+      const result = await begin()
+      await stored.promise
+      await accounts.flushAccounts()
+      return result
+    },
+  }
+}
