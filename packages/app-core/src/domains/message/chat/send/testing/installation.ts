@@ -11,36 +11,15 @@ import { createAccountGateway, createPrekeyGateway } from '../../../../../gatewa
 import { signIn } from '../../../../../gateways/testing/signed-in.ts'
 import { bytesToHex } from '../../../../../lib/index.ts'
 import { decodeBundle, decodeMessage } from '../../../../../lib/proto/index.ts'
-import { createKv } from '../../../../../storage/index.ts'
 import { createDeviceEnrollment } from '../../../../identity/device/index.ts'
 import { publishRequest } from '../../../../identity/device/requests.ts'
 import { createMessageDeps } from '../../dependencies.ts'
 import { createSessionLock, createSessionStore } from '../../session/index.ts'
+import { memoryStorage } from '../../session/testing/storage.ts'
 import { findWrapHello, initFromHello, wireBundleToSdk } from '../../wire/index.ts'
 import { createConversationClocks } from '../conversation-clocks.ts'
 import { createPlaintextSender, type PlaintextSenderPorts } from '../plaintext-sender.ts'
 import { createSequences } from '../sequences.ts'
-
-/** Storage that outlives whatever the test makes over it. */
-export function memoryStorage() {
-  const kvTexts = new Map<string, string>()
-  const secrets = new Map<string, string>()
-  const kv = createKv({
-    getString: async (key) => kvTexts.get(key) ?? null,
-    setString: async (key, text) => void kvTexts.set(key, text),
-    remove: async (key) => void kvTexts.delete(key),
-    keysWithPrefix: async (prefix) => [...kvTexts.keys()].filter((key) => key.startsWith(prefix)),
-    async removeMany(keys) {
-      for (const key of keys) kvTexts.delete(key)
-    },
-  })
-  const secure = {
-    get: async (key: string) => secrets.get(key) ?? null,
-    set: async (key: string, text: string) => void secrets.set(key, text),
-    remove: async (key: string) => void secrets.delete(key),
-  }
-  return { kv, secure, kvTexts, secrets }
-}
 
 /** The program's sender for a new device of the account, whose other device is the phone. */
 export async function installation(
