@@ -83,6 +83,7 @@ export function install(net: ServiceNetwork, options: InstallOptions = {}) {
     setPresenceViewer() {},
     keyDiagnostic() {},
   })
+  const enrollment = createDeviceEnrollment(here)
   const signIns = createSignIns({ ...clock, kv, device, remarkKey: here })
 
   const waku =
@@ -99,8 +100,16 @@ export function install(net: ServiceNetwork, options: InstallOptions = {}) {
     services,
     device,
     remarkKey: here,
-    enrollment: createDeviceEnrollment(here),
+    enrollment,
     waku,
+
+    /** With the account's own key, as after restoring it, and without a word in the saved accounts. */
+    async enroll({ did, ik }: PhoneAccount) {
+      const { firstDevice, session } = await enrollment.buildFirstDevice(ik, did)
+      const isPublished = await device.publishDevice(session, firstDevice)
+      await device.saveDeviceSession(session, { strict: true })
+      return { session, isPublished }
+    },
 
     /** The account's phone scans the code that this installation shows. */
     async signIn(account: PhoneAccount) {
