@@ -1,3 +1,4 @@
+import { setImmediate } from 'node:timers/promises'
 import { startServiceNetwork } from '@quorl/dev-network'
 import { beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest'
 import { createDisk, immortal, install, type Life } from '../../../../../../test/headless/index.ts'
@@ -129,6 +130,7 @@ it('leaves nothing when the device is deleted in the middle of its upkeep', asyn
   const work = device.replenishOpks(session).catch(() => {})
   await writing.promise
   const deletion = device.clearDeviceSession()
+  await setImmediate() // as far as it gets before the write
   held.resolve()
   await Promise.all([work, deletion])
 
