@@ -115,36 +115,33 @@ describe('several relays', () => {
   })
 })
 
-it('subscribes anew at a relay that has forgotten', async () => {
-  const {
-    relays: [relay],
-  } = await startNetwork()
-  const waku = createClient({ peer: relay.address, healthIntervalMs: 10 })
+/** One client that hears what it sends. */
+async function setUp(options: Parameters<typeof createClient>[0] = {}) {
+  const net = await startNetwork()
+  const waku = createClient({ peer: net.services.relayPeer, ...options })
   const got = listen(waku)
-  const recovered = vi.fn()
   await waku.connect()
-  waku.onRealtimeRecovered(recovered)
+  return { net, waku, got }
+}
 
-  relay.forgetSubscriptions()
+it('subscribes anew at a relay that has forgotten', async () => {
+  const { net, waku, got } = await setUp({ healthIntervalMs: 10 })
+  const recovered = vi.fn()
+  waku.onRealtimeRecovered(recovered)
+  net.relays[0].forgetSubscriptions()
   await vi.waitFor(() => expect(recovered).toHaveBeenCalledOnce())
   await waku.publish(TOPIC, bytes('heard'))
   await vi.waitFor(() => expect(got).toEqual(['heard']))
 })
 
-it('sends up to one MiB, frame included', async () => {
-  const {
-    relays: [relay],
-  } = await startNetwork()
-  const waku = createClient({ peer: relay.address })
-  const got = listen(waku)
-  await waku.connect()
-  const overhead = 200
-  await waku.publish(TOPIC, new Uint8Array((1 << 20) - overhead).fill(65))
-  await vi.waitFor(() => expect(got[0]).toHaveLength((1 << 20) - overhead))
-  await expect(waku.publish(TOPIC, new Uint8Array(1 << 20))).rejects.toThrow(
-    'ERR_WAKU_MESSAGE_SIZE',
-  )
-  await waku.publish(TOPIC, bytes('still there'))
+it('sends requests of one MiB, and none that is a byte longer', async () => {
+  const { waku, got } = await setUp()
+  const most = (1 << 20) - 100 // the rest names the request, the topics and the time
+  await waku.publish(TOPIC, new Uint8Array(most).fill(65))
+  await vi.waitFor(() => expect(got[0]).toHaveLength(most))
+  const longer = waku.publish(TOPIC, new Uint8Array(most + 1))
+  await expect(longer).rejects.toThrow('ERR_WAKU_MESSAGE_SIZE')
+  expect(waku.state).toBe('connected')
 })
 
 describe('a start', () => {
