@@ -7,7 +7,7 @@ import { searchMessages } from './message-search.ts'
 import { type MediaFrame, type MessageTexts, messageColumns } from './message-write.ts'
 import { upsert } from './upsert.ts'
 
-export const PAGE = 30
+const PAGE = 30
 
 const ORDER_KEY_DESC = ORDER_KEY.map((part) => `${part} DESC`).join(', ')
 

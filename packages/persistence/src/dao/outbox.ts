@@ -99,7 +99,7 @@ export function createOutboxDao({ dbWrite, serverTimeNow, decodeOutboxPayload }:
 
     async outboxRetryOf(db: DesktopDatabase, id: string): Promise<number | null> {
       const info = await outboxHoldInfoOf(db, id)
-      return info && info.retry
+      return info?.retry ?? null
     },
 
     async outboxIds(db: DesktopDatabase): Promise<Set<string>> {

@@ -1,4 +1,12 @@
-import { linkSync, mkdtempSync, readdirSync, readFileSync, rmSync, symlinkSync } from 'node:fs'
+import {
+  linkSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  statSync,
+  symlinkSync,
+} from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import type { DesktopDatabase } from '@quorl/persistence/database'
@@ -76,6 +84,8 @@ describe('files', () => {
     await db.execAsync("CREATE TABLE note (text TEXT); INSERT INTO note VALUES ('in the clear')")
     await db.closeAsync()
 
+    const modes = [directory, join(directory, 'a.db')].map((path) => statSync(path).mode & 0o777)
+    expect(modes).toEqual([0o700, 0o600])
     const bytes = readFileSync(join(directory, 'a.db')).toString('latin1')
     expect(bytes).not.toMatch(/SQLite format|in the clear/)
     const refused = await driver.open('a.db')
