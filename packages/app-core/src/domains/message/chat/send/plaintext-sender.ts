@@ -31,6 +31,7 @@ export interface PlaintextSenderPorts
   withSessionLock: SessionLock
   /** Null while no account runs. */
   session(): DeviceSession | null
+  /** The same object for as long as the runtime keeps it. */
   transport(): PublishPort | null
   /** Whether the account that runs now is still that of this device. */
   sameAccount(session: DeviceSession): boolean

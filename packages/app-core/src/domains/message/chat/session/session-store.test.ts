@@ -59,13 +59,17 @@ describe('a read that fails', () => {
   })
 })
 
-it.each(['{"dhs":', '{}', serializeSession(newSession()).replace('"rk":"', '"rk":"zz')])(
-  'takes a damaged session for none: %.10s',
-  async (text) => {
-    storage.secrets.set(`dr.session.v1.${PLACE}`, text)
-    expect(await store.readSession(PEER, DEVICE)).toEqual({ state: 'none', session: null })
-  },
-)
+it.each([
+  ['cut off', '{"dhs":'],
+  ['empty', '{}'],
+  ...['z', 'ü', ''].map((digit) => [
+    `with “${digit}” in a key`,
+    serializeSession(newSession()).replace(/(?<="rk":")./, digit),
+  ]),
+])('takes a damaged session for none: %s', async (_, text) => {
+  storage.secrets.set(`dr.session.v1.${PLACE}`, text)
+  expect(await store.readSession(PEER, DEVICE)).toEqual({ state: 'none', session: null })
+})
 
 describe('a retired session', () => {
   it('stays among the last four of two weeks', async () => {

@@ -1,5 +1,5 @@
 import type { InitMessage, RatchetSession } from '@quorl/crypto-app-sdk'
-import { asList, asRecord, asText, bytesToHex, hexToBytes } from '../../../../lib/index.ts'
+import { asList, asRecord, asText, bytesToHex } from '../../../../lib/index.ts'
 
 /** An earlier session, which may still open late messages. */
 export interface ArchivedSession {
@@ -37,11 +37,21 @@ const toStored = ({ dhs, dhr, rk, cks, ckr, ns, nr, pn, skipped }: RatchetSessio
   skipped: Array.from(skipped, ([place, key]) => [place, bytesToHex(key)]),
 })
 
-const KEY = /^[0-9a-f]{64}$/i
+/** The value of each hex digit, by its character code. */
+const DIGITS = Array.from({ length: 128 }, (_, code) =>
+  Number.parseInt(String.fromCharCode(code), 16),
+)
 
+/** Checks and reads in one pass: a session can hold two thousand keys. */
 function keyFrom(value: unknown): Uint8Array {
-  if (typeof value === 'string' && KEY.test(value)) return hexToBytes(value)
-  throw new TypeError('a key is damaged')
+  const key = new Uint8Array(32)
+  if (typeof value !== 'string' || value.length !== 64) throw new TypeError('a key is damaged')
+  for (let i = 0; i < key.length; i++) {
+    const byte = 16 * DIGITS[value.charCodeAt(2 * i)] + DIGITS[value.charCodeAt(2 * i + 1)]
+    if (Number.isNaN(byte)) throw new TypeError('a key is damaged')
+    key[i] = byte
+  }
+  return key
 }
 
 function countFrom(value: unknown): number {
