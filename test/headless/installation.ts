@@ -99,6 +99,7 @@ export function install(net: ServiceNetwork, options: InstallOptions = {}) {
     disk,
     services,
     device,
+    gateway: here,
     remarkKey: here,
     enrollment,
     waku,
