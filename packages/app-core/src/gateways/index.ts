@@ -20,6 +20,30 @@ export {
   type ConvPrefPage,
   createConvPrefGateway,
 } from './conversation-prefs.ts'
+export {
+  createGroupGateway,
+  createPrivacyGroupGateway,
+  type GroupAboutUpdate,
+  type GroupGateway,
+  type GroupMember,
+  type GroupRecord,
+  type GroupRole,
+  type GroupType,
+  type InviteExpiryState,
+  type InviteTokenStatus,
+  type JoinApplication,
+  type MemberStatus,
+  type MembershipOp,
+  type MyGroupRef,
+  type MyPrivacyGroupRef,
+  type NewGroup,
+  type NewPrivacyGroup,
+  type PrivacyGroupGateway,
+  type PrivacyGroupRecord,
+  type PrivacyInviteToken,
+  type PrivacyRosterMember,
+  privacyCanon,
+} from './groups/index.ts'
 export { type JsonClient, ServiceError } from './http/index.ts'
 export { createMediaGateway, mediaKey } from './media.ts'
 export {

@@ -13,7 +13,7 @@ import { createSettingsGateway } from './settings.ts'
 import { canonical, type SigningSession, type StorePorts } from './store/index.ts'
 import { createStrangerGateway } from './strangers.ts'
 import { testNetwork } from './testing/network.ts'
-import { unprotected, watchRequests } from './testing/proofs.ts'
+import { watchRequests } from './testing/proofs.ts'
 import { NOW, OWN_DID, scriptedStore } from './testing/scripted-store.ts'
 import { signIn } from './testing/signed-in.ts'
 
@@ -147,15 +147,15 @@ const SIGNED: [call: (gateways: Gateways, place: Place) => Promise<unknown>, ope
 it('signs every record so that only what is left open on purpose can be changed', async () => {
   const net = await testNetwork()
   const { store, account, session } = signIn(net)
-  const watched = watchRequests(store)
-  const gateways = gatewaysOver(watched.store)
+  const watch = watchRequests(net)
+  const gateways = gatewaysOver(watch.over(store))
   const peer = net.phone.createAccount()
   const place = { session, own: account.did, peer: peer.did, base: net.services.storeSwarm0Url }
 
   for (const [call, open = ''] of SIGNED) {
     await call(gateways, place)
-    const { path } = watched.last()
-    expect([path, await unprotected(store, watched.last())]).toEqual([path, open])
+    const { path, ...unprotected } = await watch.unprotected()
+    expect({ path, ...unprotected }).toEqual({ path, open })
   }
 })
 

@@ -19,8 +19,11 @@ export function u64BE(value: number | string | bigint): Uint8Array<ArrayBuffer> 
  * What is signed: the operation's tag and its fields, with nothing between them. Numbers take 8
  * bytes. All but the last field have a fixed width, so that no other fields give these bytes.
  */
-export const canonical = (tag: string, ...fields: readonly (Uint8Array | number)[]): Uint8Array =>
-  concat(utf8(tag), ...fields.map((field) => (typeof field === 'number' ? u64BE(field) : field)))
+export const canonical = (
+  tag: string,
+  ...fields: readonly (Uint8Array | number | bigint)[]
+): Uint8Array =>
+  concat(utf8(tag), ...fields.map((field) => (typeof field === 'object' ? field : u64BE(field))))
 
 const wireGrant = ({ grant }: SigningSession) => ({
   signerPub: hexToB64(grant.signerPub),
