@@ -1,38 +1,16 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
-import { bytesToB64, concat, didHex, type JsonRecord, utf8 } from '../lib/index.ts'
+import { didHex } from '../lib/index.ts'
 import { createRelayDiscovery, createRelaySelection, verifyRelayRecord } from './relays/index.ts'
 import { withRouteSelfHeal } from './routing/index.ts'
-import { did16, proof, u64BE } from './store/index.ts'
+import { createSettingsGateway } from './settings.ts'
+import { didToB64 } from './store/index.ts'
 import { testNetwork } from './testing/network.ts'
 import { signIn } from './testing/signed-in.ts'
 
 beforeEach(() => void vi.spyOn(console, 'warn').mockImplementation(() => {}))
 afterEach(() => void vi.restoreAllMocks())
 
-type Client = ReturnType<typeof signIn>
-
-/** A signed read and a signed write, as gateways make them. */
-function settingsOf({ store, session }: Client) {
-  const ownerDid = bytesToB64(did16(session.did))
-  const signed = (tag: string, fields: JsonRecord, ...numbers: number[]) => {
-    const timestamp = store.serverTimeNow()
-    const canonical = concat(utf8(tag), did16(session.did), ...[...numbers, timestamp].map(u64BE))
-    return { ownerDid, ...fields, timestamp: String(timestamp), ...proof(session, canonical) }
-  }
-  return {
-    async get() {
-      const base = await store.resolveStoreForDid(session.did)
-      const build = () => signed('kestro:settings-get:v1', {})
-      return store.postSignedRead('settings.get', base, '/v1/settings/get', build)
-    },
-    async put(version: number) {
-      const base = await store.resolveStoreForDid(session.did)
-      const settings = { notifyOn: true, version: String(version) }
-      const body = signed('kestro:settings-put:v1', { settings }, version)
-      return store.postStore('settings.put', base, '/v1/settings/put', body)
-    },
-  }
-}
+const settings = (version: number) => ({ settingsEnc: '', notifyOn: true, version, updatedAt: 0 })
 
 const outcome = (call: Promise<unknown>) =>
   call.then(
@@ -52,16 +30,16 @@ it.each<[string, Fault, number, string]>([
   ['an answer in HTML', { body: '<html>' }, 1, 'done'],
 ])('ends a write under %s', async (_, action, times, ended) => {
   const net = await testNetwork()
-  const client = signIn(net)
+  const { putAppSettings } = createSettingsGateway(signIn(net).store)
   const fault = net.faults.on({ path: '/v1/settings/put', times }, action)
-  expect(await outcome(settingsOf(client).put(5))).toBe(ended)
+  expect(await outcome(putAppSettings(settings(5)))).toBe(ended)
   expect(fault.hits).toBe(times)
 })
 
 it('tells a stale version from other refusals', async () => {
-  const settings = settingsOf(signIn(await testNetwork()))
-  await settings.put(2)
-  expect(await outcome(settings.put(1))).toBe('ERR_STALE_VERSION')
+  const { putAppSettings } = createSettingsGateway(signIn(await testNetwork()).store)
+  await putAppSettings(settings(2))
+  expect(await outcome(putAppSettings(settings(1)))).toBe('ERR_STALE_VERSION')
 })
 
 it.each([
@@ -71,9 +49,9 @@ it.each([
   ['10 min behind', -600_000],
 ])('corrects a clock that is %s and has its requests accepted', async (_, offset) => {
   const net = await testNetwork({ now: () => Date.now() - offset })
-  const client = signIn(net)
-  expect(await outcome(settingsOf(client).get())).toBe('done')
-  expect(Math.abs((client.clock.clockSkewMs() ?? 0) - offset)).toBeLessThan(1_500)
+  const { store, clock } = signIn(net)
+  expect(await outcome(createSettingsGateway(store).getAppSettings())).toBe('done')
+  expect(Math.abs((clock.clockSkewMs() ?? 0) - offset)).toBeLessThan(1_500)
 })
 
 it('finds the next relay when one is silent', async () => {
@@ -103,7 +81,7 @@ it('asks anew for the store of an account when it was sent to another', async ()
     () => store.resolveStoreForDid(did),
     (base) => {
       asked.push(base)
-      return store.postProto(base, '/v1/devices', { did: bytesToB64(did16(did)) })
+      return store.postProto(base, '/v1/devices', { did: didToB64(did) })
     },
   )
   expect(devices).toHaveLength(1)
