@@ -297,6 +297,23 @@ describe('a list of many pages', () => {
     expect(bodies).toHaveLength(requests)
   })
 
+  it('is read whole, each entry once', async () => {
+    const net = await testNetwork()
+    const { store, account } = signIn(net)
+    const { edges, prefs } = net.state.accounts.get(account.did) ?? {}
+    for (let place = 1; place <= 250; place++) {
+      const hex = `${place}`.padStart(32, '0')
+      const sessionAddr = b64(hex + hex)
+      edges?.set(`did:vq:${hex}`, { ownerDid: b64(hex), peerDid: b64(hex) })
+      prefs?.set(hex + hex, { sessionAddr, ownerSeq: `${place}` })
+    }
+    const { listRelations, listAllConvPrefs } = gatewaysOver(store)
+    const contacts = (await listRelations(account.did)).edges.map(({ peerDid }) => peerDid)
+    expect(contacts).toEqual([...(edges?.keys() ?? [])])
+    const changed = (await listAllConvPrefs(10)).prefs.map(({ ownerSeq }) => ownerSeq)
+    expect(changed).toEqual(Array.from({ length: 240 }, (_, index) => index + 11))
+  })
+
   const page = { prefs: [{}], maxOwnerSeq: '9' }
 
   it.each([

@@ -1,10 +1,10 @@
-import { concat, hexToBytes, utf8 } from '../../lib/index.ts'
-import { did16, u64BE } from '../store/index.ts'
+import { concat, hexToBytes } from '../../lib/index.ts'
+import { canonical, did16 } from '../store/index.ts'
 
 /** What proves a request about a device. Its id and the public keys are hex, the time is ms. */
 
 const ofDevice = (tag: string, did: string, deviceId: string, timestamp: number) =>
-  concat(utf8(tag), did16(did), hexToBytes(deviceId), u64BE(timestamp))
+  canonical(tag, did16(did), hexToBytes(deviceId), timestamp)
 
 export const loginBytes = (did: string, deviceId: string, timestamp: number): Uint8Array =>
   ofDevice('kestro:login:v1', did, deviceId, timestamp)
@@ -13,7 +13,7 @@ export const publishBytes = (did: string, deviceId: string, timestamp: number): 
   ofDevice('kestro:publish:v1', did, deviceId, timestamp)
 
 export const replenishOpkBytes = (timestamp: number, pubs: readonly string[]): Uint8Array =>
-  concat(utf8('kestro:opk:v1'), u64BE(timestamp), ...pubs.map(hexToBytes))
+  canonical('kestro:opk:v1', timestamp, ...pubs.map(hexToBytes))
 
 export const replaceOpkBytes = (
   did: string,
@@ -24,8 +24,8 @@ export const replaceOpkBytes = (
   concat(ofDevice('kestro:opk-replace:v1', did, deviceId, timestamp), ...pubs.map(hexToBytes))
 
 export const rotateSpkBytes = (timestamp: number, pub: string): Uint8Array =>
-  concat(utf8('kestro:spk-rotate:v1'), u64BE(timestamp), hexToBytes(pub))
+  canonical('kestro:spk-rotate:v1', timestamp, hexToBytes(pub))
 
 /** The account's identity key signs this one, for the device itself may be lost. */
 export const revokeDeviceBytes = (did: string, signerPub: string, timestamp: number): Uint8Array =>
-  concat(utf8('kestro:revoke-dev:v1'), did16(did), hexToBytes(signerPub), u64BE(timestamp))
+  canonical('kestro:revoke-dev:v1', did16(did), hexToBytes(signerPub), timestamp)

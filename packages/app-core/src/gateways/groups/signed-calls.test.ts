@@ -176,3 +176,12 @@ it('signs the index by which the devices of an account find its groups', async (
     [{ groupId }],
   ])
 })
+
+it('lists a large group whole, each member once', async () => {
+  const { owner } = await twoOnNetwork()
+  const others = Array.from({ length: 250 }, (_, place) => `did:vq:${`${place}`.padStart(32, '0')}`)
+  const group = { ...about, ownerDid: owner.did, memberCap: 500 }
+  await owner.createGroup({ ...group, initialMemberDids: [owner.did, ...others] })
+  const members = (await owner.listMembers(groupId)).map(({ memberRef }) => memberRef)
+  expect(members.toSorted()).toEqual([owner.did, ...others].toSorted())
+})
