@@ -36,16 +36,20 @@ export function createConversationClocks({ chatKv }: Pick<MessageDeps, 'chatKv'>
     }
   }
 
+  async function saveOne(addressHex: string, clock: HlcValue): Promise<void> {
+    try {
+      await chatKv().set(keyOf(addressHex), clock)
+    } catch (error) {
+      console.warn('[clock] not saved:', messageOf(error))
+    }
+  }
+
   async function save(): Promise<void> {
     clearTimeout(timer)
     timer = undefined
-    const writes = [...unsaved].map(([addressHex, clock]) => chatKv().set(keyOf(addressHex), clock))
+    const moved = [...unsaved]
     unsaved.clear()
-    for (const { status, reason } of (await Promise.allSettled(
-      writes,
-    )) as PromiseRejectedResult[]) {
-      if (status === 'rejected') console.warn('[clock] not saved:', messageOf(reason))
-    }
+    await Promise.all(moved.map((entry) => saveOne(...entry)))
   }
 
   /** Steps of one clock follow each other; one that fails leaves it as it was. */

@@ -18,6 +18,8 @@ export interface SendOptions extends MessageHeader {
 
 /** The network as a sender needs it. */
 export interface PublishPort {
+  /** 'connected', or how far it is from that. */
+  readonly state: string
   publish(topic: string, payload: Uint8Array, options: { ephemeral: boolean }): Promise<void>
 }
 

@@ -2,9 +2,9 @@ import { createHash } from 'node:crypto'
 import { beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest'
 import { createClient } from '../../../../../../platform-desktop/src/waku/testing/clients.ts'
 import { testNetwork } from '../../../../gateways/testing/network.ts'
-import { bytesToHex, hexToBytes, publishTopic, utf8 } from '../../../../lib/index.ts'
+import { bytesToHex, hasCode, hexToBytes, publishTopic, utf8 } from '../../../../lib/index.ts'
 import { decodeBundle, decodeMessage, MSG_TYPE } from '../../../../lib/proto/index.ts'
-import { CALL_GROUP_MSG_TYPE, CALL_MSG_TYPE } from '../wire/index.ts'
+import { CALL_GROUP_MSG_TYPE, CALL_MSG_TYPE, drHeaderForDevice } from '../wire/index.ts'
 import { installation, phoneOf } from './testing/installation.ts'
 
 const { DELIVERED, HELLO, MESSAGE, READ, SYSTEM } = MSG_TYPE
@@ -117,7 +117,7 @@ describe('a number', () => {
   it('stays with its message when the publish fails, whatever else fails with it', async () => {
     const { net, alice, bob } = await aliceAndBob()
     const lost = new Error('ERR_WAKU_CANCELLED: publish')
-    const transport = { publish: vi.fn().mockRejectedValue(lost) }
+    const transport = { state: 'connected', publish: vi.fn().mockRejectedValue(lost) }
     alice.ports.transport = () => transport
     const checked = vi.spyOn(alice.ports, 'requestDeviceCheck')
 
@@ -226,6 +226,21 @@ describe('a session', () => {
     )
     await alice.send(bob.did, utf8('after'))
     expect(alice.published.map(bobsPhone.read)).toEqual(['before', 'after'])
+  })
+
+  it('loses no key to messages that cannot leave, however many are written', async () => {
+    const { alice, bob, bobsPhone } = await aliceAndBob()
+    await alice.send(bob.did, utf8('before'))
+    alice.transport.state = 'reconnecting'
+    for (let i = 0; i < 3; i++) {
+      const error = await alice.send(bob.did, utf8('offline')).catch((error) => error)
+      expect([hasCode(error, 'ERR_WAKU_NOT_CONNECTED'), error.sentSeq]).toEqual([true, undefined])
+    }
+    alice.transport.state = 'connected'
+    await alice.send(bob.did, utf8('after'))
+    expect(alice.published.map(bobsPhone.read)).toEqual(['before', 'after'])
+    const { messageContent } = decodeMessage(alice.published[1])
+    expect(drHeaderForDevice(decodeBundle(messageContent), bob.device.deviceId)?.n).toBe(1)
   })
 
   it('that was given up meanwhile does not make the message pass its device by', async () => {

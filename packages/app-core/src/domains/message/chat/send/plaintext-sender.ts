@@ -1,5 +1,12 @@
 import { did16, type ServerClock } from '../../../../gateways/index.ts'
-import { bytesToHex, messageOf, publishTopic, sessionAddr } from '../../../../lib/index.ts'
+import {
+  AppCoreError,
+  bytesToHex,
+  didKey,
+  messageOf,
+  publishTopic,
+  sessionAddr,
+} from '../../../../lib/index.ts'
 import { MSG_TYPE } from '../../../../lib/proto/index.ts'
 import type { DeviceSession } from '../../../identity/device/index.ts'
 import type { MessageDeps } from '../dependencies.ts'
@@ -9,13 +16,7 @@ import type { ConversationClocks } from './conversation-clocks.ts'
 import { encodeOutbound } from './outbound-message.ts'
 import type { Outgoing, PublishPort, SendOptions } from './outgoing.ts'
 import { type SealedContent, sealForTargets } from './sealing.ts'
-import {
-  findTargets,
-  hexOfDid,
-  type Prekeys,
-  readPrekeys,
-  type TargetPorts,
-} from './send-targets.ts'
+import { findTargets, type Prekeys, readPrekeys, type TargetPorts } from './send-targets.ts'
 import { type SendTracePorts, traceSend } from './send-trace.ts'
 import { createSendTurns } from './send-turns.ts'
 import { SentFailure } from './sent-failure.ts'
@@ -147,7 +148,7 @@ export function createPlaintextSender(ports: PlaintextSenderPorts) {
       peerDid,
       plaintext,
       options,
-      isToSelf: hexOfDid(peerDid) === hexOfDid(self.did),
+      isToSelf: didKey(peerDid) === didKey(self.did),
       isReceipt,
       trace,
     }
@@ -170,6 +171,10 @@ export function createPlaintextSender(ports: PlaintextSenderPorts) {
       async () => {
         trace('lock_acquired')
         checkCurrent(outgoing)
+        // Sealing uses up keys, and a peer that misses a thousand of them can open nothing more.
+        if (!captureEnvelope && transport.state !== 'connected') {
+          throw new AppCoreError('ERR_WAKU_NOT_CONNECTED', 'nothing was sealed')
+        }
         const sealed = await sealForTargets(ports, outgoing, targets, prekeys)
         if (!sealed) trace('skipped', { reason: 'no_sessions' })
         else if (captureEnvelope) captureEnvelope(sealed.content)
@@ -185,6 +190,6 @@ export function createPlaintextSender(ports: PlaintextSenderPorts) {
   return {
     /** Answers the message's number, or -1 where there was nobody to send to. */
     send: (peerDid: string, plaintext: Uint8Array, options: SendOptions = {}): Promise<number> =>
-      inTurn(hexOfDid(peerDid), (before) => sendAfter(before, peerDid, plaintext, options)),
+      inTurn(didKey(peerDid), (before) => sendAfter(before, peerDid, plaintext, options)),
   }
 }

@@ -1,12 +1,12 @@
 import type { InitMessage, KeyPair, RatchetSession } from '@quorl/crypto-app-sdk'
-import { hexToBytes } from '../../../../lib/index.ts'
+import { didKey, hexToBytes } from '../../../../lib/index.ts'
 import { MSG_TYPE } from '../../../../lib/proto/index.ts'
 import type { MessageDeps } from '../dependencies.ts'
 import { SessionStoreUnavailable } from '../session/index.ts'
 import { initiateSession, sealBytes, type WrapTarget } from '../wire/index.ts'
 import { encodeContent } from './outbound-message.ts'
 import type { Outgoing } from './outgoing.ts'
-import { hexOfDid, type Prekeys, type SendTarget } from './send-targets.ts'
+import type { Prekeys, SendTarget } from './send-targets.ts'
 
 /** A device that the message will be sealed for. */
 interface Reached extends SendTarget {
@@ -25,6 +25,12 @@ const pairOf = (secretKey: string, publicKey: string): KeyPair => ({
   secretKey: hexToBytes(secretKey),
   publicKey: hexToBytes(publicKey),
 })
+
+/** Nothing is still being written when this fails: the lock is free a moment later. */
+async function allSaved(writes: readonly Promise<void>[]): Promise<void> {
+  await Promise.allSettled(writes)
+  await Promise.all(writes)
+}
 
 async function reach(
   { chatKeyDiagnostic }: Pick<MessageDeps, 'chatKeyDiagnostic'>,
@@ -73,7 +79,7 @@ export async function sealForTargets(
   const { self, sessions, peerDid, plaintext, trace } = outgoing
   const tried = await Promise.all(targets.map((target) => reach(deps, outgoing, prekeys, target)))
   const reached = tried.filter((device) => device !== undefined)
-  if (!reached.some(({ ownerHex }) => ownerHex === hexOfDid(peerDid))) return
+  if (!reached.some(({ ownerHex }) => ownerHex === didKey(peerDid))) return
 
   const wrapTargets = reached.map(({ deviceHex, init }) => ({
     deviceId: hexToBytes(deviceHex),
@@ -88,13 +94,13 @@ export async function sealForTargets(
   )
   trace('encrypted')
 
-  await Promise.all(
-    reached.map(async ({ ownerHex, deviceHex, session, init, isNew }) => {
-      if (isNew && init) await sessions.savePendingInit(ownerHex, deviceHex, init, session)
-    }),
+  await allSaved(
+    reached.flatMap(({ ownerHex, deviceHex, session, init, isNew }) =>
+      isNew && init ? [sessions.savePendingInit(ownerHex, deviceHex, init, session)] : [],
+    ),
   )
   // A key of a chain must never seal twice, so the message leaves only after this.
-  await Promise.all(
+  await allSaved(
     reached.map(({ ownerHex, deviceHex, session }) =>
       sessions.saveSession(ownerHex, deviceHex, session),
     ),

@@ -1,6 +1,6 @@
 import type { PreKeyBundle } from '@quorl/crypto-app-sdk'
 import type { AccountGateway, PrekeyGateway } from '../../../../gateways/index.ts'
-import { b64ToHex, didHex } from '../../../../lib/index.ts'
+import { b64ToHex, didKey } from '../../../../lib/index.ts'
 import { SessionStoreUnavailable } from '../session/index.ts'
 import { CALL_GROUP_MSG_TYPE, CALL_MSG_TYPE } from '../wire/index.ts'
 import type { Outgoing } from './outgoing.ts'
@@ -27,23 +27,21 @@ const INVITES: readonly number[] = [INVITE_AUDIO, INVITE_VIDEO, ...GROUP_INVITES
 /** The devices are read when somebody starts to dial: an invitation need not ask for them again. */
 const INVITE_ROSTER_MAX_STALE_MS = 10_000
 
-export const hexOfDid = (did: string): string => didHex(did).toLowerCase()
-
 /** The peer's devices first. Empty where nobody misses the message. */
 export async function findTargets(
   { storeListDevices }: TargetPorts,
   { self, sessions, peerDid, isToSelf, isReceipt, options, trace }: Outgoing,
 ): Promise<SendTarget[]> {
   const { messageType = 0, captureEnvelope, onlyDeviceHex } = options
-  const peer = { ownerDid: peerDid, ownerHex: hexOfDid(peerDid) }
-  const selfHex = hexOfDid(self.did)
+  const peer = { ownerDid: peerDid, ownerHex: didKey(peerDid) }
+  const selfHex = didKey(self.did)
   const freshness = INVITES.includes(messageType) ? { maxStaleMs: INVITE_ROSTER_MAX_STALE_MS } : {}
 
   async function devicesOf(side: string, ownerDid: string): Promise<SendTarget[]> {
     trace(`${side}_devices_start`)
     const devices = await storeListDevices(ownerDid, freshness)
     trace(`${side}_devices_done`, { count: devices.length })
-    const ownerHex = hexOfDid(ownerDid)
+    const ownerHex = didKey(ownerDid)
     return devices
       .filter(({ revoked }) => !revoked)
       .map(({ deviceId }) => ({ ownerDid, ownerHex, deviceHex: b64ToHex(deviceId) }))
@@ -82,7 +80,7 @@ export async function readPrekeys(
   trace('session_lookup_done', { accounts: owners.size })
   const prekeys = await Promise.all(
     Array.from(owners, async ([ownerHex, ownerDid]) => {
-      const side = ownerHex === hexOfDid(self.did) ? 'self' : 'peer'
+      const side = ownerHex === didKey(self.did) ? 'self' : 'peer'
       trace(`${side}_prekeys_start`)
       const { devices } = await getPrekeyBundle(ownerDid)
       trace(`${side}_prekeys_done`)

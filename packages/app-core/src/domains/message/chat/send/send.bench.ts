@@ -33,7 +33,7 @@ async function createSender() {
   const bobs = Array.from({ length: DEVICES }, () => generateDeviceKeys())
   const deps = createMessageDeps()
   deps.configureMessageDeps(memoryStorage())
-  const transport = { async publish() {} }
+  const transport = { state: 'connected', async publish() {} }
   const sender = createPlaintextSender({
     ...deps,
     ...createSequences(deps),

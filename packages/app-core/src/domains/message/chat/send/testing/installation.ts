@@ -47,6 +47,7 @@ export async function installation(
   deps.configureMessageDeps(storage)
   const published: Uint8Array[] = []
   const transport = {
+    state: 'connected',
     publish: async (_: string, payload: Uint8Array) => void published.push(payload),
   }
   const ports: PlaintextSenderPorts = {
