@@ -1,5 +1,4 @@
 /** What this device shares with the devices of its peers, and the lock that guards it. */
-export { type ChainProgress, CUTOFF_KEY } from './receive-progress.ts'
 export { isOrderFreeControl, sendLockPriority } from './send-priority.ts'
 export { createSessionLock, type SessionLock } from './session-lock.ts'
 export {

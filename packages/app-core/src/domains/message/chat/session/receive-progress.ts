@@ -3,11 +3,11 @@ import type { Kv } from '../../../../storage/index.ts'
 import { progressNamespaces } from './storage-keys.ts'
 
 /** Stands among the chains: up to this number, messages came before chains were kept. */
-export const CUTOFF_KEY = '#cut'
+const CUTOFF_KEY = '#cut'
 const MAX_CHAINS = 8
 
 /** The next expected message of each of a device's ratchet chains, in the order they were first seen. */
-export type ChainProgress = Readonly<Record<string, number>>
+type ChainProgress = Readonly<Record<string, number>>
 
 const isNumber = (value: unknown): value is number => typeof value === 'number'
 
