@@ -108,6 +108,14 @@ it('stays signed in when the device cannot be suspended', async () => {
   expect([context.currentIdentity(), stored.get(SESSION)]).toEqual([alice.did, true])
 })
 
+it('stays signed out after a sign-in that was still being stored', async () => {
+  const { lifecycle, stored } = await signedIn([alice])
+  lifecycle.login(bob)
+  lifecycle.logout()
+  await setImmediate()
+  expect(stored.has(SESSION)).toBe(false)
+})
+
 it('passes over accounts without a device when it signs out', async () => {
   const { lifecycle, accounts } = await signedIn([alice, bob, carol], {
     activate: async (did: string) => did === bob.did,

@@ -51,6 +51,7 @@ export function createRemoval(
   }
 
   return async function removeIdentity(did: string): Promise<RemovalResult> {
+    await signIn.settled()
     const isSaved = accounts.list().some((account) => isSameAccount(account.did, did))
     if (!did || !isSaved) return 'unknown'
     const auth = context.auth()

@@ -84,7 +84,7 @@ export function createSignIn(context: IdentityContext, ports: AccountLifecyclePo
       }
       ports.clearSessionState()
       context.emitAuth()
-      kv.remove(AUTH_SESSION_KEY).catch(() => {})
+      void append(() => kv.remove(AUTH_SESSION_KEY).catch(() => {}))
     },
 
     /** False while notifications for the account would still arrive. */

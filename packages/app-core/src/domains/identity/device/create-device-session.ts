@@ -170,7 +170,7 @@ export function createDeviceSession(ports: DeviceSessionPorts): DeviceSessionMan
       slots
         .inTurn(async () => {
           const hex = await slots.current()
-          if (typeof hex === 'string' && hex) await slots.remove(hex)
+          if (hex !== null) await slots.remove(hex)
         })
         .catch(() => {}),
 

@@ -52,21 +52,20 @@ describe('what the store says of this device', () => {
   })
 })
 
-it('registers later what the store did not take, and keeps what was changed since', async () => {
+it('registers later what the store did not take, and its one-time prekeys are replaced then', async () => {
   const { net, desk, session, isPublished, entries } = await start((network) => {
     network.faults.on({ path: '/v1/devices/publish', times: 2 }, 'cut-after-applying')
+    network.faults.on({ path: '/v1/devices/publish', times: 1 }, { code: 'ERR_SERVER' })
     network.faults.on({ path: '/v1/devices/publish', times: 1 }, { delay: 30 })
   })
   expect(isPublished).toBe(false)
+  const atStart = () =>
+    Promise.all([desk.device.retryPendingPublish(session), desk.device.replaceOpksOnce(session)])
 
-  await Promise.all([
-    desk.device.retryPendingPublish(session),
-    desk.device.replaceOpksOnce(session),
-  ])
-
-  expect(entries.get(session.deviceId).oneTimePrekeys).toHaveLength(20)
-  await desk.device.retryPendingPublish(session)
-  expect(entries.get(session.deviceId).oneTimePrekeys).toHaveLength(20)
+  for (let starts = 0; starts < 3; starts++) {
+    await atStart()
+    expect(entries.get(session.deviceId).oneTimePrekeys).toHaveLength(20)
+  }
   expect(net.state.accounts.get(session.did)?.devices.size).toBe(2)
 })
 

@@ -146,14 +146,15 @@ export function createRegistration(
   return {
     publishDevice,
 
-    /** In one queue with the prekeys: an old record must not undo a later change of them. */
+    /** In one queue with the prekeys, because it takes them back to those of the first day. */
     retryPendingPublish: (session) =>
       inPrekeyTurn(async () => {
-        const { pendingPublish } = upkeepKeys(session.deviceId)
+        const { pendingPublish, opksReplaced } = upkeepKeys(session.deviceId)
         const bundle = await ports.kvGet(pendingPublish).catch(() => null)
         if (!bundle) return
         console.log('[device] 重试设备发布…')
-        await publishDevice(session, bundle as DeviceBundle)
+        const isPublished = await publishDevice(session, bundle as DeviceBundle)
+        if (isPublished) await ports.kvRemove(opksReplaced).catch(() => {}) // due once more
       }),
 
     selfDeviceState,

@@ -47,7 +47,10 @@ export function createSlots(storage: DeviceStorage) {
 
   const write = (did: string, slot: Slot) => secureSet(slotKey(did), JSON.stringify(slot))
 
-  const current = () => kvGet(CURRENT_KEY)
+  async function current(): Promise<string | null> {
+    const hex = await kvGet(CURRENT_KEY)
+    return typeof hex === 'string' && hex ? hex : null
+  }
   const isCurrent = async (did: string) => (await current()) === didHex(did)
   const point = (did: string) => kvSet(CURRENT_KEY, didHex(did))
 
@@ -93,7 +96,7 @@ export function createSlots(storage: DeviceStorage) {
     unpoint: () => kvRemove(CURRENT_KEY),
 
     /** Puts back what `current` answered before. */
-    pointBack: (before: unknown) =>
+    pointBack: (before: string | null) =>
       before === null ? kvRemove(CURRENT_KEY) : kvSet(CURRENT_KEY, before),
 
     /** For reads, which take no turn: the record from earlier times counts from the first one on. */
@@ -106,7 +109,7 @@ export function createSlots(storage: DeviceStorage) {
     async readCurrent(): Promise<DeviceSession | null> {
       await tryToMigrate()
       const hex = await current()
-      const slot = typeof hex === 'string' && hex ? await read(hex) : null
+      const slot = hex === null ? null : await read(hex)
       return slot === null || isSuspended(slot) ? null : slot
     },
 
