@@ -47,6 +47,7 @@ export { asHex, asList, asNumber, asRecord, asText, type JsonRecord, parseJson }
 export { decodeJwtClaims, decodeJwtPayload, type JwtClaims } from './jwt.ts'
 export { type LinkSegment, linkifySegments } from './links.ts'
 export { createListeners, type Listeners } from './listeners.ts'
+export { anchorFromLocalId, type MessageAnchor } from './local-id.ts'
 export { mapConcurrent } from './map-concurrent.ts'
 export {
   type MediaTransferPerf,
