@@ -1,0 +1,15 @@
+/** Texts on their way, which outlive the program's end. */
+export { createOutbox, type Outbox, type OutboxPorts } from './outbox.ts'
+export { decodeOutboxPayload } from './payload.ts'
+export type {
+  OutboxItem,
+  OutboxMedia,
+  OutboxMessage,
+  OutboxMessages,
+  OutboxStore,
+} from './ports.ts'
+export {
+  createMessageWireActions,
+  type MessageWireActions,
+  type MessageWirePorts,
+} from './wire-actions.ts'

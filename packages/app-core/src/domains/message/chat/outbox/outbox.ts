@@ -1,0 +1,204 @@
+import { messageOf } from '../../../../lib/index.ts'
+import { encodeOutboxPayload } from './payload.ts'
+import type {
+  OutboxItem,
+  OutboxMedia,
+  OutboxMessage,
+  OutboxMessages,
+  OutboxStore,
+} from './ports.ts'
+import {
+  backoffMs,
+  isAwaitingGroupKey,
+  isPermanent,
+  KEY_WAIT_CAP_MS,
+  KEY_WAIT_POLL_MS,
+  OUTBOX_TICK_MS,
+} from './schedule.ts'
+import { createWakeups } from './wakeups.ts'
+
+export interface OutboxPorts<Db, Message extends OutboxMessage> {
+  store: OutboxStore<Db>
+  messages: OutboxMessages<Message>
+  media: OutboxMedia<Db, Message>
+  serverTimeNow(): number
+}
+
+const LEFT_BEHIND = '上次未发送完成,点按重发'
+
+const logFailure = (error: unknown): void => console.warn('[chat] 写库失败:', messageOf(error))
+
+export type Outbox = ReturnType<typeof createOutbox>
+
+/**
+ * Texts that are not known to have left. The timeline makes the first attempt at once; whatever
+ * fails, or was cut short by the end of the program, is sent again from here.
+ */
+export function createOutbox<Db, Message extends OutboxMessage>({
+  store,
+  messages,
+  media,
+  serverTimeNow,
+}: OutboxPorts<Db, Message>) {
+  /** Where each text under way is queued; null if it is nowhere. */
+  const inFlight = new Map<string, Db | null>()
+  const wakeups = createWakeups(serverTimeNow, () => void tick())
+  let ticking: ReturnType<typeof setInterval> | undefined
+  let generation = 0
+
+  /** Tells whether the outbox still runs, and on the same database. */
+  function watch(db: Db): () => boolean {
+    const started = generation
+    return () => generation === started && store.current() === db
+  }
+
+  async function giveUp(db: Db | null, convId: string, msgId: string, reason: string) {
+    if (db) await store.remove(db, msgId).catch(logFailure)
+    messages.markFailed(convId, msgId, reason)
+  }
+
+  async function fail(convId: string, msgId: string, reason: string): Promise<void> {
+    inFlight.delete(msgId)
+    const db = store.current()
+    if (!db || isPermanent(reason)) return giveUp(db, convId, msgId, reason)
+    const isCurrent = watch(db)
+    const row = await store.holdInfo(db, msgId).catch(logFailure)
+
+    if (isAwaitingGroupKey(reason)) {
+      const now = serverTimeNow()
+      if (!row || now - row.createdAt >= KEY_WAIT_CAP_MS) {
+        const waited = `group key not ready after ${KEY_WAIT_CAP_MS / 60_000}min wait`
+        return giveUp(db, convId, msgId, waited)
+      }
+      await store.hold(db, msgId, now + KEY_WAIT_POLL_MS).catch(logFailure)
+      const seconds = KEY_WAIT_POLL_MS / 1000
+      console.log(`[outbox] ${msgId} 群钥未就绪,挂起等钥(不计重试,${seconds}s 后再试):`, reason)
+      return
+    }
+
+    const wait = row ? backoffMs(row.retry) : undefined
+    if (!row || wait === undefined) return giveUp(db, convId, msgId, reason)
+    const nextAt = serverTimeNow() + wait
+    try {
+      await store.bump(db, msgId, nextAt)
+    } catch (error) {
+      return logFailure(error)
+    }
+    if (isCurrent()) wakeups.schedule(msgId, nextAt)
+    console.warn(`[outbox] ${msgId} 第 ${row.retry + 1} 次失败,${wait / 1000}s 后重试:`, reason)
+  }
+
+  /** A file is never sent from here: its row goes, and the number moves to the message. */
+  async function handOver(db: Db, { id, convId, sentSeq }: OutboxItem): Promise<void> {
+    const message = media.message(convId, id)
+    if (message && sentSeq !== undefined) {
+      const seq = message.mediaSendSeq ?? sentSeq
+      await media.persistSequence(db, convId, message, seq)
+      media.applySequence(convId, id, seq)
+    }
+    await store.remove(db, id)
+    wakeups.cancel(id)
+    inFlight.delete(id)
+    if (message?.status === 'sending' && !media.inFlight(convId, id)) {
+      messages.markFailed(convId, id, LEFT_BEHIND)
+    }
+  }
+
+  async function sendAgain(db: Db, item: OutboxItem): Promise<void> {
+    const { id, convId, payload, sentSeq } = item
+    if (media.isMediaPayload(media.message(convId, id)?.text ?? payload.text)) {
+      return handOver(db, item)
+    }
+    if (inFlight.has(id)) return
+    if (!messages.conversations().some((conversation) => conversation.id === convId)) {
+      console.warn(`[outbox] 会话已不存在,丢弃 ${id}`)
+      return store.remove(db, id)
+    }
+    inFlight.set(id, db)
+    // Nobody waits: the next text may go to somebody who can be reached.
+    messages.resend(convId, id, sentSeq).catch(logFailure)
+  }
+
+  async function tick(): Promise<void> {
+    const db = store.current()
+    if (!db) return
+    const isCurrent = watch(db)
+    const due = (await store.due(db, serverTimeNow()).catch(logFailure)) ?? []
+    for (const item of due) {
+      if (!isCurrent()) return
+      await sendAgain(db, item).catch(logFailure)
+    }
+  }
+
+  return {
+    fail,
+    tick,
+
+    get generation() {
+      return generation
+    },
+
+    enqueue(convId: string, msgId: string, text: string): void {
+      const db = store.current()
+      inFlight.set(msgId, db)
+      if (!db) return
+      const payload = encodeOutboxPayload({ msgId, text })
+      const nextAt = serverTimeNow() + (backoffMs(0) ?? 0)
+      store.enqueue(db, { id: msgId, convId, payload, nextAt }).catch(logFailure)
+    },
+
+    /**
+     * Runs before the text leaves: sent again under its number, it is seen once, even if the program
+     * ends before anybody can tell whether it arrived.
+     */
+    async rememberSeq(msgId: string, seq: number): Promise<void> {
+      const db = store.current()
+      const queue = inFlight.get(msgId)
+      if (queue && queue !== db)
+        throw new Error('account library not open: cannot store the number')
+      if (db) await store.rememberSeq(db, msgId, seq)
+    },
+
+    done(msgId: string): void {
+      wakeups.cancel(msgId)
+      inFlight.delete(msgId)
+      const db = store.current()
+      if (db) store.remove(db, msgId).catch(logFailure)
+    },
+
+    /** The texts that waited for the group's key can go now. */
+    async flushForGroup(groupId: string): Promise<void> {
+      const db = store.current()
+      const convId = messages.conversationIdForGroup(groupId)
+      if (!db || !convId) return
+      await store.markConversationDue(db, convId).catch(logFailure)
+      await tick()
+    },
+
+    async resume(): Promise<void> {
+      const db = store.current()
+      if (!db) return
+      const isCurrent = watch(db)
+      const queued = (await store.ids(db).catch(logFailure)) ?? new Set()
+      if (!isCurrent()) return
+      for (const { id: convId, messages: rows } of messages.conversations()) {
+        for (const { id, status, text } of rows) {
+          if (status !== 'sending' || inFlight.has(id)) continue
+          if (queued.has(id) && !media.isMediaPayload(text)) continue
+          console.warn('[outbox] 上次退出时卡在发送中,落失败:', id)
+          messages.markFailed(convId, id, LEFT_BEHIND)
+        }
+      }
+      await tick()
+      if (isCurrent()) ticking ??= setInterval(() => void tick(), OUTBOX_TICK_MS)
+    },
+
+    stop(): void {
+      generation++
+      media.stopAll()
+      wakeups.clear()
+      clearInterval(ticking)
+      ticking = undefined
+    },
+  }
+}

@@ -1,0 +1,13 @@
+const STEPS_MS = [1_000, 4_000, 15_000, 60_000, 300_000]
+export const OUTBOX_TICK_MS = 10_000
+export const KEY_WAIT_POLL_MS = 10_000
+export const KEY_WAIT_CAP_MS = 30 * 60_000
+
+/** How long a text waits after so many failures; undefined when it is given up. */
+export const backoffMs = (retry: number): number | undefined => STEPS_MS[retry]
+
+/** Trying again would change nothing. */
+export const isPermanent = (reason: string): boolean =>
+  /DID_REVOKED|ERR_CALL_NOT_ALLOWED/i.test(reason)
+
+export const isAwaitingGroupKey = (reason: string): boolean => /群钥未就绪|无群钥/.test(reason)
