@@ -1,0 +1,80 @@
+/** The contract between the sandboxed page and the main process. */
+export {
+  type ApplicationEvent,
+  type ApplicationIdentity,
+  type ApplicationReply,
+  type ApplicationRequest,
+  type ApplicationSnapshot,
+  type ConversationSummary,
+  type DesktopClient,
+  type LoginCapability,
+  parseRequest,
+  type SelfCheckSnapshot,
+} from './application.ts'
+export {
+  type ChatClient,
+  type ChatRequest,
+  type ChatScope,
+  type ChatThreadHandle,
+  parseChatRequest,
+  type TargetPage,
+  type TargetQuery,
+  type ThreadCommand,
+} from './chat.ts'
+export {
+  type ConversationCommand,
+  type ConversationEntry,
+  type ConversationListData,
+  type ConversationsClient,
+  type ConversationsRequest,
+  type EntryPreview,
+  parseConversationsRequest,
+} from './conversations.ts'
+export { DesktopBridgeError, type ErrorCode } from './errors.ts'
+export {
+  type MessageLine,
+  type MessagesClient,
+  type MessagesRequest,
+  type MessagesThread,
+  type MessagesThreadData,
+  parseMessagesRequest,
+} from './messages.ts'
+export {
+  type PairLoginClient,
+  type PairLoginRequest,
+  type PairLoginState,
+  parsePairLoginRequest,
+} from './pair-login.ts'
+export type {
+  BridgeResult,
+  Capability,
+  CommandReceipt,
+  DesktopSession,
+  Failure,
+  FlowSnapshot,
+  HandleEvent,
+  LoadState,
+  Query,
+  SnapshotChange,
+} from './records.ts'
+export type {
+  ChatMessageView,
+  ComposerView,
+  DirectHeader,
+  EditDraft,
+  LinkPreviewView,
+  MessageAction,
+  MessageBody,
+  MessageStatus,
+  OperationState,
+  ReactionGroup,
+  ReplyQuote,
+  ThreadSelection,
+  ThreadSnapshot,
+} from './thread.ts'
+export {
+  parseWindowRequest,
+  type WindowClient,
+  type WindowRequest,
+  type WindowSnapshot,
+} from './window.ts'
