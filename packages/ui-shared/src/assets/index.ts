@@ -1,0 +1,9 @@
+/** The pictures that lie beside a page, by name. */
+export {
+  type AssetManifestEntry,
+  assetFiles,
+  type LoginAssetName,
+  loginAsset,
+  type ShellAssetName,
+  shellAsset,
+} from './assets.ts'
