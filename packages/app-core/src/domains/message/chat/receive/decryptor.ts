@@ -1,0 +1,84 @@
+import { bytesToHex, coreLog, messageOf } from '../../../../lib/index.ts'
+import type { DecryptorDeps } from './decryptor-deps.ts'
+import { OpenFailure, openMessage } from './open-message.ts'
+import { type FailReason, messageIdOf, type ParsedMessage } from './parsed-message.ts'
+import { loadPeerDevice, savePeerDevices } from './peer-device.ts'
+import type { ReceiveTiming } from './timing.ts'
+
+export type Opening = { readonly plaintext: Uint8Array } | { readonly failReason: FailReason }
+
+/** Opens the messages of one batch, and keeps to itself what that changes until `flush`. */
+export interface PreparedDecryptor {
+  decrypt(message: ParsedMessage): Opening
+  flush(): Promise<void>
+}
+
+const deviceKeyOf = ({ sender, deviceId }: ParsedMessage): string =>
+  `${bytesToHex(sender)}|${bytesToHex(deviceId)}`
+
+const short = (bytes: Uint8Array): string => bytesToHex(bytes.subarray(0, 4))
+
+/** Runs under the session lock, like everything that is done with the result. */
+export async function prepareDecryptor(
+  deps: DecryptorDeps,
+  messages: readonly ParsedMessage[],
+  timing: ReceiveTiming,
+): Promise<PreparedDecryptor> {
+  const { sessions } = deps
+  const places = new Map(messages.map((message) => [deviceKeyOf(message), message]))
+  const accounts = new Set(messages.map(({ sender }) => bytesToHex(sender)))
+  timing.bumpSync('sessionsLoaded', places.size)
+
+  const [accountIks, devices] = await Promise.all([
+    timing.timed('prepareIk', async () => {
+      const read = async (accountHex: string) =>
+        [accountHex, await deps.getPeerAccountIk(accountHex).catch(() => '')] as const
+      return new Map(await Promise.all([...accounts].map(read)))
+    }),
+    timing.timed('prepareSession', async () => {
+      const load = async ([key, { sender, deviceId }]: [string, ParsedMessage]) => {
+        const place = [bytesToHex(sender), bytesToHex(deviceId)] as const
+        return [key, await loadPeerDevice(sessions, ...place, deps.now())] as const
+      }
+      return new Map(await Promise.all([...places].map(load)))
+    }),
+  ])
+
+  function open(message: ParsedMessage) {
+    const accountIk = accountIks.get(bytesToHex(message.sender))
+    if (!accountIk) throw new OpenFailure('no-ik', '取不到对端 account-IK,跳过')
+    const device = devices.get(deviceKeyOf(message))
+    if (!device) throw new OpenFailure('storage', '会话存储暂不可读,本批不解')
+    if (device.session) timing.noteSkipped(device.session.skipped.size)
+    const opened = openMessage(device, message, accountIk, deps)
+    if (device.highWater !== 'unavailable') {
+      device.highWater = Math.max(device.highWater, message.seq)
+    }
+    return opened
+  }
+
+  return {
+    decrypt(message) {
+      const id = messageIdOf(message)
+      const start = performance.now()
+      const ms = () => Math.round(performance.now() - start)
+      try {
+        const { plaintext, how } = open(message)
+        coreLog().trace('rx.decrypt', { id, ok: true, ms: ms(), how })
+        return { plaintext }
+      } catch (error) {
+        const failReason = error instanceof OpenFailure ? error.reason : 'crypto'
+        const err = messageOf(error).slice(0, 120)
+        const from = `${short(message.sender)}/${short(message.deviceId)}`
+        console.warn(`[decrypt] ✗ from=${from} seq=${message.seq} → ${err}`)
+        coreLog().trace('rx.decrypt', { id, ok: false, why: failReason, ms: ms(), err })
+        return { failReason }
+      }
+    },
+
+    flush() {
+      const loaded = [...devices.values()].filter((device) => device !== null)
+      return savePeerDevices(sessions, loaded, deps.now())
+    },
+  }
+}

@@ -1,0 +1,64 @@
+import { bytesToHex } from '../../../../lib/index.ts'
+import { MSG_TYPE } from '../../../../lib/proto/index.ts'
+import { bytesToDid, isAnyCallMessageType } from '../wire/index.ts'
+import type { DecryptorDeps } from './decryptor-deps.ts'
+import { isFrom, type ParsedMessage } from './parsed-message.ts'
+
+/** All that this device of the peer sent, up to this number. */
+export interface DeliveryTarget {
+  readonly peerDid: string
+  readonly deviceHex: string
+  readonly seq: number
+}
+
+export interface DeliveredPorts {
+  /** Whether the account takes messages from this peer. */
+  allowsIncomingMsg(peerDid: string): boolean
+  /** Sees to failures itself. */
+  sendReceipt(
+    peerDid: string,
+    marks: readonly { readonly deviceHex: string; readonly seq: number }[],
+    kind: 'delivered',
+  ): Promise<unknown>
+}
+
+const { DELIVERED, READ, GROUP_READ, REACTION, EDIT, ACCOUNT_SYNC } = MSG_TYPE
+const UNCONFIRMED: readonly number[] = [DELIVERED, READ, GROUP_READ, REACTION, EDIT, ACCOUNT_SYNC]
+
+const keyOf = ({ peerDid, deviceHex }: DeliveryTarget): string => `${peerDid}|${deviceHex}`
+
+export function selectDeliveredReceiptTargets(
+  messages: readonly ParsedMessage[],
+  self16: Uint8Array,
+  allowsIncomingMsg: DeliveredPorts['allowsIncomingMsg'],
+): DeliveryTarget[] {
+  const targets = new Map<string, DeliveryTarget>()
+  for (const message of messages) {
+    const { messageType, sender, deviceId, seq } = message
+    if (UNCONFIRMED.includes(messageType) || isAnyCallMessageType(messageType)) continue
+    const target = { peerDid: bytesToDid(sender), deviceHex: bytesToHex(deviceId), seq }
+    if (isFrom(message, self16) || !allowsIncomingMsg(target.peerDid)) continue
+    const highest = targets.get(keyOf(target))?.seq ?? 0
+    if (seq > highest) targets.set(keyOf(target), target)
+  }
+  return [...targets.values()]
+}
+
+/** Tells senders that their messages have arrived, whether or not they could be opened. */
+export function createDeliveredReceipts({ allowsIncomingMsg, sendReceipt }: DeliveredPorts) {
+  const confirmed = new Map<string, number>()
+
+  return {
+    fireDelivered({ self16 }: DecryptorDeps, messages: readonly ParsedMessage[]): void {
+      for (const target of selectDeliveredReceiptTargets(messages, self16, allowsIncomingMsg)) {
+        const { peerDid, deviceHex, seq } = target
+        if (seq <= (confirmed.get(keyOf(target)) ?? 0)) continue
+        confirmed.set(keyOf(target), seq)
+        void sendReceipt(peerDid, [{ deviceHex, seq }], 'delivered')
+      }
+    },
+
+    /** For when another account comes. */
+    forget: () => confirmed.clear(),
+  }
+}

@@ -1,0 +1,152 @@
+import type { MessageDeps } from '../dependencies.ts'
+import { isOrderFreeControl } from '../session/index.ts'
+import {
+  isCallMessageType,
+  isOwnEcho,
+  messageNotForDevice,
+  wrapIndexForDevice,
+} from '../wire/index.ts'
+import type { PageEnd, Waiting } from './chain-line.ts'
+import type { Opening } from './decryptor.ts'
+import type { DecryptorDeps } from './decryptor-deps.ts'
+import { retryDue } from './journal-policy.ts'
+import type { OrderGate, Place } from './order-gate.ts'
+import {
+  isReceipt,
+  messageIdOf,
+  type ParsedMessage,
+  type ReceivedMessage,
+  sortByOrder,
+} from './parsed-message.ts'
+import { createPauses } from './pauses.ts'
+import type { ReceiveTiming } from './timing.ts'
+
+export interface GatePorts extends Pick<MessageDeps, 'chatDiag'> {
+  readonly gate: OrderGate
+  readonly timing: ReceiveTiming
+}
+
+export interface GatedBatch {
+  /** Those whose turn has come, in the order of the conversation. */
+  readonly messages: readonly ReceivedMessage[]
+  /** Something that people would miss waits for a message that has not come. */
+  readonly gapPending: boolean
+  /** The messages of the batch that wait, receipts aside. */
+  readonly pendingOnPage: ReadonlySet<ParsedMessage>
+  /** Keeps how far the devices have been received. */
+  commit(): Promise<void>
+  /** Forgets the devices of the batch, whose messages will come again. */
+  abort(): void
+}
+
+/** A ratchet jumps a thousand messages at most, so nothing out of turn may come near that. */
+const BYPASS_MAX_LOOKAHEAD = 200
+
+const mayPass = ({ messageType }: ParsedMessage): boolean =>
+  isCallMessageType(messageType) || isOrderFreeControl(messageType)
+
+/**
+ * Opens the messages of a batch in the order in which their devices sealed them, and with them those
+ * that waited. Only a page from a store shows that a missing one does not come; calls do not wait.
+ */
+export async function gatedProcess(
+  { gate, timing, chatDiag }: GatePorts,
+  deps: DecryptorDeps,
+  messages: readonly ParsedMessage[],
+  decrypt: (message: ParsedMessage) => Opening,
+  page?: PageEnd,
+): Promise<GatedBatch> {
+  const { deviceId } = deps.selfDevKeys
+  const pause = createPauses()
+  const released: ReceivedMessage[] = []
+
+  /** Answers why it did not open. */
+  async function open({ message, position }: Waiting, { line, sender, chain }: Place) {
+    await pause()
+    timing.noteWrapIndex(wrapIndexForDevice(message.bundle, deviceId))
+    const start = performance.now()
+    const opening = decrypt(message)
+    timing.addSyncMs('gateDecrypt', performance.now() - start)
+    if ('failReason' in opening) {
+      if (opening.failReason === 'forged') line.refuse(position)
+      return opening.failReason
+    }
+    line.leave(position, true)
+    sender.noteOpened(chain, message.seq)
+    released.push({ ...message, ...opening, id: messageIdOf(message) })
+  }
+
+  async function drain(place: Place): Promise<void> {
+    const { line } = place
+    for (let next = line.next(); next; next = line.next()) {
+      const failReason = await open(next, place)
+      if (!failReason || failReason === 'forged') continue
+      const { message, position } = next
+      line.leave(position, false)
+      // A receipt that comes twice never opens, and that says nothing about the session.
+      if (isReceipt(message)) continue
+      released.push({ ...message, id: messageIdOf(message), plaintext: null, failReason })
+    }
+  }
+
+  async function passAhead(place: Place): Promise<void> {
+    const { line } = place
+    for (const waiting of [...line.waiting()].filter(({ message }) => mayPass(message))) {
+      const lead = line.lead(waiting.position)
+      const now = deps.now()
+      if (lead > BYPASS_MAX_LOOKAHEAD) {
+        console.warn(
+          `[gate] 呼叫信令超前 ${lead} 条(>${BYPASS_MAX_LOOKAHEAD}),不旁路以免逼近 MAX_SKIP`,
+        )
+      } else if (place.sender.hasOpened || retryDue({ ...waiting, reason: 'crypto' }, now)) {
+        const failReason = await open(waiting, place)
+        if (failReason) Object.assign(waiting, { tries: waiting.tries + 1, lastTry: now })
+      }
+    }
+  }
+
+  const places = new Map<ParsedMessage, Place>()
+  for (const message of messages) {
+    if (isOwnEcho(message, deps.self16, deps.deviceId16)) continue
+    if (messageNotForDevice(message.bundle, deviceId)) continue
+    const place = await timing.timed('gateIO', () => gate.placeOf(deps, message))
+    if (place.sender.isHistory(message.seq)) {
+      console.log(`[gate] 迁移闸:丢弃 ${messageIdOf(message)}`)
+      continue
+    }
+    place.line.offer(place.position, message)
+    places.set(message, place)
+  }
+
+  const lines = new Map(Array.from(places.values(), (place) => [place.line, place]))
+  timing.countSync('keys', lines.size)
+  for (const [line, place] of lines) {
+    await drain(place)
+    if (line.isGapLasting(page)) {
+      while (!line.isEmpty) {
+        const skipped = line.skipGap()
+        chatDiag('receive', 'warn', '闸门跳过缺口', { ctx: { skipped, ...page } })
+        await drain(place)
+      }
+    }
+    await passAhead(place)
+  }
+
+  const senders = new Set(Array.from(places.values(), ({ sender }) => sender))
+  const isPending = ([message, { line, position }]: [ParsedMessage, Place]) =>
+    line.lead(position) > 0 && !isReceipt(message)
+  return {
+    messages: sortByOrder(released),
+    gapPending: [...senders].some((sender) => sender.waiting().some((m) => !isReceipt(m))),
+    pendingOnPage: new Set([...places].filter(isPending).map(([message]) => message)),
+
+    async commit() {
+      await Promise.all(Array.from(senders, (sender) => sender.save()))
+    },
+    abort() {
+      for (const { accountHex, deviceHex } of senders) {
+        gate.resetInboundGateKey(deps, accountHex, deviceHex)
+      }
+    },
+  }
+}

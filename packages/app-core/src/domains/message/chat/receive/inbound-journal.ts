@@ -1,0 +1,231 @@
+import { bytesToHex, messageOf } from '../../../../lib/index.ts'
+import { decodeMessage, encodeMessage, MSG_TYPE } from '../../../../lib/proto/index.ts'
+import type { DeviceSession } from '../../../identity/device/index.ts'
+import type { JournalEntry, JournalRow, MessageDeps } from '../dependencies.ts'
+import { hasWrapForDevice } from '../wire/index.ts'
+import type { DecryptorDeps } from './decryptor-deps.ts'
+import { MERGE_MAX } from './journal-policy.ts'
+import { journalUnderOwnIds } from './local-ids.ts'
+import {
+  conversationPeer,
+  envelopeFromMessage,
+  isReceipt,
+  messageFromEnvelope,
+  type ReceivedMessage,
+} from './parsed-message.ts'
+import { createPauses } from './pauses.ts'
+import { type PlaceholderPort, placeOwed } from './placeholder.ts'
+
+/** How a message came. */
+export type MessageSource = 'store' | 'waku' | 'push'
+
+/** The journal in an account's database. A queue key names the peer that the work is for. */
+export interface JournalStore {
+  /** Which of these are on a timeline, other than as placeholders; with a peer, on that peer's. */
+  existingMessageIds(ids: readonly string[], peerDid?: string): Promise<string[]>
+  /** All or none. Answers the ids that messages of other accounts hold. */
+  journalBatch(entries: readonly JournalEntry[]): Promise<string[]>
+  /** In the order of their numbers, like the next one. */
+  listByPeer(peerDid: string): Promise<JournalRow[]>
+  listByDevice(senderHex: string, deviceHex: string): Promise<JournalRow[]>
+  deleteMany(ids: readonly string[]): Promise<void>
+  notePendingFailure(id: string, reason: string, queueKey?: string): Promise<void>
+  noteMergeFailure(id: string, queueKey?: string): Promise<void>
+}
+
+export interface JournalPorts extends PlaceholderPort, Pick<MessageDeps, 'chatDiag'> {
+  /** Null while the account's database is not open. */
+  openJournal(ownerDid: string): JournalStore | null
+  /** Whether the account that runs now is still that of this device. */
+  sameAccount(session: DeviceSession): boolean
+  /** Whether what is shown now will be there after a restart. */
+  isPersistReady(): boolean
+  mergeDecrypted(message: ReceivedMessage, self16: Uint8Array, source: MessageSource): Promise<void>
+  /** What is shown between the two is stored and announced once. */
+  beginMergeBatch(): void
+  endMergeBatch(): void
+}
+
+/** Its key is spent once it has opened; a receipt that did not open never will. */
+const isKept = (message: ReceivedMessage, deviceId: string): boolean =>
+  message.messageType !== MSG_TYPE.GROUP_READ &&
+  (message.plaintext !== null ||
+    (!isReceipt(message) && hasWrapForDevice(message.bundle, deviceId)))
+
+export type InboundJournal = ReturnType<typeof createInboundJournal>
+
+/**
+ * Keeps each message from before its key is spent until it is on the timeline, so that a stop at any
+ * moment loses none.
+ */
+export function createInboundJournal(ports: JournalPorts) {
+  const { chatDiag, openJournal, sameAccount, isPersistReady } = ports
+  /** A replay and a live batch may hold the same request for a group's key: it is answered once. */
+  const keyRequests = new Map<string, Promise<boolean>>()
+  let merges = 0
+
+  async function entriesOf(
+    { sessions, self16 }: DecryptorDeps,
+    messages: readonly ReceivedMessage[],
+  ): Promise<JournalEntry[]> {
+    const gens = new Map<string, Promise<number>>()
+    return Promise.all(
+      messages.map(async (message) => {
+        const [senderHex, deviceHex] = [bytesToHex(message.sender), bytesToHex(message.deviceId)]
+        const sender = `${senderHex}|${deviceHex}`
+        const gen = gens.get(sender) ?? sessions.loadSessionGen(senderHex, deviceHex)
+        gens.set(sender, gen)
+        return {
+          id: message.id,
+          peerDid: conversationPeer(message, self16),
+          senderHex,
+          deviceHex,
+          seq: message.seq,
+          messageType: message.messageType,
+          wire: encodeMessage(messageFromEnvelope(message)),
+          plaintext: message.plaintext,
+          reason: message.failReason ?? null,
+          gen: await gen,
+        }
+      }),
+    )
+  }
+
+  async function merge(
+    { session, self16 }: DecryptorDeps,
+    message: ReceivedMessage,
+    source: MessageSource,
+  ): Promise<boolean> {
+    try {
+      await ports.mergeDecrypted(message, self16, source)
+      return true
+    } catch (error) {
+      const { id, messageType: type, plaintext } = message
+      const ctx = { id, type, error: messageOf(error).slice(0, 120) }
+      chatDiag('receive', 'warn', '合入失败:账保留,稍后重放', { ctx })
+      const noted = openJournal(session.did)?.noteMergeFailure
+      if (plaintext) await noted?.(id, conversationPeer(message, self16)).catch(() => {})
+      return false
+    }
+  }
+
+  function mergeOnce(deps: DecryptorDeps, message: ReceivedMessage, source: MessageSource) {
+    if (message.messageType !== MSG_TYPE.GROUP_KEY_REQ || !message.plaintext) {
+      return merge(deps, message, source)
+    }
+    const key = `${deps.session.did}/${message.id}`
+    const merging = keyRequests.get(key) ?? merge(deps, message, source)
+    keyRequests.set(key, merging)
+    return merging
+  }
+
+  async function mergeEach(
+    deps: DecryptorDeps,
+    messages: readonly ReceivedMessage[],
+    source: MessageSource,
+  ): Promise<ReceivedMessage[] | undefined> {
+    const pause = createPauses()
+    const merged: ReceivedMessage[] = []
+    merges++
+    ports.beginMergeBatch()
+    try {
+      for (const message of messages) {
+        if (!sameAccount(deps.session)) return
+        if (await mergeOnce(deps, message, source)) merged.push(message)
+        await pause()
+      }
+      return merged
+    } finally {
+      ports.endMergeBatch()
+      if (--merges === 0) keyRequests.clear()
+    }
+  }
+
+  /**
+   * Shows the messages, and forgets those that are safe on the timeline. False when another account
+   * has come in between: the rest stays for when this one is back.
+   */
+  async function mergeAll(
+    deps: DecryptorDeps,
+    messages: readonly ReceivedMessage[],
+    source: MessageSource = 'store',
+  ): Promise<boolean> {
+    // What was shown while the timeline still loads is gone once it has loaded.
+    const wasReady = isPersistReady()
+    const merged = await mergeEach(deps, messages, source)
+    if (!merged || !sameAccount(deps.session)) return false
+    const ids = merged.filter(({ plaintext }) => plaintext).map(({ id }) => id)
+    if (ids.length === 0 || !wasReady || !isPersistReady()) return true
+    await openJournal(deps.session.did)
+      ?.deleteMany(ids)
+      .catch((error) => {
+        console.warn('[journal] 删已合入的账失败(下次重放按 id 去重):', messageOf(error))
+      })
+    return true
+  }
+
+  async function giveUp(store: JournalStore, peerDid: string, rows: readonly JournalRow[]) {
+    if (rows.length === 0 || !isPersistReady()) return
+    for (const row of rows) placeOwed(ports, row)
+    const ids = rows.map(({ id }) => id)
+    await store.deleteMany(ids).catch(() => {})
+    const ctx = { peer: peerDid.slice(-8), count: ids.length, ids: ids.join() }
+    chatDiag('receive', 'error', '收件箱:合入反复失败,已放弃并显示为无法接收', { ctx })
+  }
+
+  return {
+    /**
+     * Writes down what a batch brought, and answers it with the ids under which it goes on. Fails
+     * where it cannot: the batch must then be given up.
+     */
+    async journalReceived(
+      deps: DecryptorDeps,
+      released: readonly ReceivedMessage[],
+    ): Promise<readonly ReceivedMessage[]> {
+      if (!sameAccount(deps.session)) {
+        throw new Error('account changed: refusing to journal into another account')
+      }
+      const kept = released.filter((message) => isKept(message, deps.selfDevKeys.deviceId))
+      if (kept.length === 0) return released
+      const store = openJournal(deps.session.did)
+      if (!store) throw new Error('account library not open: cannot journal')
+
+      const entries = await entriesOf(deps, kept)
+      const ids = await journalUnderOwnIds(store, entries)
+      const named = new Map(kept.map((message, index) => [message, ids.get(entries[index])]))
+      return released.map((message) => {
+        const own = named.get(message)
+        // A copy of what is on the timeline cannot open, and tells nothing about the session.
+        if (own?.isKnown) return { ...message, id: own.id, failReason: undefined }
+        return own ? { ...message, id: own.id } : message
+      })
+    },
+
+    mergeAll,
+
+    /** Shows what opened before and has not reached the timeline. Goes before every pull. */
+    async replayDecrypted(peerDid: string, deps: DecryptorDeps): Promise<void> {
+      const store = openJournal(deps.session.did)
+      const rows = (await store?.listByPeer(peerDid).catch(() => [])) ?? []
+      const opened = rows.filter(({ plaintext }) => plaintext)
+      if (!store || opened.length === 0) return
+      const hasFailed = ({ tries }: JournalRow) => tries >= MERGE_MAX
+      await giveUp(store, peerDid, opened.filter(hasFailed))
+
+      const messages = opened.flatMap((row) => (hasFailed(row) ? [] : receivedFrom(row)))
+      const ctx = { peer: peerDid, count: messages.length }
+      chatDiag('receive', 'info', '收件箱重放:解开但未合入的消息', { ctx })
+      await mergeAll(deps, messages)
+    },
+  }
+}
+
+/** Nothing where the bytes make no sense: the row stays, to be looked at. */
+export function receivedFrom({ id, wire, plaintext }: JournalRow): ReceivedMessage[] {
+  try {
+    return [{ ...envelopeFromMessage(decodeMessage(wire)), id, plaintext }]
+  } catch (error) {
+    console.warn('[journal] 重放:存下的字节解析不了,保留该行供排查:', id, messageOf(error))
+    return []
+  }
+}

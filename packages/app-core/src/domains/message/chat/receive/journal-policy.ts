@@ -1,0 +1,58 @@
+import { MSG_TYPE } from '../../../../lib/proto/index.ts'
+import type { JournalRow } from '../dependencies.ts'
+import { isAnyCallMessageType } from '../wire/index.ts'
+
+/** After so many failures to show an opened message, a placeholder takes its place. */
+export const MERGE_MAX = 3
+const OPK_GONE_TRIES = 3
+const RETRY_BASE_MS = 15_000
+const RETRY_MAX_MS = 10 * 60_000
+/** As long as stores keep messages. */
+const JOURNAL_TERMINAL_MS = 14 * 24 * 60 * 60 * 1000
+
+/** Marks a message that nothing here will open. */
+export const HOPELESS = 'hopeless'
+
+const COUNTABLE: readonly (string | null | undefined)[] = ['crypto', 'no-session', 'opk-gone']
+const { DELIVERED, READ, GROUP_READ, REACTION, EDIT, ACCOUNT_SYNC } = MSG_TYPE
+const { GROUP_KEY_DIST, GROUP_KEY_REQ, PRIVACY_KEY_UPDATE } = MSG_TYPE
+const UNSEEN: readonly number[] = [
+  DELIVERED,
+  READ,
+  GROUP_READ,
+  REACTION,
+  EDIT,
+  GROUP_KEY_DIST,
+  GROUP_KEY_REQ,
+  PRIVACY_KEY_UPDATE,
+  ACCOUNT_SYNC,
+]
+
+/** Whether people see such a message as one of its own, and would miss it. */
+export const wantsPlaceholder = (messageType: number): boolean =>
+  !isAnyCallMessageType(messageType) && !UNSEEN.includes(messageType)
+
+/** Whether the failure tells something about the session. */
+export const isCountable = (reason: string | null | undefined): boolean =>
+  COUNTABLE.includes(reason)
+
+export const isHopeless = (
+  { seq, tries }: Pick<JournalRow, 'seq' | 'tries'>,
+  reason: string,
+  highWater: number,
+): boolean =>
+  isCountable(reason) && (seq <= highWater || (reason === 'opk-gone' && tries >= OPK_GONE_TRIES))
+
+export function retryDue(
+  { reason, tries, lastTry }: Pick<JournalRow, 'reason' | 'tries' | 'lastTry'>,
+  now: number,
+): boolean {
+  if (reason === HOPELESS) return false
+  if (lastTry === null || tries <= 0 || !isCountable(reason)) return true
+  return now - lastTry >= Math.min(RETRY_BASE_MS * 2 ** (tries - 1), RETRY_MAX_MS)
+}
+
+export const isTerminal = (
+  { plaintext, firstSeen }: Pick<JournalRow, 'plaintext' | 'firstSeen'>,
+  now: number,
+): boolean => plaintext === null && now - firstSeen >= JOURNAL_TERMINAL_MS

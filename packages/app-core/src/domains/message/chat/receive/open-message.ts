@@ -1,0 +1,178 @@
+import {
+  type Bundle,
+  type InitMessage,
+  initRatchet,
+  openEnvelope,
+  type RatchetHeader,
+  type RatchetSession,
+  verifyGrant,
+  verifyPayloadSig,
+  x3dhRespond,
+} from '@quorl/crypto-app-sdk'
+import { bytesToHex } from '../../../../lib/index.ts'
+import type { Hello } from '../../../../lib/proto/index.ts'
+import type { ArchivedSession } from '../session/index.ts'
+import {
+  drHeaderForDevice,
+  findWrapHello,
+  hasWrapForDevice,
+  initFromHello,
+  wireBundleToSdk,
+} from '../wire/index.ts'
+import type { DecryptorDeps, DeviceKeys } from './decryptor-deps.ts'
+import type { FailReason, ParsedMessage } from './parsed-message.ts'
+import type { PeerDevice } from './peer-device.ts'
+
+/**
+ * Anybody can publish a message whose every try takes a fifth of a second. One that has not opened
+ * by then is tried again later, like all others that fail.
+ */
+const MAX_OPENING_MS = 250
+
+export class OpenFailure extends Error {
+  readonly reason: FailReason
+
+  constructor(reason: FailReason, message: string) {
+    super(message)
+    this.reason = reason
+  }
+}
+
+export interface Opened {
+  readonly plaintext: Uint8Array
+  /** By which session, for the log. */
+  readonly how: string
+}
+
+/** A message's own first words stand in its wrap. Those of the whole message may be for another device. */
+const helloFor = ({ bundle, helloParams }: ParsedMessage, deviceId: string): Hello | undefined =>
+  hasWrapForDevice(bundle, deviceId) ? findWrapHello(bundle, deviceId) : helloParams
+
+type Attempt = (session: RatchetSession) => Uint8Array | undefined
+
+function attemptsAt(bundle: Bundle, accountIk: string): Attempt {
+  const end = performance.now() + MAX_OPENING_MS
+  return (session) => {
+    if (performance.now() > end) return
+    try {
+      return openEnvelope(bundle, session, accountIk)
+    } catch {
+      return
+    }
+  }
+}
+
+const isSigned = ({ grant, body, sigSigner }: Bundle, accountIk: string): boolean =>
+  verifyGrant(grant, accountIk) && verifyPayloadSig(grant.signerPub, body, sigSigner)
+
+/** The session that the handshake gives, once it has opened the message. */
+function answer(
+  init: InitMessage,
+  { ik, spks, opks }: DeviceKeys,
+  attempt: Attempt,
+): { session: RatchetSession; plaintext: Uint8Array } | undefined {
+  for (const spk of spks) {
+    const { sk } = x3dhRespond({ ik, spk, opks }, init)
+    const session = initRatchet({ role: 'responder', sk, selfDh: spk })
+    const plaintext = attempt(session)
+    if (plaintext) return { session, plaintext }
+  }
+}
+
+function settleHandshake(device: PeerDevice): void {
+  if (device.awaitsAnswer) device.changed.add('handshake')
+  device.awaitsAnswer = false
+}
+
+/** The session that was in use goes into the archive. */
+function use(device: PeerDevice, session: RatchetSession, id: string | undefined, at: number) {
+  const { session: before, currentId, generation: gen, archived, changed } = device
+  const others = archived.filter(({ s }) => s !== session)
+  device.archived = before ? [{ id: currentId, gen, at, s: before }, ...others] : others
+  device.session = session
+  device.currentId = id
+  settleHandshake(device)
+  changed.add('session').add('archive')
+  if (before) changed.add('generation')
+}
+
+/** Those first that know the ratchet key of the message. */
+function likeliestFirst({ archived }: PeerDevice, header: RatchetHeader | null) {
+  if (!header) return archived
+  const { dhPub, n } = header
+  const knows = ({ s }: ArchivedSession) => s.dhr === dhPub || s.skipped.has(`${dhPub}:${n}`)
+  return [...archived.filter(knows), ...archived.filter((entry) => !knows(entry))]
+}
+
+/**
+ * Both sides may start at the same moment: then the smaller one's session stays. But a peer that
+ * starts anew after that has no use for it.
+ */
+function keepsOwnSession(device: PeerDevice, { selfDidHex, selfDevKeys }: DecryptorDeps): boolean {
+  const { awaitsAnswer, archived, generation, accountHex, deviceHex } = device
+  const isSmaller = `${selfDidHex}|${selfDevKeys.deviceId}` < `${accountHex}|${deviceHex}`
+  const isFirst = !archived.some(({ id, gen }) => id && gen === generation)
+  return awaitsAnswer && isSmaller && isFirst
+}
+
+/** Tries the sessions with the sending device, and changes them as the message asks for. */
+export function openMessage(
+  device: PeerDevice,
+  message: ParsedMessage,
+  accountIk: string,
+  deps: DecryptorDeps,
+): Opened {
+  const { session, highWater } = device
+  const keys = deps.selfDevKeys
+  const now = deps.now()
+  if (!message.bundle.grant) throw new OpenFailure('forged', 'wire bundle 缺 grant')
+  const bundle = wireBundleToSdk(message.bundle, keys.deviceId)
+  const attempt = attemptsAt(bundle, accountIk)
+  const plaintext = session && attempt(session)
+  if (plaintext) {
+    device.changed.add('session')
+    settleHandshake(device)
+    return { plaintext, how: '复用会话' }
+  }
+
+  if (!isSigned(bundle, accountIk)) throw new OpenFailure('forged', 'the sender did not sign it')
+
+  const hello = helloFor(message, keys.deviceId)
+  const isNewer = highWater !== 'unavailable' && message.seq > highWater
+  const header = drHeaderForDevice(message.bundle, keys.deviceId)
+  for (const { id, s } of likeliestFirst(device, header)) {
+    const plaintext = attempt(s)
+    if (!plaintext) continue
+    device.changed.add('archive')
+    if (!isNewer || (hello && device.awaitsAnswer)) return { plaintext, how: '归档会话' }
+    use(device, s, id, now)
+    return { plaintext, how: '归档会话转为当前会话' }
+  }
+
+  const fail = (text: string, reason: FailReason = session ? 'crypto' : 'no-session') =>
+    new OpenFailure(reason, `decrypt: ${text}`)
+  if (!hello) throw fail('当前与归档会话都解不开,且无本设备 init')
+  if (session && highWater === 'unavailable') {
+    throw fail('水位读不到,无法判断握手新旧,暂不处理', 'storage')
+  }
+  const init = initFromHello(hello)
+  const { ekPub: id, opkPub } = init
+  if (id === device.currentId || device.archived.some((entry) => entry.id === id)) {
+    throw fail('该握手已应答过,对应会话解不开这条(密钥已消耗)')
+  }
+  if (opkPub && !keys.opks.some(({ publicKey }) => bytesToHex(publicKey) === opkPub)) {
+    throw fail('初始消息指定的 OPK 在本设备不存在', 'opk-gone')
+  }
+  const answered = answer(init, keys, attempt)
+  if (!answered) throw fail('握手解不开这条')
+  const opened = (how: string): Opened => ({ plaintext: answered.plaintext, how })
+
+  if (session && (!isNewer || keepsOwnSession(device, deps))) {
+    const entry = { id, gen: device.generation, at: now, s: answered.session }
+    device.archived = [entry, ...device.archived]
+    device.changed.add('archive')
+    return opened(isNewer ? '交叉握手:保留本端会话,对端会话归档' : '旧消息的握手:建归档会话')
+  }
+  use(device, answered.session, id, now)
+  return opened(session ? '据新 HELLO 重建会话(原会话归档)' : '首包建会话')
+}

@@ -1,0 +1,88 @@
+import type { PulledMessage } from '../../../../gateways/index.ts'
+import { bytesToHex, cmpMessage, type MessageOrder } from '../../../../lib/index.ts'
+import { decodeBundle, encodeBundle, type Message, MSG_TYPE } from '../../../../lib/proto/index.ts'
+import { bytesToDid } from '../wire/index.ts'
+
+/** A one-to-one message as it came, live or from a store. */
+export type ParsedMessage = PulledMessage
+
+export type FailReason =
+  /** The sender's account has no key that could be had. */
+  | 'no-ik'
+  /** The sessions cannot be read now. */
+  | 'storage'
+  /** It opens a session with a one-time prekey that is not here. */
+  | 'opk-gone'
+  | 'crypto'
+  | 'no-session'
+  /** The account that it names did not send it. */
+  | 'forged'
+
+/** A message whose turn has come. */
+export interface ReceivedMessage extends ParsedMessage {
+  /** Names it on this device. */
+  readonly id: string
+  readonly plaintext: Uint8Array | null
+  readonly failReason?: FailReason
+}
+
+/** What senders, receipts and reactions call a message. */
+export const messageIdOf = ({ deviceId, seq }: Pick<ParsedMessage, 'deviceId' | 'seq'>): string =>
+  `${bytesToHex(deviceId)}:${seq}`
+
+export const isFrom = ({ sender }: Pick<ParsedMessage, 'sender'>, did16: Uint8Array): boolean =>
+  bytesToHex(sender) === bytesToHex(did16)
+
+/** With whom the account exchanges the message; empty where it does not say. */
+export function conversationPeer(
+  message: Pick<ParsedMessage, 'sender' | 'receiver'>,
+  self16: Uint8Array,
+): string {
+  const peer = isFrom(message, self16) ? message.receiver : message.sender
+  return peer.length > 0 ? bytesToDid(peer) : ''
+}
+
+export const isReceipt = ({ messageType }: Pick<ParsedMessage, 'messageType'>): boolean =>
+  messageType === MSG_TYPE.DELIVERED || messageType === MSG_TYPE.READ
+
+/** The servers' clock where it is known: a sender's own may be wrong by hours. */
+export const displayTime = ({ serverTimestamp, timestamp }: ParsedMessage): number =>
+  serverTimestamp > 0 ? serverTimestamp : timestamp
+
+export const orderOf = ({ hlc, deviceId, seq }: ParsedMessage): MessageOrder => ({
+  ...hlc,
+  dev: bytesToHex(deviceId),
+  seq,
+})
+
+export const sortByOrder = <M extends ParsedMessage>(messages: readonly M[]): M[] =>
+  messages
+    .map((message) => ({ message, ts: message.timestamp, order: orderOf(message) }))
+    .sort(cmpMessage)
+    .map(({ message }) => message)
+
+export const envelopeFromMessage = (message: Message): ParsedMessage => ({
+  sender: message.sender,
+  receiver: message.receiver,
+  deviceId: message.messageId?.senderDeviceId ?? new Uint8Array(),
+  seq: message.messageId?.senderSeq ?? 0,
+  hlc: { l: message.hlc?.physicalTime ?? 0, c: message.hlc?.logicalCounter ?? 0 },
+  timestamp: message.timestamp,
+  serverTimestamp: message.serverTimestamp ?? 0,
+  messageType: message.messageType ?? MSG_TYPE.UNSPECIFIED,
+  helloParams: message.helloParams,
+  bundle: decodeBundle(message.messageContent),
+})
+
+/** Keeps what `envelopeFromMessage` reads. */
+export const messageFromEnvelope = (message: ParsedMessage): Message => ({
+  messageContent: encodeBundle(message.bundle),
+  sender: message.sender,
+  receiver: message.receiver,
+  timestamp: message.timestamp,
+  serverTimestamp: message.serverTimestamp,
+  messageId: { senderDeviceId: message.deviceId, senderSeq: message.seq },
+  hlc: { physicalTime: message.hlc.l, logicalCounter: message.hlc.c },
+  messageType: message.messageType,
+  helloParams: message.helloParams,
+})

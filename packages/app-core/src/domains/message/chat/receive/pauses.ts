@@ -1,0 +1,12 @@
+const MAX_BUSY_MS = 10
+
+/** Called between the steps of long work, it lets the rest of the program run every few milliseconds. */
+export function createPauses() {
+  let since = performance.now()
+
+  return async function pause(): Promise<void> {
+    if (performance.now() - since < MAX_BUSY_MS) return
+    await new Promise((resolve) => setTimeout(resolve))
+    since = performance.now()
+  }
+}

@@ -1,0 +1,30 @@
+import type { MessageOrder } from '../../../../lib/index.ts'
+import { decodeMessage } from '../../../../lib/proto/index.ts'
+import type { JournalRow } from '../dependencies.ts'
+import { wantsPlaceholder } from './journal-policy.ts'
+import { displayTime, envelopeFromMessage, orderOf } from './parsed-message.ts'
+
+export interface PlaceholderPort {
+  /** Shows that a message could not be received, unless something with this id is there. */
+  appendUndecryptable(
+    peerDid: string,
+    row: { readonly id: string; readonly ts: number; readonly order?: MessageOrder },
+  ): void
+}
+
+function whenSent({ wire, firstSeen }: JournalRow): { ts: number; order?: MessageOrder } {
+  try {
+    const message = envelopeFromMessage(decodeMessage(wire))
+    return { ts: displayTime(message), order: orderOf(message) }
+  } catch {
+    return { ts: firstSeen }
+  }
+}
+
+/** False where nobody would miss the message, or nobody knows whose conversation it belongs to. */
+export function placeOwed({ appendUndecryptable }: PlaceholderPort, row: JournalRow): boolean {
+  const { id, peerDid, messageType } = row
+  if (!peerDid || !wantsPlaceholder(messageType)) return false
+  appendUndecryptable(peerDid, { id, ...whenSent(row) })
+  return true
+}

@@ -1,0 +1,251 @@
+import { bytesToHex, messageOf } from '../../../../lib/index.ts'
+import { MSG_TYPE } from '../../../../lib/proto/index.ts'
+import type { DeviceSession, DeviceSessionManager } from '../../../identity/device/index.ts'
+import type { JournalRow, MessageDeps } from '../dependencies.ts'
+import { encodeReceipt } from '../receipts/index.ts'
+import {
+  type DecryptorDeps,
+  type InboundJournal,
+  isCountable,
+  isFrom,
+  isReceipt,
+  isTerminal,
+  type JournalStore,
+  type PlaceholderPort,
+  placeOwed,
+  type RealtimeIngress,
+  type ReceivedMessage,
+} from '../receive/index.ts'
+import type { PlaintextSender } from '../send/index.ts'
+import type { SessionLock } from '../session/index.ts'
+import { hasWrapForDevice, isAnyCallMessageType } from '../wire/index.ts'
+import { type RetryPorts, retryPendingFor } from './pending-retry.ts'
+
+export interface RecoveryPorts
+  extends RetryPorts,
+    PlaceholderPort,
+    Pick<InboundJournal, 'mergeAll'>,
+    Pick<RealtimeIngress, 'fireDelivered'>,
+    Pick<DeviceSessionManager, 'replenishOpks'>,
+    Pick<MessageDeps, 'chatDiag'> {
+  withSessionLock: SessionLock
+  /** Null while no account runs. */
+  deps(): DecryptorDeps | null
+  sameAccount(session: DeviceSession): boolean
+  openJournal(ownerDid: string): JournalStore | null
+  isPersistReady(): boolean
+  pullPeer(peerDid: string): Promise<void>
+  sendPlaintext: PlaintextSender['send']
+}
+
+/** So many messages in a row that the session should have opened show that it is broken. */
+const RT_FAIL_MAX = 2
+const FAILED_TRIES = 3
+const REHANDSHAKE_MS = 30_000
+
+/** A receipt without marks: it carries the handshake, and nobody sees it. */
+const HANDSHAKE_ONLY = encodeReceipt([])
+
+const seqsOf = (rows: readonly JournalRow[]): string => rows.map(({ seq }) => seq).join()
+
+/** What sessions are judged by: people's messages and what belongs to them, for this device. */
+const tellsOfSession = (
+  { self16, selfDevKeys }: DecryptorDeps,
+  message: ReceivedMessage,
+): boolean =>
+  !isReceipt(message) &&
+  message.messageType !== MSG_TYPE.GROUP_READ &&
+  !isAnyCallMessageType(message.messageType) &&
+  !isFrom(message, self16) &&
+  hasWrapForDevice(message.bundle, selfDevKeys.deviceId) &&
+  isCountable(message.failReason)
+
+export type InboundRecovery = ReturnType<typeof createInboundRecovery>
+
+/**
+ * Notices when what a peer's device sends no longer opens, and starts a new session with it. The
+ * messages in between are tried again for two weeks, and shown as missing meanwhile.
+ */
+export function createInboundRecovery(ports: RecoveryPorts) {
+  const { chatDiag, sameAccount, openJournal, isPersistReady, withSessionLock } = ports
+  /** All by account and device of the sender. */
+  const rehandshakeAt = new Map<string, number>()
+  const escapeRounds = new Map<string, number>()
+  const frontierFails = new Map<string, Set<number>>()
+  const keyOf = (accountHex: string, deviceHex: string): string => `${accountHex}|${deviceHex}`
+
+  async function rehandshake(
+    { session, sessions, selfDidHex }: DecryptorDeps,
+    senderHex: string,
+    deviceHex: string,
+    round: number,
+  ): Promise<void> {
+    if (senderHex === selfDidHex) return
+    const { state } = await sessions.readSession(senderHex, deviceHex)
+    if (state === 'unavailable') return
+    // Another session has come about meanwhile. One side alone starts anew, at first.
+    if (state === 'have' && selfDidHex > senderHex && round < 2) return
+    const key = keyOf(senderHex, deviceHex)
+    const now = performance.now()
+    if (now - (rehandshakeAt.get(key) ?? Number.NEGATIVE_INFINITY) < REHANDSHAKE_MS) return
+    rehandshakeAt.set(key, now)
+    if (!sameAccount(session)) return
+    const options = { messageType: MSG_TYPE.DELIVERED, forceInit: true }
+    await ports.sendPlaintext(`did:vq:${senderHex}`, HANDSHAKE_ONLY, options)
+  }
+
+  async function showOwedAsUnreceivable(
+    { session }: DecryptorDeps,
+    senderHex: string,
+    deviceHex: string,
+  ): Promise<void> {
+    const rows = await openJournal(session.did)
+      ?.listByDevice(senderHex, deviceHex)
+      .catch(() => [])
+    const owed = (rows ?? []).filter(
+      ({ plaintext, reason, tries }) => !plaintext && isCountable(reason) && tries >= FAILED_TRIES,
+    )
+    const shown = owed.filter((row) => placeOwed(ports, row))
+    if (owed.length === 0) return
+    const ctx = {
+      sender: senderHex.slice(0, 8),
+      device: deviceHex.slice(0, 8),
+      owed: owed.length,
+      shown: shown.length,
+      seqs: seqsOf(owed),
+    }
+    chatDiag('receive', 'warn', '会话判死:欠账保留,回不来的显示为无法接收', { ctx })
+  }
+
+  /** Puts a broken session aside, where it may still open late messages, and starts a new one. */
+  async function condemn(
+    deps: DecryptorDeps,
+    senderHex: string,
+    deviceHex: string,
+    reason: string,
+  ): Promise<void> {
+    try {
+      await withSessionLock(async () => {
+        await deps.sessions.retireSession(senderHex, deviceHex, deps.now())
+        ports.gate.resetInboundGateKey(deps, senderHex, deviceHex)
+      })
+    } catch (error) {
+      const text = '[relay-service] 会话判死但归档失败,本轮不重建(下次再判):'
+      console.warn(text, messageOf(error))
+      return
+    }
+    await showOwedAsUnreceivable(deps, senderHex, deviceHex)
+    const key = keyOf(senderHex, deviceHex)
+    const round = (escapeRounds.get(key) ?? 0) + 1
+    escapeRounds.set(key, round)
+    const device = `${senderHex.slice(0, 8)}/${deviceHex.slice(0, 8)}`
+    console.warn(`[relay-service] 会话判死 ${device} round=${round}:`, reason)
+    rehandshake(deps, senderHex, deviceHex, round).catch((error) => {
+      console.warn('[relay-service] 主动重握手失败(忽略):', messageOf(error))
+    })
+  }
+
+  /** False when another account has come in between. */
+  async function retryDevice(
+    deps: DecryptorDeps,
+    store: JournalStore,
+    peerDid: string,
+    { senderHex, deviceHex }: JournalRow,
+  ): Promise<boolean> {
+    const { recovered, stillPending, maxTries, hopeless } = await withSessionLock(() =>
+      retryPendingFor(ports, deps, store, senderHex, deviceHex),
+    )
+    if (!sameAccount(deps.session)) return false
+    if (hopeless.length > 0) {
+      const place = { peer: peerDid.slice(-8), device: deviceHex.slice(0, 8) }
+      const ctx = { ...place, count: hopeless.length, seqs: seqsOf(hopeless) }
+      const text = '收件箱:确认解不开的已停放,不再重解(仍在账上,14 天终局照旧)'
+      chatDiag('receive', 'warn', text, { ctx })
+    }
+    if (recovered.length > 0) {
+      if (!(await ports.mergeAll(deps, recovered))) return false
+      ports.fireDelivered(deps, recovered)
+      escapeRounds.delete(keyOf(senderHex, deviceHex))
+    } else if (stillPending > 0 && maxTries >= FAILED_TRIES) {
+      const reason = `pull: 欠 ${stillPending} 条,已试 ${maxTries} 次`
+      await condemn(deps, senderHex, deviceHex, reason)
+    }
+    return true
+  }
+
+  return {
+    /** Judges the session by a message that came live. */
+    async noteRealtime(deps: DecryptorDeps, message: ReceivedMessage): Promise<void> {
+      const [senderHex, deviceHex] = [bytesToHex(message.sender), bytesToHex(message.deviceId)]
+      const key = keyOf(senderHex, deviceHex)
+      if (message.plaintext) {
+        escapeRounds.delete(key)
+        frontierFails.delete(key)
+        return
+      }
+      if (!tellsOfSession(deps, message)) return
+      // A late or repeated message need not open.
+      const highWater = (await deps.sessions.loadPeerSeq(senderHex, deviceHex)) ?? -1
+      if (message.seq <= highWater) {
+        frontierFails.delete(key)
+        return
+      }
+      const fails = new Set(frontierFails.get(key)).add(message.seq)
+      frontierFails.set(key, fails)
+      if (fails.size < RT_FAIL_MAX) return
+      frontierFails.delete(key)
+      const reason = `realtime: 连续 ${RT_FAIL_MAX} 条前沿内容解不开`
+      await condemn(deps, senderHex, deviceHex, reason)
+    },
+
+    /** The device's messages open again. */
+    recovered({ sender, deviceId }: ReceivedMessage): void {
+      escapeRounds.delete(keyOf(bytesToHex(sender), bytesToHex(deviceId)))
+    },
+
+    /** Tries what waits in a conversation again. Goes before every pull. */
+    async retryPending(peerDid: string, deps: DecryptorDeps): Promise<void> {
+      const store = openJournal(deps.session.did)
+      const rows = (await store?.listByPeer(peerDid).catch(() => [])) ?? []
+      const waiting = rows.filter(({ plaintext }) => !plaintext)
+      const devices = new Map(waiting.map((row) => [keyOf(row.senderHex, row.deviceHex), row]))
+      for (const row of devices.values()) {
+        if (!store || !(await retryDevice(deps, store, peerDid, row))) return
+      }
+    },
+
+    /** Shows as missing what no store has any more. */
+    async sweepTerminal(peerDid: string, deps: DecryptorDeps): Promise<void> {
+      const store = isPersistReady() ? openJournal(deps.session.did) : null
+      const rows = (await store?.listByPeer(peerDid).catch(() => [])) ?? []
+      const ended = rows.filter((row) => isTerminal(row, deps.now()))
+      if (!store || ended.length === 0) return
+      for (const row of ended) placeOwed(ports, row)
+      await store.deleteMany(ended.map(({ id }) => id))
+      const ctx = { peer: peerDid.slice(-8), count: ended.length, seqs: seqsOf(ended) }
+      chatDiag('receive', 'warn', '收件箱终局:超过保留期,回不来的已显示为无法接收', { ctx })
+    },
+
+    /** The user asks for the messages of a conversation that could not be received. */
+    async retryDecrypt(peerDid: string): Promise<void> {
+      const deps = ports.deps()
+      if (!deps) return
+      try {
+        const count = await ports.replenishOpks(deps.session)
+        console.log('[relay-service] OPK 已补充:', count)
+      } catch (error) {
+        console.warn('[relay-service] 补 OPK 失败(忽略):', messageOf(error))
+      }
+      await ports.pullPeer(peerDid).catch((error) => {
+        console.warn('[relay-service] 重拉失败:', messageOf(error))
+      })
+    },
+
+    /** For when the engine starts. */
+    forget(): void {
+      rehandshakeAt.clear()
+      escapeRounds.clear()
+      frontierFails.clear()
+    },
+  }
+}
