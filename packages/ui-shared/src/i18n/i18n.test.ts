@@ -1,0 +1,58 @@
+import { expect, it, vi } from 'vitest'
+import {
+  fill,
+  formatDesktopDeleteMessages,
+  formatDesktopForwardSummary,
+  loginText,
+  systemUiLocale,
+  UI_LOCALES,
+} from './index.ts'
+
+it.each([
+  ['zh-CN', 'zh-Hans'],
+  ['zh-SG', 'zh-Hans'],
+  ['zh-TW', 'zh-Hant'],
+  ['zh_HK', 'zh-Hant'],
+  ['en_US', 'en'],
+  ['pt-PT', 'pt-BR'],
+  ['es-ES', 'es-419'],
+  ['sr-RS', 'zh-Hans'],
+])('serves a system set to %s in %s', (tag, locale) => {
+  expect(systemUiLocale(UI_LOCALES, tag)).toBe(locale)
+})
+
+it('serves a system that names no language', () => {
+  const warn = vi.spyOn(console, 'warn').mockReturnValue()
+  expect(systemUiLocale(UI_LOCALES, '')).toBe('zh-Hans')
+  expect(warn.mock.calls[0]?.[1]).toMatchObject({ code: 'ERR_SYSTEM_LOCALE' })
+})
+
+it.each([
+  ['in the order of the template', '{m}/{d}', { d: 7, m: 3 }, '3/7'],
+  ['zero and nothing at all', '{n}{name}!', { n: 0, name: '' }, '0!'],
+  [
+    'names with special characters',
+    'Delete {title}?',
+    { title: '$& {title}' },
+    'Delete $& {title}?',
+  ],
+  ['only what is known', '{m}月{d}日', { m: 3 }, '3月{d}日'],
+])('fills in %s', (_, template, values, filled) => {
+  expect(fill(template, values)).toBe(filled)
+})
+
+it('counts as each language does', () => {
+  const ask = (count: number) => formatDesktopDeleteMessages('en', count)
+  expect([1, 2, 1234].map(ask)).toEqual([
+    'Delete 1 message?',
+    'Delete 2 messages?',
+    'Delete 1,234 messages?',
+  ])
+  expect(formatDesktopDeleteMessages('zh-Hans', 1)).toBe('删除 1 条消息？')
+  expect(formatDesktopForwardSummary('en', 1200, 0)).toBe('Chats forwarded: 1,200, failed: 0')
+})
+
+it('names the language that the login pages are in', () => {
+  expect(UI_LOCALES.map(({ code }) => loginText(code).languageLabel)).toContain('русский')
+  expect(loginText('en').languageLabel).toBe('English')
+})
