@@ -45,6 +45,7 @@ export {
 } from './hlc.ts'
 export { asHex, asList, asNumber, asRecord, asText, type JsonRecord, parseJson } from './json.ts'
 export { decodeJwtClaims, decodeJwtPayload, type JwtClaims } from './jwt.ts'
+export { createKeyedQueue } from './keyed-queue.ts'
 export { type LinkSegment, linkifySegments } from './links.ts'
 export { createListeners, type Listeners } from './listeners.ts'
 export { anchorFromLocalId, type MessageAnchor } from './local-id.ts'
@@ -67,6 +68,7 @@ export type { ConfigPort, ServicesConfig } from './services.ts'
 export { singleFlight } from './single-flight.ts'
 export { isStorageFullError } from './storage-full.ts'
 export { groupTopic, publishTopic, subscribeTopic } from './topics.ts'
+export { isVersionConflict } from './version-conflict.ts'
 export { voiceExtFromMime } from './voice-ext.ts'
 export {
   isWalletCreationChain,
