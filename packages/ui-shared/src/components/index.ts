@@ -1,0 +1,13 @@
+/** Building blocks of the pages. */
+export {
+  AppText,
+  AppTextInput,
+  type AppTextInputProps,
+  type AppTextProps,
+} from './app-text.tsx'
+export { EmptyHint } from './empty-hint.tsx'
+export { FailBang } from './fail-bang.tsx'
+export { PrimaryButton, type PrimaryButtonProps } from './primary-button.tsx'
+export { Spinner } from './spinner.tsx'
+export { Toggle } from './toggle.tsx'
+export { DesktopTypography, TextFontProvider, type TextStyle } from './typography.tsx'
