@@ -11,6 +11,7 @@ export {
   parseRequest,
   type SelfCheckSnapshot,
 } from './application.ts'
+export { eventChannel, type Feature, requestChannel } from './channels.ts'
 export {
   type ChatClient,
   type ChatRequest,
@@ -45,17 +46,20 @@ export {
   type PairLoginState,
   parsePairLoginRequest,
 } from './pair-login.ts'
-export type {
-  BridgeResult,
-  Capability,
-  CommandReceipt,
-  DesktopSession,
-  Failure,
-  FlowSnapshot,
-  HandleEvent,
-  LoadState,
-  Query,
-  SnapshotChange,
+export {
+  type BridgeResult,
+  type Capability,
+  type CommandReceipt,
+  type DesktopSession,
+  type Failure,
+  type FlowSnapshot,
+  type HandleEvent,
+  type Loaded,
+  type Loading,
+  type LoadState,
+  type Query,
+  type SnapshotChange,
+  sameSession,
 } from './records.ts'
 export type {
   ChatMessageView,
@@ -72,6 +76,7 @@ export type {
   ThreadSelection,
   ThreadSnapshot,
 } from './thread.ts'
+export { type PackedThread, packThread, unpackThread } from './thread-rows.ts'
 export {
   parseWindowRequest,
   type WindowClient,

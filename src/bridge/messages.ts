@@ -6,7 +6,7 @@ import type {
   LoadState,
   Query,
 } from './records.ts'
-import { type Checked, either, nothing, oneOf, parser, record, text, variants } from './rules.ts'
+import { type Checked, either, nothing, optional, parser, text, variants } from './rules.ts'
 import { chatSession } from './sessions.ts'
 import type { DirectHeader, MessageStatus } from './thread.ts'
 
@@ -39,25 +39,21 @@ const token = text(1, 128)
 const handle = token
 const requestId = token
 
-const isRequest = either(
-  variants('operation', {
-    open: { conversationId },
-    setVisibleConversation: { conversationId: either(nothing, conversationId) },
-    getSnapshot: { handle },
-    subscribe: { handle },
-    unsubscribe: { handle },
-    loadOlder: { handle, cursor: token },
-    setDraft: { handle, text: text(0, 500_000) },
-    sendText: { handle, text: text(0, 500_000), requestId },
-    retry: { handle, messageId, requestId },
-    deleteLocal: { handle, messageId },
-  }),
-  record({
-    operation: oneOf('setVisibleConversation'),
+const isRequest = variants('operation', {
+  open: { conversationId },
+  setVisibleConversation: {
     conversationId: either(nothing, conversationId),
-    session: chatSession,
-  }),
-)
+    session: optional(chatSession),
+  },
+  getSnapshot: { handle },
+  subscribe: { handle },
+  unsubscribe: { handle },
+  loadOlder: { handle, cursor: token },
+  setDraft: { handle, text: text(0, 500_000) },
+  sendText: { handle, text: text(0, 500_000), requestId },
+  retry: { handle, messageId, requestId },
+  deleteLocal: { handle, messageId },
+})
 
 export type MessagesRequest = Checked<typeof isRequest>
 export const parseMessagesRequest = parser(isRequest)

@@ -6,6 +6,9 @@ export interface DesktopSession {
   readonly generation: number
 }
 
+export const sameSession = (a: DesktopSession, b: DesktopSession): boolean =>
+  a.account === b.account && a.generation === b.generation
+
 export interface Failure {
   readonly ok: false
   readonly error: { readonly code: ErrorCode }
@@ -18,9 +21,19 @@ export type Capability =
   | { readonly available: true }
   | { readonly available: false; readonly code: 'ERR_CAPABILITY_UNAVAILABLE' }
 
+export interface Loading {
+  readonly status: 'loading'
+}
+
+export interface Loaded<T> {
+  readonly status: 'ready'
+  readonly value: T
+}
+
+/** While it loads anew and when that fails, the value from before may still be shown. */
 export type LoadState<T> =
-  | { readonly status: 'loading'; readonly previous?: T }
-  | { readonly status: 'ready'; readonly value: T }
+  | (Loading & { readonly previous?: T })
+  | Loaded<T>
   | {
       readonly status: 'failed'
       readonly error: { readonly code: ErrorCode }

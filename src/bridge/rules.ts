@@ -14,11 +14,11 @@ type VariantOf<K extends string, V extends Readonly<Record<string, Fields>>> = {
 const isRecord = (value: unknown): value is Readonly<Record<string, unknown>> =>
   typeof value === 'object' && value !== null && !Array.isArray(value)
 
+/** No rule but an optional one takes the `undefined` of a field that is missing. */
 function hasExactly(value: Readonly<Record<string, unknown>>, fields: Fields): boolean {
-  const names = Object.keys(fields)
   return (
-    Object.keys(value).length === names.length &&
-    names.every((name) => Object.hasOwn(value, name) && fields[name]?.(value[name]))
+    Object.keys(value).every((name) => Object.hasOwn(fields, name)) &&
+    Object.entries(fields).every(([name, rule]) => rule(value[name]))
   )
 }
 
@@ -58,6 +58,12 @@ export const listOf =
     value.length >= shortest &&
     value.length <= longest &&
     value.every((item) => rule(item))
+
+/** For a field that may be missing. */
+export const optional =
+  <T>(rule: Rule<T>): Rule<T | undefined> =>
+  (value): value is T | undefined =>
+    value === undefined || rule(value)
 
 export const either =
   <R extends readonly Rule[]>(...rules: R): Rule<Checked<R[number]>> =>

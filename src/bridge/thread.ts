@@ -1,11 +1,11 @@
 import type { ErrorCode } from './errors.ts'
-import type { LoadState } from './records.ts'
+import type { Loaded, Loading } from './records.ts'
 
 /** Everything that an open one-to-one conversation shows. The page keeps no chat state of its own. */
 export interface ThreadSnapshot {
   readonly header: DirectHeader
   /** Oldest first. A message that did not change is the same record as in the snapshot before. */
-  readonly messages: LoadState<readonly ChatMessageView[]>
+  readonly messages: Loading | Loaded<readonly ChatMessageView[]>
   /** For "load-older"; null when there is nothing older. */
   readonly olderCursor: string | null
   readonly composer: ComposerView

@@ -1,0 +1,18 @@
+/** Where the page's requests come in, and the servers that several features share. */
+export { createChatServer } from './chat-server.ts'
+export { DONE, failure, publicCode } from './failures.ts'
+export {
+  createHandleServer,
+  type Flow,
+  type HandleServerOptions,
+  type HandleStep,
+} from './handle-server.ts'
+export type { ApplicationCore, CoreConversation, SelfCheck, WindowServer } from './ports.ts'
+export {
+  type DesktopIpc,
+  type DesktopIpcPorts,
+  installDesktopIpc,
+  type WindowServers,
+} from './registry.ts'
+export type { PairLogin } from './subjects.ts'
+export { createProductWindow, type WindowController } from './window-controller.ts'

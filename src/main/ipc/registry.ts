@@ -1,0 +1,136 @@
+import {
+  type ConversationsClient,
+  eventChannel,
+  type Feature,
+  requestChannel,
+} from '../../bridge/index.ts'
+import type { Frame, Ipc, Page } from '../../shell/index.ts'
+import { type BridgeServerPorts, createBridgeServer } from './bridge-server.ts'
+import { failure } from './failures.ts'
+import type { WindowServer } from './ports.ts'
+import {
+  createConversationsServer,
+  createPairLoginServer,
+  createWindowServer,
+  type PairLogin,
+} from './subjects.ts'
+import type { WindowController } from './window-controller.ts'
+
+export type WindowServers = Partial<Readonly<Record<Feature, WindowServer>>>
+
+export interface DesktopIpcPorts extends Omit<BridgeServerPorts, 'hasPairLogin'> {
+  /** The page that may ask, exactly. */
+  readonly entryUrl: string
+  readonly pairLogin?: PairLogin
+  readonly conversations?: ConversationsClient
+  /** What else a window can ask for. A feature without a server is unavailable to it. */
+  openServers(windowId: number, controller: WindowController): WindowServers
+}
+
+interface AttachedWindow {
+  readonly servers: WindowServers
+  detach(): void
+}
+
+export type DesktopIpc = ReturnType<typeof installDesktopIpc>
+
+/** Answered by a server of the window's own. */
+const WINDOW_FEATURES: readonly Feature[] = [
+  'window',
+  'pair-login',
+  'conversations',
+  'messages',
+  'chat',
+  'chat-files',
+  'my-profile',
+  'contact-list',
+  'contact-banner',
+  'contact-lookup',
+  'contact-profile',
+  'group-chat',
+  'group-create',
+  'group-info',
+  'group-invite',
+  'group-join',
+  'group-media',
+  'group-members',
+  'group-notes',
+]
+
+/**
+ * The one place where the page's requests come in. They are taken from the program's own page in an
+ * attached window, from its main frame, and from nobody else.
+ */
+export function installDesktopIpc(ipc: Ipc, ports: DesktopIpcPorts) {
+  const { entryUrl, pairLogin, conversations, removalPending, openServers } = ports
+  const windows = new Map<number, AttachedWindow>()
+  const application = createBridgeServer({ ...ports, hasPairLogin: pairLogin !== undefined })
+
+  /** Nothing for a caller that is not to be trusted, or no longer. */
+  function windowOf(frame: Frame): AttachedWindow | undefined {
+    const { page } = frame
+    const isTrusted =
+      !page.destroyed && !frame.gone && frame === page.mainFrame && frame.url === entryUrl
+    return isTrusted ? windows.get(page.id) : undefined
+  }
+
+  function postTo(frame: Frame, feature: Feature) {
+    const channel = eventChannel(feature)
+    return (event: unknown) => {
+      if (windowOf(frame)) ipc.post(frame, channel, event)
+    }
+  }
+
+  ipc.handle(requestChannel('application'), (frame, raw) => {
+    if (windowOf(frame)) return application.handle(frame.page.id, raw, postTo(frame, 'application'))
+    const code = 'ERR_IPC_CALLER'
+    console.warn('[desktop-ipc] rejected_sender', { code, windowId: frame.page.id })
+    return { ok: false, id: '', error: { code, message: code } }
+  })
+
+  for (const feature of WINDOW_FEATURES) {
+    ipc.handle(requestChannel(feature), (frame, raw) => {
+      const window = windowOf(frame)
+      if (!window) return failure('ERR_IPC_CALLER')
+      const server = window.servers[feature]
+      if (!server) return failure('ERR_CAPABILITY_UNAVAILABLE')
+      return server.handle(raw, postTo(frame, feature), () => windowOf(frame) !== undefined)
+    })
+  }
+
+  return {
+    /** Lets the window's page ask from now on, until its contents are destroyed. */
+    attach(page: Page, controller: WindowController): void {
+      if (windows.has(page.id)) return
+      const servers: WindowServers = {
+        window: createWindowServer(page.id, controller),
+        'pair-login': createPairLoginServer(removalPending, pairLogin),
+        conversations: createConversationsServer(conversations),
+        ...openServers(page.id, controller),
+      }
+
+      function clear(): void {
+        for (const server of Object.values(servers)) server.reset()
+        application.drop(page.id)
+      }
+
+      function detach(): void {
+        windows.delete(page.id)
+        page.off('navigated', clear).off('gone', clear).off('destroyed', detach)
+        clear()
+        for (const server of Object.values(servers)) void server.dispose()
+      }
+
+      windows.set(page.id, { servers, detach })
+      page.on('navigated', clear).on('gone', clear).on('destroyed', detach)
+    },
+
+    dispose(): void {
+      for (const feature of ['application', ...WINDOW_FEATURES] as const) {
+        ipc.remove(requestChannel(feature))
+      }
+      for (const { detach } of [...windows.values()]) detach()
+      application.dispose()
+    },
+  }
+}
