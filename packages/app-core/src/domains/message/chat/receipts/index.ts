@@ -2,6 +2,7 @@
 export {
   createReceiptDiagnostics,
   type ReceiptDiagnostics,
+  receiptFailure,
 } from './diagnostics.ts'
 export {
   createReceiptDispatcher,

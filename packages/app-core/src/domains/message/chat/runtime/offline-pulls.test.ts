@@ -1,0 +1,111 @@
+import { beforeEach, expect, it, onTestFinished, vi } from 'vitest'
+import { createMessageDeps } from '../dependencies.ts'
+import type { DecryptorDeps } from '../receive/index.ts'
+import { createOfflinePulls, type OfflinePullsPorts } from './offline-pulls.ts'
+import type { PulledPage } from './store-page.ts'
+import { createSyncTiming } from './sync-timing.ts'
+
+const did = (name: string): string => `did:vq:${name.charCodeAt(0).toString(16).repeat(16)}`
+const nameOf = (peerDid: string): string =>
+  String.fromCharCode(Number.parseInt(peerDid.slice(-2), 16))
+
+beforeEach(() => {
+  const spies = [vi.spyOn(console, 'log'), vi.spyOn(console, 'warn')]
+  for (const spy of spies) spy.mockImplementation(() => {})
+  onTestFinished(() => {
+    for (const spy of spies) spy.mockRestore()
+  })
+})
+
+const END: PulledPage = { messages: [], reachedEnd: true, aborted: false }
+const MORE: PulledPage = { ...END, reachedEnd: false, nextCursor: {} }
+const HELD: PulledPage = { ...END, reachedEnd: false }
+
+function pulls(pages: PulledPage[] = []) {
+  const deps = {
+    session: { did: did('o') },
+    selfDidHex: did('o').slice(-32),
+    receiveBatches: { closed: false },
+  } as unknown as DecryptorDeps
+  const pullPage = vi.fn<OfflinePullsPorts['pullPage']>(async () => pages.shift() ?? END)
+  const ports: OfflinePullsPorts = {
+    gate: { hasBufferedSelfSync: () => false },
+    timing: createSyncTiming(createMessageDeps()),
+    pullPage,
+    deps: () => deps,
+    sameAccount: () => true,
+    waitForBlockList: async () => true,
+    conversationDids: () => [],
+    contactDids: () => [],
+    hasPrivacyHistory: () => false,
+    setSyncing: vi.fn(),
+    getSyncedOnce: () => false,
+    markSyncedOnce: vi.fn(),
+    refreshGroupSubs() {},
+    pullGroups: async () => {},
+    completed: vi.fn(),
+    listStrangers: async () => [],
+    replayDecrypted: vi.fn(async () => {}),
+    sweepTerminal: async () => {},
+    retryPending: async () => {},
+    recovered() {},
+    mergeAll: async () => true,
+    fireDelivered() {},
+  }
+  return {
+    ports,
+    pullPage,
+    pulled: () => pullPage.mock.calls.map(([, peerDid]) => nameOf(peerDid)).join(''),
+    ...createOfflinePulls(ports),
+  }
+}
+
+it('asks for each conversation once, wherever the account has it', async () => {
+  const { ports, run, pulled } = pulls()
+  ports.conversationDids = () => ['a', 'b', 'a', 'o'].map(did)
+  ports.contactDids = () => ['b', 'c'].map((name) => did(name).toUpperCase())
+  ports.listStrangers = async () => ['a', 'd', 'o'].map(did)
+  expect(await run(() => true)).toBe(0)
+  expect([...pulled()].sort().join('')).toBe('abcd')
+  expect(ports.completed).toHaveBeenCalledWith(expect.objectContaining({ peers: 4 }))
+})
+
+it('goes on without the strangers, and without a store that fails', async () => {
+  const { ports, pullPage, run, pulled } = pulls()
+  ports.conversationDids = () => ['a', 'b'].map(did)
+  ports.listStrangers = () => Promise.reject(new Error('ERR_NETWORK'))
+  pullPage.mockRejectedValueOnce(new Error('ERR_NETWORK'))
+  await run(() => true)
+  expect(pulled()).toBe('ab')
+  expect(vi.mocked(ports.setSyncing).mock.calls).toEqual([[true], [false]])
+})
+
+it.each([
+  ['a page that is held is asked for again at once', [HELD, HELD, MORE, HELD, MORE, END], 6],
+  ['but not forever', Array(20).fill(HELD), 6],
+  ['a page that was given up is left for later', [{ ...HELD, aborted: true }, MORE], 1],
+  ['the end of one pass begins the next', [...Array(250).fill(MORE), END], 251],
+])('%s', async (_, pages, requests) => {
+  const { ports, pullPage, pullPeer } = pulls([...pages])
+  await pullPeer(did('a'))
+  expect(pullPage).toHaveBeenCalledTimes(requests)
+  expect(ports.replayDecrypted).toHaveBeenCalledTimes(Math.ceil(requests / 100))
+})
+
+it('asks for nothing while the block list is not known', async () => {
+  const { ports, run, pullPeer, pullPage } = pulls()
+  ports.conversationDids = () => [did('a')]
+  ports.waitForBlockList = async () => false
+  await pullPeer(did('a'))
+  expect(await run(() => true)).toBe(-1)
+  expect(pullPage).not.toHaveBeenCalled()
+})
+
+it('stops at the page during which another account comes', async () => {
+  const { ports, pullPeer, pullPage } = pulls([MORE, MORE])
+  const fireDelivered = vi.spyOn(ports, 'fireDelivered')
+  ports.mergeAll = async () => false
+  await pullPeer(did('a'))
+  expect(pullPage).toHaveBeenCalledOnce()
+  expect(fireDelivered).not.toHaveBeenCalled()
+})
