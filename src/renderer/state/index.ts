@@ -1,0 +1,4 @@
+/** How controllers hold state, and how components follow it. */
+export { observeProductQuery, sameSession } from './product-query.ts'
+export { createStore, type Store, useStore } from './store.ts'
+export { useController } from './use-controller.ts'
