@@ -1,0 +1,2 @@
+/** Where the outside services are found. */
+export { type DesktopServices, readDesktopServices } from './read-services.ts'

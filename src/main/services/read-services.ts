@@ -1,0 +1,64 @@
+import { readFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import {
+  AppCoreError,
+  asRecord,
+  BUILT_IN_SERVICES,
+  type JsonRecord,
+  messageOf,
+  type ServicesConfig,
+} from '@quorl/app-core/lib'
+
+/** What a file need not name. A network without them offers no login with a provider or a wallet. */
+type OptionalKey = 'appleAvailable' | 'networkEnv' | 'thresholdMeta' | 'thresholdNodes'
+
+export type DesktopServices = Omit<ServicesConfig, OptionalKey> &
+  Partial<Pick<ServicesConfig, OptionalKey>>
+
+const DEFAULTS = {
+  proverBaseUrl: '',
+  nameBaseUrl: '',
+  thresholdSrvName: null,
+  storeSwarm0Url: '',
+  storeSwarm1Url: '',
+}
+
+function isComplete(file: JsonRecord): boolean {
+  const { relaySeedUrl, relayPeer, relayRestUrls } = file
+  return (
+    typeof relaySeedUrl === 'string' &&
+    typeof relayPeer === 'string' &&
+    Array.isArray(relayRestUrls) &&
+    relayRestUrls.every((url) => typeof url === 'string')
+  )
+}
+
+function parseServices(text: string, path: string): DesktopServices {
+  const fail = (reason: string) =>
+    new AppCoreError('ERR_DESKTOP_SERVICES_CONFIG', `${path}: ${reason}`)
+  let file: JsonRecord
+  try {
+    file = asRecord(JSON.parse(text))
+  } catch (error) {
+    throw fail(messageOf(error))
+  }
+  if (!isComplete(file)) {
+    throw fail('relaySeedUrl and relayPeer have to be texts, and relayRestUrls a list of texts')
+  }
+  return { ...DEFAULTS, ...file } as unknown as DesktopServices
+}
+
+/**
+ * The service network that the program belongs to: the one that a file names, or else the build's
+ * own. Nothing where the file that the environment names does not exist.
+ */
+export async function readDesktopServices(profile: string): Promise<DesktopServices | undefined> {
+  const named = process.env.QUORL_SERVICES_FILE
+  const path = named || join(profile, 'services.json')
+  try {
+    return parseServices(await readFile(path, 'utf8'), path)
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code !== 'ENOENT') throw error
+    return named ? undefined : BUILT_IN_SERVICES
+  }
+}
