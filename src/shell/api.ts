@@ -5,7 +5,7 @@ export interface Shell extends EventEmitter<ShellEvents> {
   readonly versions: { readonly shell: string; readonly engine: string }
   /** As the system names it, such as "zh-TW". */
   readonly locale: string
-  /** Settles once windows can be made and the desktop's services answer. */
+  /** Settles once the services answer and `fetch` goes through the system's proxy. */
   readonly ready: Promise<void>
   readonly ipc: Ipc
   readonly session: Session
@@ -34,6 +34,8 @@ export interface ShellOptions {
   readonly id: string
   /** The profile directory. It must exist; one instance runs for each. */
   readonly profile: string
+  /** For tests, such as a port through which they drive the page. */
+  readonly engineSwitches?: readonly string[]
 }
 
 export interface ShellEvents {
@@ -166,8 +168,6 @@ export interface Session {
   handleScheme(scheme: string, handler: SchemeHandler): () => void
   /** Decides about every request of every page. Until it is set, nothing loads. */
   setFilter(filter: (request: PageRequest) => boolean): void
-  /** As the global one, but through the system's proxy and without cookies. */
-  fetch(url: string, init?: RequestInit): Promise<Response>
 }
 
 export interface PageRequest {

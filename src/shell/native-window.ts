@@ -11,6 +11,8 @@ export interface WindowState {
 
 /** The frame that the desktop keeps around the page. */
 export interface NativeWindow {
+  /** By which other programs of the system know it. */
+  readonly id: string
   show(): void
   hide(): void
   minimize(): void

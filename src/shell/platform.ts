@@ -12,12 +12,12 @@ export interface Platform
     | 'locale'
     | 'notifications'
     | 'power'
+    | 'ready'
     | 'safe'
     | 'setBadge'
     | 'system'
   > {
   readonly adoptWindow: AdoptWindow
-  close(): void
 }
 
 export async function openPlatform(program: ShellOptions): Promise<Platform> {

@@ -2,89 +2,79 @@ import { execFile } from 'node:child_process'
 import { EventEmitter } from 'node:events'
 import { join } from 'node:path'
 import { promisify } from 'node:util'
-import type { SchemeHandler, Session, Shell, ShellEvents, ShellOptions } from './api.ts'
+import type { Shell, ShellEvents, ShellOptions, WindowOptions } from './api.ts'
 import { ENGINE, type Engine, launchEngine } from './engine/index.ts'
 import { ShellError } from './errors.ts'
 import { takeInstanceLock } from './instance-lock.ts'
-import { createIpc, type RequestRules } from './page/index.ts'
+import { createIpc } from './page/index.ts'
 import { openPlatform } from './platform.ts'
+import { createSession } from './session.ts'
 import { ProgramWindow } from './window.ts'
 
 const SHELL_VERSION = '1.0'
 
 async function engineVersion(): Promise<string> {
   const { stdout } = await promisify(execFile)(ENGINE, ['--version'])
-  return /[\d.]+/.exec(stdout)?.[0] ?? 'unknown'
-}
-
-function createSession() {
-  const schemes = new Map<string, SchemeHandler>()
-  let filter: RequestRules['filter'] = () => false
-  const rules: RequestRules = { filter: (request) => filter(request), schemes }
-  const session: Omit<Session, 'fetch'> = {
-    handleScheme(scheme, handler) {
-      schemes.set(scheme, handler)
-      return () => schemes.delete(scheme)
-    },
-    setFilter(next) {
-      filter = next
-    },
-  }
-  return { rules, session }
+  return /[\d.]+/.exec(stdout)?.[0] ?? ''
 }
 
 /**
- * Takes the profile's lock and starts the page's engine, which is ready long before the program.
- * Nothing when another instance holds the lock: it has received this process's command line.
+ * Takes the profile's lock and starts the page's engine, which is then ready by the time that the
+ * program wants its window. Nothing when another instance holds the lock: that one has received
+ * this process's command line.
  */
 export async function startShell(options: ShellOptions): Promise<Shell | undefined> {
   const events = new EventEmitter<ShellEvents>()
-  const release = await takeInstanceLock(options.profile, (argv) =>
-    events.emit('secondInstance', argv),
-  )
-  if (!release) return undefined
+  const onSecond = (argv: readonly string[]) => events.emit('secondInstance', argv)
+  const releaseLock = await takeInstanceLock(options.profile, onSecond)
+  if (!releaseLock) return undefined
 
-  const launch = () => launchEngine({ directory: join(options.profile, 'engine'), switches: [] })
-  let waiting: Engine | undefined = launch()
+  const launch = () => launchEngine(join(options.profile, 'engine'), options.engineSwitches)
+  let spare: Engine | undefined = launch()
+  let last: Engine = spare
   let window: ProgramWindow | undefined
-  const [platform, version] = await Promise.all([openPlatform(options), engineVersion()])
-  const hub = createIpc()
+  const [platform, engine] = await Promise.all([openPlatform(options), engineVersion()])
+  const { ipc, ...hub } = createIpc()
   const { rules, session } = createSession()
 
-  async function end(): Promise<void> {
-    release?.()
-    await waiting?.end()
-    platform.close()
-    process.exit()
+  function createWindow(look: WindowOptions): ProgramWindow {
+    if (window?.destroyed === false) {
+      throw new ShellError('ERR_SHELL_WINDOW', 'there is a window already')
+    }
+    last = spare ?? launch()
+    spare = undefined
+    const { adoptWindow } = platform
+    window = new ProgramWindow(look, {
+      engine: last,
+      adoptWindow,
+      hub,
+      rules,
+      shellVersion: SHELL_VERSION,
+    })
+    window.once('closed', () => events.emit('allClosed'))
+    return window
   }
 
-  const shell: Shell = Object.assign(events, {
+  function quit(): void {
+    const event = new Event('beforeQuit', { cancelable: true })
+    events.emit('beforeQuit', event)
+    if (event.defaultPrevented) return
+    window?.close()
+    if (window?.destroyed === false) return
+    events.emit('willQuit')
+    releaseLock?.()
+    void last.end().then(() => process.exit())
+  }
+
+  for (const signal of ['SIGHUP', 'SIGINT', 'SIGTERM'] as const) process.on(signal, quit)
+
+  return Object.assign(events, {
     ...platform,
-    versions: { shell: SHELL_VERSION, engine: version },
-    ready: Promise.resolve(),
-    ipc: hub.ipc,
-    session: session as Session,
-    createWindow(look: Parameters<Shell['createWindow']>[0]) {
-      if (window?.destroyed === false) {
-        throw new ShellError('ERR_SHELL_WINDOW', 'There is a window already.')
-      }
-      const engine = waiting ?? launch()
-      waiting = undefined
-      const ports = { engine, adopt: platform.adoptWindow, hub, rules, shellVersion: SHELL_VERSION }
-      window = new ProgramWindow(look, ports)
-      window.once('closed', () => events.emit('allClosed'))
-      return window
-    },
-    quit() {
-      const event = new Event('beforeQuit', { cancelable: true })
-      events.emit('beforeQuit', event)
-      if (event.defaultPrevented) return
-      window?.close()
-      if (window?.destroyed === false) return
-      events.emit('willQuit')
-      void end()
-    },
-    exit: (code: number) => process.exit(code),
+    versions: { shell: SHELL_VERSION, engine },
+    ipc,
+    session,
+    createWindow,
+    quit,
+    exit: (code: number): never => process.exit(code),
   })
-  return shell
 }

@@ -7,7 +7,7 @@ import { type PageOptions, ProgramPage } from './page/index.ts'
 
 export interface WindowPorts extends Pick<PageOptions, 'hub' | 'rules' | 'shellVersion'> {
   readonly engine: Engine
-  readonly adopt: AdoptWindow
+  readonly adoptWindow: AdoptWindow
 }
 
 /** The notice for each property of the state that changed. */
@@ -33,10 +33,10 @@ export class ProgramWindow extends EventEmitter<WindowEvents> implements ShellWi
     focused: false,
   }
 
-  constructor(options: WindowOptions, { engine, adopt, ...ports }: WindowPorts) {
+  constructor(options: WindowOptions, { engine, adoptWindow, ...ports }: WindowPorts) {
     super()
     this.#engine = engine
-    this.#native = adopt(engine.pid, options, (state) => this.#follow(state))
+    this.#native = adoptWindow(engine.pid, options, (state) => this.#follow(state))
     this.page = new ProgramPage({
       ...options,
       ...ports,

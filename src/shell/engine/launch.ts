@@ -49,15 +49,9 @@ export interface Engine {
   end(): Promise<void>
 }
 
-export interface EngineOptions {
-  readonly directory: string
-  readonly switches: readonly string[]
-}
-
-function spawnEngine({ directory, switches }: EngineOptions): ChildProcess {
+function spawnEngine(directory: string, switches: readonly string[]): ChildProcess {
   const own = ['--remote-debugging-pipe', `--user-data-dir=${directory}`, '--ozone-platform=x11']
-  const args = [...own, '--app=data:text/html,', ...NO_NETWORK, ...QUIET, ...switches]
-  return spawn(ENGINE, args, {
+  return spawn(ENGINE, [...own, '--app=data:text/html,', ...NO_NETWORK, ...QUIET, ...switches], {
     // Without a path it finds no program to hand the links of a page to.
     env: { ...process.env, PATH: '/nonexistent' },
     stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'],
@@ -65,9 +59,9 @@ function spawnEngine({ directory, switches }: EngineOptions): ChildProcess {
 }
 
 /** Starts the engine with one window. It ends with this process, whatever ends that. */
-export function launchEngine(options: EngineOptions): Engine {
-  prepareProfile(options.directory)
-  const child = spawnEngine(options)
+export function launchEngine(directory: string, switches: readonly string[] = []): Engine {
+  prepareProfile(directory)
+  const child = spawnEngine(directory, switches)
   if (child.pid === undefined) {
     child.on('error', () => {})
     throw new ShellError('ERR_SHELL_ENGINE', `${ENGINE} can't be started`)

@@ -1,16 +1,60 @@
+import { EventEmitter } from 'node:events'
 import type { ShellOptions } from '../api.ts'
 import type { Platform } from '../platform.ts'
+import { type Bus, sessionBus, systemBus } from './bus.ts'
+import { clipboard } from './clipboard.ts'
+import { createDialogs } from './dialogs.ts'
 import { openDisplay } from './display.ts'
+import { createNotifications } from './notifications.ts'
+import { followSystemProxy } from './proxy.ts'
+import { openSafeStorage } from './safe-storage.ts'
+import { createSystem } from './system.ts'
+import { createTray } from './tray.ts'
 import { adoptWindow } from './window.ts'
+
+const LOGIN = { path: '/org/freedesktop/login1', interface: 'org.freedesktop.login1.Manager' }
+const LAUNCHER = { path: '/', interface: 'com.canonical.Unity.LauncherEntry' }
+/** Desktops whose launchers show counts take this name. */
+const LAUNCHER_NAME = 'com.canonical.Unity'
+
+function watchPower(bus: Bus) {
+  const power = new EventEmitter<{ suspend: []; resume: [] }>()
+  bus.on(LOGIN, 'PrepareForSleep', (goes) => power.emit(goes ? 'suspend' : 'resume'))
+  return power
+}
 
 /** Linux with X11: the window through the X server, the services through D-Bus. */
 export async function openLinux(program: ShellOptions): Promise<Platform> {
-  const display = await openDisplay()
+  const [display, bus, system] = await Promise.all([openDisplay(), sessionBus(), systemBus()])
+  const [notifications, hasLauncher] = await Promise.all([
+    createNotifications(bus, program),
+    bus.watch(LAUNCHER_NAME),
+  ])
+  const { safe, settled } = openSafeStorage(bus, program)
+  let window: string | undefined
 
   return {
-    adoptWindow: (pid, look, onState) => adoptWindow(display, program, pid, look, onState),
-    close() {
-      display.x.terminate()
+    ready: Promise.all([settled, followSystemProxy()]).then(() => {}),
+    locale: Intl.DateTimeFormat().resolvedOptions().locale,
+    clipboard,
+    dialogs: createDialogs(() => window),
+    notifications,
+    power: watchPower(system),
+    safe,
+    system: createSystem(bus, program),
+    createTray: (options) => createTray(sessionBus, program, options),
+    setBadge(count) {
+      const properties = [
+        ['count', ['x', count]],
+        ['count-visible', ['b', count > 0]],
+      ]
+      bus.emit(LAUNCHER, 'Update', 'sa{sv}', `application://${program.id}.desktop`, properties)
+      return hasLauncher()
     },
-  } as Platform
+    async adoptWindow(pid, look, onState) {
+      const native = await adoptWindow(display, program, pid, look, onState)
+      window = native.id
+      return native
+    },
+  }
 }

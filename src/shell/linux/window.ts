@@ -134,6 +134,7 @@ export async function adoptWindow(
   const { press, move, release } = createPointerMoves(display, window, look)
 
   return {
+    id: `${window}`,
     show() {
       if (!state.visible) dress()
       isOurs = true

@@ -1,7 +1,13 @@
 import type { EnginePage } from '../engine/index.ts'
+import { ShellError } from '../errors.ts'
 
 /** The engine tells of a page's navigation right before it asks whether the page may be left. */
 const NAVIGATION_MS = 1000
+
+const LOADED = `new Promise((resolve) => {
+  if (document.readyState === 'complete') resolve()
+  else addEventListener('load', () => resolve())
+})`
 
 /**
  * The page stays where it is. The engine asks before it leaves: when the page wants to move, the
@@ -20,22 +26,24 @@ export function guardNavigation(session: EnginePage, mayClose: () => boolean) {
     const accept = type === 'beforeunload' && (loading > 0 || (!byPage && mayClose()))
     session.send('Page.handleJavaScriptDialog', { accept }).catch(() => {})
   })
-  // Without a gesture on the page the engine leaves it without asking.
-  session.on('Page.loadEventFired', () => {
-    session.send('Runtime.evaluate', { expression: '0', userGesture: true }).catch(() => {})
-  })
 
   return {
     isLoading: () => loading > 0,
-    /** The program's own navigation, which nobody is asked about. */
+    /** The program's own navigation, which nobody is asked about. Settles once all is loaded. */
     async navigate(url: string): Promise<void> {
       loading++
       try {
         const { errorText } = await session.send('Page.navigate', { url })
-        if (errorText) throw new Error(errorText)
+        if (errorText) throw new ShellError('ERR_SHELL_LOAD', errorText)
       } finally {
         loading--
       }
+      await session.send('Runtime.evaluate', {
+        expression: LOADED,
+        awaitPromise: true,
+        // A page that nobody has touched is left without a question.
+        userGesture: true,
+      })
     },
   }
 }

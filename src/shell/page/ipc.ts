@@ -3,7 +3,7 @@ import type { Frame, Ipc, Page } from '../api.ts'
 type Handler = Parameters<Ipc['handle']>[1]
 type Port = (frame: Frame, channel: string, event: unknown) => void
 
-export type IpcHub = ReturnType<typeof createIpc>
+export type IpcHub = Omit<ReturnType<typeof createIpc>, 'ipc'>
 
 /** The one place where the calls of every page's bridge meet their handlers. */
 export function createIpc() {

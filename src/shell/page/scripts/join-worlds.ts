@@ -68,13 +68,13 @@ export function joinWorlds(key: string, isBridge: boolean): JoinedWorlds {
 
   /** Stands for a function of the other world, which forgets it once this one is collected. */
   function standIn(id: number): (...args: unknown[]) => unknown {
-    const call = Object.freeze((...args: unknown[]) => {
+    const call = (...args: unknown[]) => {
       answer = undefined
       post('call', [id, args.map(pack)])
       // Events are handled before `dispatchEvent` returns, so the answer is here.
       if (!answer) throw new Error('ERR_BRIDGE')
       return unpack(answer)
-    })
+    }
     released.register(call, id)
     return call
   }
@@ -89,16 +89,21 @@ export function joinWorlds(key: string, isBridge: boolean): JoinedWorlds {
         return waiting.promise
       }
       case 'list':
-        return Object.freeze(content.map(unpack))
-      case 'record': {
-        const parts = Object.entries(content).map(([name, part]) => [name, unpack(part)])
-        return Object.freeze(Object.fromEntries(parts))
-      }
+        return content.map(unpack)
+      case 'record':
+        return Object.fromEntries(
+          Object.entries(content).map(([name, part]) => [name, unpack(part)]),
+        )
       case 'error':
         throw Object.assign(new Error(content.message), content)
       default:
         return content
     }
+  }
+
+  function freeze(value: unknown): unknown {
+    if (typeof value === 'object' && value !== null) Object.values(value).forEach(freeze)
+    return Object.freeze(value)
   }
 
   function open(shared: EventTarget): void {
@@ -126,7 +131,7 @@ export function joinWorlds(key: string, isBridge: boolean): JoinedWorlds {
     })
     on<number>('release', (id) => functions.delete(id))
     on<[string, Parcel]>('expose', ([name, parcel]) => {
-      Object.defineProperty(globalThis, name, { value: unpack(parcel), enumerable: true })
+      Object.defineProperty(globalThis, name, { value: freeze(unpack(parcel)), enumerable: true })
     })
   }
 

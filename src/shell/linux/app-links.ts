@@ -1,0 +1,76 @@
+import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { homedir } from 'node:os'
+import { dirname, join } from 'node:path'
+import type { ShellOptions, System } from '../api.ts'
+import { paths } from '../paths.ts'
+
+const DEFAULTS = '[Default Applications]'
+
+function read(file: string): string {
+  try {
+    return readFileSync(file, 'utf8')
+  } catch {
+    return ''
+  }
+}
+
+function write(file: string, text: string): void {
+  mkdirSync(dirname(file), { recursive: true })
+  writeFileSync(file, text)
+}
+
+/** Sets a key in the section of default programs, and leaves all the rest as the user has it. */
+export function withDefault(list: string, key: string, value: string): string {
+  const lines = list === '' ? [] : list.trimEnd().split('\n')
+  const start = lines.indexOf(DEFAULTS)
+  if (start === -1) return [...lines, DEFAULTS, `${key}=${value}`, ''].join('\n')
+  const next = lines.findIndex((line, index) => index > start && line.startsWith('['))
+  const end = next === -1 ? lines.length : next
+  const section = lines.slice(start + 1, end).filter((line) => !line.startsWith(`${key}=`))
+  const changed = [DEFAULTS, `${key}=${value}`, ...section]
+  return [...lines.slice(0, start), ...changed, ...lines.slice(end), ''].join('\n')
+}
+
+/** Quoted as desktop entries want it, where a percent sign starts a field. */
+const quoted = (argument: string): string =>
+  `"${argument.replace(/["`$\\]/g, '\\$&').replaceAll('%', '%%')}"`
+
+/** Makes the program the one that opens links of its own schemes. */
+export function appLinks({
+  id,
+  name,
+}: ShellOptions): Pick<System, 'isDefaultProtocolClient' | 'setAsDefaultProtocolClient'> {
+  const entry = `${id}.desktop`
+  const data = process.env.XDG_DATA_HOME || join(homedir(), '.local/share')
+  const entryFile = join(data, 'applications', entry)
+  const list = join(paths().appData, 'mimeapps.list')
+  const typeOf = (scheme: string) => `x-scheme-handler/${scheme}`
+
+  function isDefaultProtocolClient(scheme: string): boolean {
+    const known = read(list).split('\n')
+    const [, types = ''] = /^MimeType=(.*)$/m.exec(read(entryFile)) ?? []
+    const isOpener = types.split(';').includes(typeOf(scheme))
+    return isOpener && known.includes(`${typeOf(scheme)}=${entry}`)
+  }
+
+  return {
+    isDefaultProtocolClient,
+    setAsDefaultProtocolClient(scheme) {
+      const [, types = ''] = /^MimeType=(.*)$/m.exec(read(entryFile)) ?? []
+      const all = new Set([...types.split(';').filter(Boolean), typeOf(scheme)])
+      const command = [process.execPath, ...process.execArgv, process.argv[1]].map(quoted)
+      const lines = [
+        '[Desktop Entry]',
+        'Type=Application',
+        `Name=${name}`,
+        `Exec=${command.join(' ')} %u`,
+        `StartupWMClass=${id}`,
+        `MimeType=${[...all].join(';')};`,
+        '',
+      ]
+      write(entryFile, lines.join('\n'))
+      write(list, withDefault(read(list), typeOf(scheme), entry))
+      return true
+    },
+  }
+}

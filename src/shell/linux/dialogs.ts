@@ -1,0 +1,41 @@
+import type { Dialogs, FileFilter } from '../api.ts'
+import { ShellError } from '../errors.ts'
+import { run } from './run.ts'
+
+const CANCELLED = 1
+
+/** No path holds this, though it may hold a line feed. */
+const SEPARATOR = '//'
+
+const filterOf = ({ name, extensions }: FileFilter): string =>
+  `--file-filter=${name} | ${extensions.flatMap((end) => [`*.${end}`, `*.${end.toUpperCase()}`]).join(' ')}`
+
+/** Each dialog stays in front of the program's window, whose X11 id `parent` gives. */
+export function createDialogs(parent: () => string | undefined): Dialogs {
+  async function ask(...args: string[]): Promise<string | undefined> {
+    const window = parent()
+    const attach = window ? ['--modal', `--attach=${window}`] : []
+    const { code, output } = await run('zenity', [...attach, ...args])
+    if (code === CANCELLED) return undefined
+    if (code !== 0) throw new ShellError('ERR_SHELL_PROGRAM', `zenity ended with ${code}`)
+    return output.toString().replace(/\n$/, '')
+  }
+
+  return {
+    async open({ multiple = false, filters = [] }) {
+      const several = multiple ? ['--multiple', `--separator=${SEPARATOR}`] : []
+      const paths = await ask('--file-selection', ...several, ...filters.map(filterOf))
+      return multiple ? paths?.split(SEPARATOR) : paths === undefined ? paths : [paths]
+    },
+    save({ title, path, filters = [] }) {
+      const titled = title === undefined ? [] : [`--title=${title}`]
+      const kind = ['--file-selection', '--save', '--confirm-overwrite']
+      return ask(...kind, `--filename=${path}`, ...titled, ...filters.map(filterOf))
+    },
+    async error(message, detail) {
+      // Backslashes would start escapes.
+      const text = `${message}\n\n${detail}`.replaceAll('\\', '\\\\')
+      await ask('--error', '--no-markup', `--text=${text}`)
+    },
+  }
+}

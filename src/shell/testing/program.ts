@@ -1,0 +1,75 @@
+// A program that does what a test tells it, line by line: see `launch.ts`.
+import { mkdirSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { createInterface } from 'node:readline'
+import { pathToFileURL } from 'node:url'
+import { mediaUrl, type ShellWindow, startShell, type WindowOptions } from '../index.ts'
+
+/** What the program's own pages carry. */
+const POLICY = `default-src 'none'; script-src 'self' 'unsafe-inline';
+  style-src 'self' 'unsafe-inline'; img-src 'self' quorl-avatar: quorl-media:;
+  media-src quorl-media: https://quorl-media.invalid`
+
+const profile = join(process.env.HOME ?? '', 'profile')
+mkdirSync(profile, { recursive: true })
+const engineSwitches = process.argv.slice(2)
+const shell = await startShell({ name: 'Quorl', id: 'quorl-desktop', profile, engineSwitches })
+
+function answer(id: number, ok: boolean, value: unknown): void {
+  console.log(JSON.stringify({ id, ok, value }))
+}
+
+if (!shell) {
+  answer(0, false, 'second')
+  process.exit()
+}
+
+const heard: string[] = []
+
+function write(name: string, text: string): string {
+  const file = join(profile, name)
+  writeFileSync(file, text)
+  return file
+}
+
+const program = {
+  shell,
+  profile,
+  mediaUrl,
+  /** What `listen` has heard, in order. */
+  heard,
+  listen(window: ShellWindow, ...events: string[]) {
+    for (const event of events) window.on(event as 'show', () => heard.push(event))
+  },
+  /** Opens a page of this body, which finds what the bridge script exposes. */
+  async open(body: string, bridge = '', options: Partial<WindowOptions> = {}) {
+    const head = `<!doctype html><meta http-equiv="Content-Security-Policy" content="${POLICY}">`
+    const url = pathToFileURL(write('page.html', `${head}<title>Quorl</title>${body}`)).href
+    shell.session.setFilter((request) => request.url === url)
+    const window = shell.createWindow({
+      width: 1280,
+      height: 832,
+      minWidth: 960,
+      minHeight: 600,
+      frame: false,
+      bridge: write('bridge.js', bridge),
+      switches: ['--quorl-diagnostics'],
+      ...options,
+    })
+    await window.page.load(url)
+    return { window, url }
+  },
+}
+
+export type TestProgram = typeof program
+
+answer(0, true, 'started')
+for await (const line of createInterface(process.stdin)) {
+  const { id, code, args } = JSON.parse(line)
+  const run = new Function(`return ${code}`)()
+  const work = async () => run(program, ...args)
+  work().then(
+    (value) => answer(id, true, value),
+    (error) => answer(id, false, String(error?.stack ?? error)),
+  )
+}
