@@ -10,13 +10,22 @@ export interface PageEnd {
   readonly reachedEnd: boolean
 }
 
-/** A message that came before one that was sealed before it. */
+/** Anybody can publish something that stands in the place of another's message. */
+const CANDIDATES_MAX = 8
+
+/** What came for one place in the chain. */
 export interface Waiting {
   readonly position: number
-  readonly message: ParsedMessage
+  /** Mostly copies of one message. */
+  readonly candidates: ParsedMessage[]
   /** How often it was tried out of turn, and when last. */
   tries: number
   lastTry: number | null
+}
+
+function remember(positions: Set<number>, position: number): void {
+  positions.add(position)
+  if (positions.size > RELEASED_MAX) positions.delete(Math.min(...positions))
 }
 
 export type ChainLine = ReturnType<typeof createChainLine>
@@ -28,59 +37,65 @@ export type ChainLine = ReturnType<typeof createChainLine>
 export function createChainLine(start?: number) {
   /** Up to here all have left or were given up. */
   let head = start
-  /** Up to here all have been opened. */
-  let opened = start ?? 0
-  const openedAhead = new Set<number>()
+  /** Up to here all have left. */
+  let left = start ?? 0
+  const leftAhead = new Set<number>()
+  const unopened = new Set<number>()
   const waiting = new Map<number, Waiting>()
   /** For which message pages were in vain, and how many in a row. */
   let missing: number | undefined
   let rounds = 0
 
-  const isOpened = (position: number) => position < opened || openedAhead.has(position)
+  const hasLeft = (position: number) => position < left || leftAhead.has(position)
   const first = () => Math.min(...waiting.keys())
 
   return {
     /** How far a restart need not look back. */
     get progress() {
-      return opened
+      return left
     },
     get isEmpty() {
       return waiting.size === 0
     },
     waiting: () => waiting.values(),
 
-    /** Copies of what has been opened are left out: their key is spent. */
+    /** Copies of what was opened are left out: their key is spent. */
     offer(position: number, message: ParsedMessage): void {
-      if (isOpened(position) || waiting.has(position)) return
-      waiting.set(position, { position, message, tries: 0, lastTry: null })
+      if (hasLeft(position) && !unopened.has(position)) return
+      const { candidates } = waiting.get(position) ?? {}
+      if (candidates) {
+        if (candidates.length < CANDIDATES_MAX) candidates.push(message)
+        return
+      }
+      waiting.set(position, { position, candidates: [message], tries: 0, lastTry: null })
       if (waiting.size > BUF_MAX) waiting.delete(Math.max(...waiting.keys()))
     },
 
     /** The message whose turn it is; one that was given up and came after all need not wait. */
     next(): Waiting | undefined {
       if (waiting.size === 0) return
-      head = Math.max(head ?? first(), opened)
-      while (openedAhead.has(head)) head++
+      head = Math.max(head ?? first(), left)
+      while (leftAhead.has(head)) head++
       const lowest = first()
       return lowest <= head ? waiting.get(lowest) : undefined
     },
 
-    /** What leaves unopened may come again: what was in its place may not have been genuine. */
     leave(position: number, wasOpened: boolean): void {
       waiting.delete(position)
       if (position === head) head++
-      if (!wasOpened) return
-      openedAhead.add(position)
-      while (openedAhead.delete(opened)) opened++
-      if (openedAhead.size > RELEASED_MAX) openedAhead.delete(Math.min(...openedAhead))
+      if (wasOpened) unopened.delete(position)
+      else remember(unopened, position)
+      if (position < left) return
+      remember(leftAhead, position)
+      while (leftAhead.delete(left)) left++
     },
 
-    /** Makes room for the message that belongs in its place. */
+    /** Nothing that came for the place was genuine. */
     refuse: (position: number): boolean => waiting.delete(position),
 
     /** How far ahead of its turn a position is, or 0. */
     lead: (position: number): number =>
-      isOpened(position) ? 0 : Math.max(0, position - (head ?? position)),
+      hasLeft(position) ? 0 : Math.max(0, position - (head ?? position)),
 
     /** Whether the store has shown that it does not have what the others wait for. */
     isGapLasting(page: PageEnd | undefined): boolean {

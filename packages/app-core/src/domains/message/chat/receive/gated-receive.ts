@@ -60,47 +60,60 @@ export async function gatedProcess(
   const pause = createPauses()
   const released: ReceivedMessage[] = []
 
-  /** Answers why it did not open. */
-  async function open({ message, position }: Waiting, { line, sender, chain }: Place) {
-    await pause()
-    timing.noteWrapIndex(wrapIndexForDevice(message.bundle, deviceId))
-    const start = performance.now()
-    const opening = decrypt(message)
-    timing.addSyncMs('gateDecrypt', performance.now() - start)
-    if ('failReason' in opening) {
-      if (opening.failReason === 'forged') line.refuse(position)
-      return opening.failReason
+  /** Answers what did not open, and nothing where one of the candidates did or none is genuine. */
+  async function open(
+    { position, candidates }: Waiting,
+    { line, sender, chain }: Place,
+  ): Promise<ReceivedMessage | undefined> {
+    let failed: ReceivedMessage | undefined
+    for (const message of candidates.splice(0)) {
+      await pause()
+      timing.noteWrapIndex(wrapIndexForDevice(message.bundle, deviceId))
+      const start = performance.now()
+      const opening = decrypt(message)
+      timing.addSyncMs('gateDecrypt', performance.now() - start)
+      const received = { ...message, id: messageIdOf(message), plaintext: null, ...opening }
+      if (received.plaintext) {
+        line.leave(position, true)
+        sender.noteMoved(chain)
+        sender.noteOpened(message.seq)
+        released.push(received)
+        return
+      }
+      if (received.failReason !== 'forged') failed ??= received
     }
-    line.leave(position, true)
-    sender.noteOpened(chain, message.seq)
-    released.push({ ...message, ...opening, id: messageIdOf(message) })
+    if (!failed) line.refuse(position)
+    return failed
   }
 
   async function drain(place: Place): Promise<void> {
-    const { line } = place
+    const { line, sender, chain } = place
     for (let next = line.next(); next; next = line.next()) {
-      const failReason = await open(next, place)
-      if (!failReason || failReason === 'forged') continue
-      const { message, position } = next
-      line.leave(position, false)
+      const failed = await open(next, place)
+      if (!failed) continue
+      line.leave(next.position, false)
+      sender.noteMoved(chain)
       // A receipt that comes twice never opens, and that says nothing about the session.
-      if (isReceipt(message)) continue
-      released.push({ ...message, id: messageIdOf(message), plaintext: null, failReason })
+      if (!isReceipt(failed)) released.push(failed)
     }
   }
 
   async function passAhead(place: Place): Promise<void> {
-    const { line } = place
-    for (const waiting of [...line.waiting()].filter(({ message }) => mayPass(message))) {
+    const { line, sender } = place
+    for (const waiting of [...line.waiting()].filter(({ candidates }) =>
+      candidates.some(mayPass),
+    )) {
       const lead = line.lead(waiting.position)
       const now = deps.now()
       if (lead > BYPASS_MAX_LOOKAHEAD) {
-        console.warn(
-          `[gate] 呼叫信令超前 ${lead} 条(>${BYPASS_MAX_LOOKAHEAD}),不旁路以免逼近 MAX_SKIP`,
-        )
-      } else if (place.sender.hasOpened || retryDue({ ...waiting, reason: 'crypto' }, now)) {
-        const failReason = await open(waiting, place)
-        if (failReason) Object.assign(waiting, { tries: waiting.tries + 1, lastTry: now })
+        const limit = `>${BYPASS_MAX_LOOKAHEAD}`
+        console.warn(`[gate] 呼叫信令超前 ${lead} 条(${limit}),不旁路以免逼近 MAX_SKIP`)
+      } else if (sender.hasOpened || retryDue({ ...waiting, reason: 'crypto' }, now)) {
+        const failed = await open(waiting, place)
+        if (!failed) continue
+        waiting.candidates.push(failed)
+        waiting.tries++
+        waiting.lastTry = now
       }
     }
   }

@@ -60,7 +60,8 @@ export function createOrderGate() {
       for (const message of messages) {
         const { sender, chain, line, position } = await placeOf(deps, message)
         line.leave(position, true)
-        sender.noteOpened(chain, message.seq)
+        sender.noteMoved(chain)
+        sender.noteOpened(message.seq)
         senders.add(sender)
       }
       await Promise.all(Array.from(senders, (sender) => sender.save()))

@@ -32,7 +32,7 @@ async function load(
   deviceHex: string,
   now: number,
 ): Promise<PeerDevice> {
-  const [session, archive, generation, highWater] = await Promise.all([
+  const [stored, archive, generation, highWater] = await Promise.all([
     sessions.loadSession(accountHex, deviceHex),
     sessions.loadArchive(accountHex, deviceHex),
     sessions.loadSessionGen(accountHex, deviceHex),
@@ -41,11 +41,14 @@ async function load(
       () => 'unavailable' as const,
     ),
   ])
-  const init = await sessions.loadPendingInit(accountHex, deviceHex, session)
-
+  // A stop between the writes of `savePeerDevices` leaves the session in use in the archive too,
+  // or a new one there alone.
+  const unfinished = archive.entries.find(({ id }) => id && id === archive.currentId)
+  const session = unfinished?.s ?? stored
   const ratchetKey = session && bytesToHex(session.dhs.publicKey)
-  // A stop between the writes of `savePeerDevices` leaves the session in use there too.
   const copy = archive.entries.find(({ s }) => bytesToHex(s.dhs.publicKey) === ratchetKey)
+
+  const init = await sessions.loadPendingInit(accountHex, deviceHex, session)
   const archived = pruneArchive(archive.entries, now).filter((entry) => entry !== copy)
   return {
     accountHex,
@@ -56,7 +59,10 @@ async function load(
     generation,
     highWater,
     awaitsAnswer: init !== null,
-    changed: new Set(archived.length < archive.entries.length ? ['archive'] : []),
+    changed: new Set([
+      ...(archived.length < archive.entries.length ? (['archive'] as const) : []),
+      ...(unfinished ? (['session'] as const) : []),
+    ]),
   }
 }
 

@@ -15,7 +15,7 @@ export function createSenderLines(sessions: SessionStore, accountHex: string, de
   const place = [accountHex, deviceHex] as const
   const lines = new Map<string, ChainLine>()
   const saved = new Map<string, number>()
-  const openedChains = new Set<string>()
+  const moved = new Set<string>()
   let highestOpened = -1
   let cutoff: number | undefined
 
@@ -58,7 +58,9 @@ export function createSenderLines(sessions: SessionStore, accountHex: string, de
     deviceHex,
 
     waiting: (): ParsedMessage[] =>
-      [...lines.values()].flatMap((line) => Array.from(line.waiting(), ({ message }) => message)),
+      [...lines.values()].flatMap((line) =>
+        [...line.waiting()].flatMap(({ candidates }) => candidates),
+      ),
 
     async lineOf(chain: string): Promise<ChainLine> {
       const known = lines.get(chain)
@@ -77,17 +79,17 @@ export function createSenderLines(sessions: SessionStore, accountHex: string, de
       return highestOpened >= 0
     },
 
-    noteOpened(chain: string, seq: number): void {
-      openedChains.add(chain)
+    noteMoved: (chain: string) => moved.add(chain),
+
+    noteOpened(seq: number): void {
       highestOpened = Math.max(highestOpened, seq)
     },
 
     /** The chains first: a number without any chain is taken for the end of the history. */
     async save(): Promise<void> {
-      if (highestOpened < 0) return
-      for (const chain of openedChains) await saveChain(chain)
-      openedChains.clear()
-      await saveHighWater()
+      for (const chain of moved) await saveChain(chain)
+      moved.clear()
+      if (highestOpened >= 0) await saveHighWater()
     },
   }
 }

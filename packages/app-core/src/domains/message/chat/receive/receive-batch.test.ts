@@ -1,0 +1,137 @@
+import { beforeEach, describe, expect, it } from 'vitest'
+import { mortal } from '../../../../../../../test/headless/life.ts'
+import {
+  decodeBundle,
+  decodeMessage,
+  encodeBundle,
+  encodeMessage,
+  type Message,
+  MSG_TYPE,
+} from '../../../../lib/proto/index.ts'
+import { diskOf, start } from './testing/installation.ts'
+import { aliceAndBob, quiet } from './testing/scenes.ts'
+
+beforeEach(quiet)
+
+it.each([
+  ['out of order, and twice', [0, 2, 1, 1, 3], [0, 1, 2, 3], '1234'],
+  ['with one that only the store has', [0, 2, 3], [0, 1, 2, 3], '1234'],
+  ['with only the last one live', [3], [0, 1, 2, 3], '1234'],
+  ['without one that never left', [0, 2, 3], [0, 2, 3], '134'],
+  ['with some that no store keeps', [0, 2, 3], [0], '134'],
+])('shows texts once, as they were written: %s', async (_, heard, stored, shown) => {
+  const { world, alice, bob, a, b } = await aliceAndBob()
+  const sent: Uint8Array[] = []
+  for (const text of '1234') sent.push(await a.send(bob, text))
+  world.stored.splice(0, 4, ...stored.map((place) => sent[place]))
+  for (const place of heard) await b.hear(sent[place])
+  expect(b.log.merged.join('')).toBe(shown)
+  await b.pullPeer(alice)
+  expect((await b.shown(alice)).join('')).toBe(shown)
+})
+
+it('confirms what has arrived, and by device only up to the last', async () => {
+  const { bob, a, b } = await aliceAndBob()
+  const sent = [await a.send(bob, '1'), await a.send(bob, '2'), await a.send(bob, '3')]
+  for (const place of [0, 2, 1]) await b.hear(sent[place])
+  const device = a.deps.selfDevKeys.deviceId
+  expect(b.log.receipts).toEqual([`${device}:1`, `${device}:3`])
+})
+
+describe('a stranger', () => {
+  /** The message as somebody else would publish it who has seen it. */
+  const forge = (payload: Uint8Array, change: (message: Message) => Partial<Message>) => {
+    const message = decodeMessage(payload)
+    return encodeMessage({ ...message, ...change(message) })
+  }
+
+  it('who claims a device of somebody else hides none of its messages', async () => {
+    const { world, alice, bob, a, b } = await aliceAndBob()
+    const mallory = world.accounts.createAccount('c')
+    const disk = await diskOf(mallory)
+    const { deviceId } = a.deps.session
+    const m = await start(world, { ...disk, session: { ...disk.session, deviceId } })
+
+    await b.hear(await m.send(bob, 'first'))
+    await b.hear(await a.send(bob, 'hello'))
+    await b.hear(await m.send(bob, 'second'))
+    await b.hear(await a.send(bob, 'are you there?'))
+    await b.pullPeer(alice)
+    expect(await b.shown(alice)).toEqual(['hello', 'are you there?'])
+    expect(await b.shown(mallory.did)).toEqual(['first', 'second'])
+  })
+
+  it('who writes in the name of somebody else is not heard at all', async () => {
+    const { world, alice, bob, a, b } = await aliceAndBob()
+    await b.hear(await a.send(bob, '1'))
+    const next = [await a.send(bob, '2'), await a.send(bob, '3'), await a.send(bob, '4')]
+    const sealed = next.map((payload) => {
+      const bundle = decodeBundle(decodeMessage(payload).messageContent)
+      const body = bundle.body.with(0, bundle.body[0] ^ 1)
+      return forge(payload, () => ({ messageContent: encodeBundle({ ...bundle, body }) }))
+    })
+    world.stored.length = 0
+    for (const payload of sealed) await b.hear(payload)
+    expect([b.log.receipts.length, b.log.missing, b.published]).toEqual([1, [], []])
+    expect(await b.journal.listByPeer(alice)).toEqual([])
+
+    for (const payload of next) await b.hear(payload)
+    expect(b.log.merged).toEqual(['1', '2', '3', '4'])
+  })
+
+  it('who sends a copy with another key in it does not take the place of the message', async () => {
+    const { bob, a, b } = await aliceAndBob()
+    const genuine = await a.send(bob, 'hello')
+    const bundle = decodeBundle(decodeMessage(genuine).messageContent)
+    const wraps = bundle.wraps.map((wrap) => ({ ...wrap, wrap: wrap.wrap.with(60, 0) }))
+    const messageContent = encodeBundle({ ...bundle, wraps })
+    await b.hear(forge(genuine, () => ({ messageContent })))
+    await b.hear(genuine)
+    expect(b.log.merged).toEqual(['hello'])
+  })
+})
+
+describe('a process that dies before any of its writes', () => {
+  type Scene = Awaited<ReturnType<typeof aliceAndBob>>
+
+  async function talk({ alice, bob, a, b }: Scene): Promise<void> {
+    await b.hear(await a.send(bob, 'hello'))
+    await a.hear(await b.send(alice, 'hi'))
+  }
+
+  it.each([
+    [
+      'the first message of all',
+      false,
+      (b: Scene['b'], _: string, sent: Uint8Array) => b.hear(sent),
+    ],
+    ['a later one', true, (b: Scene['b'], _: string, sent: Uint8Array) => b.hear(sent)],
+    ['a page from the store', true, (b: Scene['b'], alice: string) => b.pullPeer(alice)],
+  ])('loses, doubles and renews nothing: %s', async (_, isKnown, receive) => {
+    const deaths = []
+    for (let writes = 0; ; writes++) {
+      const scene = await aliceAndBob()
+      const { world, alice, bob, a, bobsDisk } = scene
+      if (isKnown) await talk(scene)
+      const before = isKnown ? ['hello'] : []
+      const sent = await a.send(bob, 'are you there?')
+
+      const { life, death } = mortal(writes)
+      const dying = await start(world, bobsDisk, life)
+      const end = await Promise.race([death, receive(dying, alice, sent)])
+      if (end === undefined) break
+      deaths.push(end)
+
+      const b = await start(world, bobsDisk)
+      await b.pullPeer(alice)
+      expect(await b.shown(alice)).toEqual([...before, 'are you there?'])
+      const answer = await b.send(alice, 'yes')
+      expect(decodeMessage(answer).messageType).toBe(MSG_TYPE.MESSAGE)
+      await a.hear(answer)
+      await b.hear(await a.send(bob, 'good'))
+      expect([a.log.merged.at(-1), b.log.merged.at(-1)]).toEqual(['yes', 'good'])
+      expect(b.log.missing).toEqual([])
+    }
+    expect(deaths.length).toBeGreaterThan(4)
+  })
+})

@@ -1,0 +1,238 @@
+import { createChatDao, createPendingInboundDao } from '@quorl/persistence/dao'
+import { immortal, type Life } from '../../../../../../../../test/headless/life.ts'
+import {
+  createDisk,
+  preferencesOn,
+  secretsOn,
+} from '../../../../../../../../test/headless/storage.ts'
+import { currentDatabase, dbWrite } from '../../../../../../../persistence/src/testing/database.ts'
+import { utf8 } from '../../../../../lib/index.ts'
+import { decodeMessage, MSG_TYPE } from '../../../../../lib/proto/index.ts'
+import { createKv } from '../../../../../storage/index.ts'
+import { createMessageDeps } from '../../dependencies.ts'
+import { createInboundRecovery } from '../../recovery/index.ts'
+import {
+  createConversationClocks,
+  createPlaintextSender,
+  createSequences,
+  type SendOptions,
+} from '../../send/index.ts'
+import { createSessionLock } from '../../session/index.ts'
+import { bytesToDid } from '../../wire/index.ts'
+import { defaultDecryptorDeps } from '../decryptor-deps.ts'
+import { createInboundJournal, type JournalStore } from '../inbound-journal.ts'
+import { isCountable } from '../journal-policy.ts'
+import { createOrderGate } from '../order-gate.ts'
+import {
+  conversationPeer,
+  envelopeFromMessage,
+  orderOf,
+  type ReceivedMessage,
+} from '../parsed-message.ts'
+import { createRealtimeIngress } from '../realtime-ingress.ts'
+import { createBatchReceiver } from '../receive-batch.ts'
+
+import { type Account, type Accounts, addDevice } from './accounts.ts'
+
+export interface World {
+  readonly accounts: Accounts
+  /** All that was published, which the store keeps. */
+  readonly stored: Uint8Array[]
+}
+
+/** What one device keeps from one run of the program to the next. */
+export type Disk = Awaited<ReturnType<typeof diskOf>>
+
+export const diskOf = async (account: Account) => ({
+  ...createDisk(),
+  session: await addDevice(account),
+  db: await currentDatabase(),
+})
+
+const { HELLO, MESSAGE } = MSG_TYPE
+
+/** Runs the program on a disk, until its life ends. */
+export async function start({ accounts, stored }: World, disk: Disk, life: Life = immortal) {
+  const { session, db } = disk
+  const { did } = session
+  const ports = createMessageDeps()
+  ports.configureMessageDeps({
+    kv: createKv(preferencesOn(disk, life)),
+    secure: secretsOn(disk, life),
+    deviceSession: {
+      loadDeviceSession: async () => session,
+      subscribeDeviceSessionSaved: () => () => {},
+    },
+  })
+  const withSessionLock = createSessionLock()
+  const gate = createOrderGate()
+  const timing = {
+    timed: <T>(_: string, step: () => Promise<T>) => step(),
+    addSyncMs() {},
+    countSync() {},
+    bumpSync() {},
+    noteWrapIndex() {},
+    noteSkipped() {},
+  }
+  const deps = await defaultDecryptorDeps({ ...ports, ...accounts, serverTimeNow: Date.now })
+  if (!deps) throw new Error('no device')
+
+  const rows = createPendingInboundDao({ dbWrite, serverTimeNow: Date.now, isCountable })
+  const journal: JournalStore = {
+    existingMessageIds: (ids, peer) => life.read(() => rows.existingMessageIds(db, ids, peer)),
+    journalBatch: (entries) => life.write('journal', () => rows.journalBatch(db, entries)),
+    listByPeer: (peer) => life.read(() => rows.listPendingByPeer(db, peer)),
+    listByDevice: (...place) => life.read(() => rows.listPendingByDevice(db, ...place)),
+    deleteMany: (ids) => life.write('settle', () => rows.deletePendingMany(db, ids)),
+    notePendingFailure: (...failure) =>
+      life.write('failure', () => rows.notePendingFailure(db, ...failure)),
+    noteMergeFailure: (...failure) =>
+      life.write('failure', () => rows.notePendingMergeFailure(db, ...failure)),
+  }
+  const chats = createChatDao({
+    dbWrite,
+    searchableText: (text) => text,
+    parseMedia: () => null,
+    mediaFrameReady: () => false,
+    mediaItemSize: () => 0,
+  })
+
+  const log = {
+    /** Texts as they were shown, one after the other. */
+    merged: [] as string[],
+    /** The ids of those that are shown as missing. */
+    missing: [] as string[],
+    /** What was confirmed, as ids. */
+    receipts: [] as string[],
+  }
+  const host = {
+    withSessionLock,
+    gate,
+    timing,
+    chatDiag: ports.chatDiag,
+    chatBoostPeer() {},
+    deps: () => deps,
+    sameAccount: () => true,
+    openJournal: () => journal,
+    isPersistReady: () => true,
+    beginMergeBatch() {},
+    endMergeBatch() {},
+    appendUndecryptable: (_: string, { id }: { id: string }) => void log.missing.push(id),
+
+    async mergeDecrypted({ id, plaintext, ...message }: ReceivedMessage, self16: Uint8Array) {
+      if (!plaintext || ![HELLO, MESSAGE].some((type) => type === message.messageType)) return
+      const peerDid = conversationPeer(message, self16)
+      const text = new TextDecoder().decode(plaintext)
+      log.merged.push(text)
+      await life.write('row', async () => {
+        const conversation = { id: peerDid, did: peerDid, unread: 0, messages: [] }
+        await chats.upsertConversation(db, conversation, 0)
+        await chats.upsertMessage(db, peerDid, {
+          id,
+          fromMe: peerDid !== bytesToDid(message.sender),
+          text,
+          ts: message.timestamp,
+          order: orderOf(message),
+        })
+      })
+    },
+  }
+
+  const inbox = createInboundJournal(host)
+  const receiveBatch = createBatchReceiver({ ...host, ...inbox })
+
+  /** Everything that the store has of a conversation, whatever was pulled before. */
+  const pullPeer = async (peerDid: string): Promise<void> => {
+    await inbox.replayDecrypted(peerDid, deps)
+    await recovery.retryPending(peerDid, deps)
+    const page = stored
+      .map((payload) => envelopeFromMessage(decodeMessage(payload)))
+      .filter(({ sender, receiver }) => {
+        const sides = [bytesToDid(sender), bytesToDid(receiver)]
+        return sides.includes(did) && sides.includes(peerDid)
+      })
+    const options = { page: { peerDid, reachedEnd: true } }
+    const { messages } = await receiveBatch(deps, page, options)
+    await inbox.mergeAll(deps, messages)
+    ingress.fireDelivered(deps, messages)
+  }
+
+  const sender = createPlaintextSender({
+    ...ports,
+    ...accounts,
+    ...createSequences(ports),
+    ...createConversationClocks(ports),
+    withSessionLock,
+    serverTimeNow: Date.now,
+    session: () => session,
+    transport: () => transport,
+    sameAccount: () => true,
+    requestDeviceCheck() {},
+    noteMessagePublish() {},
+    hangupTrace: () => undefined,
+    inviteTrace: () => undefined,
+    receiptTrace: () => () => {},
+  })
+  const published: Uint8Array[] = []
+  const transport = {
+    state: 'connected',
+    publish: async (_: string, payload: Uint8Array) => void published.push(payload),
+  }
+
+  const recovery = createInboundRecovery({
+    ...host,
+    mergeAll: inbox.mergeAll,
+    fireDelivered: (...batch) => ingress.fireDelivered(...batch),
+    pullPeer,
+    sendPlaintext: sender.send,
+    replenishOpks: async () => 0,
+  })
+  const ingress = createRealtimeIngress({
+    ...host,
+    receiveBatch,
+    mergeAll: inbox.mergeAll,
+    noteRealtime: recovery.noteRealtime,
+    pullPeer,
+    waitForBlockList: async () => true,
+    callRefLinked: () => false,
+    allowsIncomingMsg: () => true,
+    pullSelfSyncGap: async () => {},
+    noteReceiptArrival() {},
+    receiptTrace: () => () => {},
+    traceReceive() {},
+    async sendReceipt(_, marks) {
+      log.receipts.push(...marks.map(({ deviceHex, seq }) => `${deviceHex}:${seq}`))
+    },
+  })
+
+  return {
+    did,
+    deps,
+    gate,
+    host,
+    inbox,
+    journal,
+    recovery,
+    receiveBatch,
+    log,
+    published,
+    pullPeer,
+    hear: ingress.onIncoming,
+
+    /** Answers what was published, and leaves it to the test who gets it. */
+    async send(to: string, text: string, options?: SendOptions): Promise<Uint8Array> {
+      await sender.send(to, utf8(text), options)
+      const payload = published.at(-1)
+      if (!payload) throw new Error('nothing was sent')
+      stored.push(payload)
+      return payload
+    },
+
+    /** The texts of a conversation, as a restart would show them. */
+    async shown(peerDid: string): Promise<string[]> {
+      const conversations = await chats.loadChats(db)
+      const conversation = conversations.find(({ id }) => id === peerDid)
+      return (conversation?.messages ?? []).map(({ text }) => text)
+    },
+  }
+}
