@@ -1,5 +1,5 @@
 import { createListeners, createSerialQueue } from '@quorl/app-core/lib'
-import type { DesktopSession } from '../../bridge/index.ts'
+import { type DesktopSession, sameSession } from '../../bridge/index.ts'
 import { DesktopSessionError } from './session-error.ts'
 
 /** What the owner itself asks of a core. Everybody else gets the core as it is. */
@@ -51,8 +51,7 @@ export function createDesktopOwner<Core extends OwnedCore>(
 
   function coreOf(expected: DesktopSession): Core {
     if (stopped) throw new DesktopSessionError('ERR_DESKTOP_STOPPED')
-    const isSame = expected.account === account && expected.generation === generation
-    if (!ready || !core || !isSame) {
+    if (!ready || !core || !sameSession(expected, { account, generation })) {
       throw new DesktopSessionError('ERR_STALE_SESSION')
     }
     return core

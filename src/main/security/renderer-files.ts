@@ -1,0 +1,25 @@
+import { join } from 'node:path'
+import { pathToFileURL } from 'node:url'
+import { assetFiles } from '@quorl/ui-shared/assets'
+
+const EMOJI = 200
+
+const pageFiles = (page: string) => [`${page}.html`, `${page}.js`, `${page}.css`]
+
+/** All that a page may load of the program's folder. */
+const RENDERER_FILES: readonly string[] = [
+  ...pageFiles('page'),
+  ...pageFiles('diagnostics'),
+  'fonts/NotoSansSC-Regular.ttf',
+  'fonts/NotoSansSC-Medium.ttf',
+  'fonts/NotoSansSC-Bold.ttf',
+  'fonts/RobotoMono-Regular.ttf',
+  ...Array.from(
+    { length: EMOJI },
+    (_, index) => `emoji-assets/${String(index + 1).padStart(3, '0')}.png`,
+  ),
+  ...assetFiles,
+]
+
+export const rendererFileUrls = (program: string): string[] =>
+  RENDERER_FILES.map((file) => pathToFileURL(join(program, file)).href)
