@@ -1,13 +1,19 @@
+import type { SavedIdentity } from '@quorl/app-core/domains/identity/accounts'
 import {
   createDeviceEnrollment,
   createDeviceSession,
   createInstallTag,
   createRemarkKey,
+  type DeviceSession,
 } from '@quorl/app-core/domains/identity/device'
+import { createRecovery, createWalletIdentity } from '@quorl/app-core/domains/identity/recovery'
+import { createAccountSettings } from '@quorl/app-core/domains/identity/settings'
 import {
   type AccountGateway,
   createAccountGateway,
   createServiceClient,
+  createSettingsGateway,
+  createThresholdClient,
 } from '@quorl/app-core/gateways'
 import { activate, deactivate } from '@quorl/app-core/lib'
 import { createKv } from '@quorl/app-core/storage'
@@ -84,7 +90,27 @@ export function install(net: ServiceNetwork, options: InstallOptions = {}) {
     keyDiagnostic() {},
   })
   const enrollment = createDeviceEnrollment(here)
-  const signIns = createSignIns({ ...clock, kv, device, remarkKey: here })
+  const threshold = createThresholdClient(services.json)
+  const recovery = createRecovery({
+    ...here,
+    ...device,
+    ...enrollment,
+    buildOidcGate: threshold.buildOidcGate,
+    buildWeb3Gate: threshold.buildWeb3Gate,
+    recoverSharesOidc: threshold.recoverSharesOidc,
+    recoverSharesWeb3: threshold.recoverSharesWeb3,
+    THRESHOLD_NODES: net.services.thresholdNodes,
+    THRESHOLD_META: net.services.thresholdMeta,
+    resolveThresholdNodes: async (configured) => configured,
+    t: (text) => text,
+  })
+  const wallet = createWalletIdentity({
+    ...createAccountSettings({ ...here, ...createSettingsGateway(store) }),
+    kvGet: kv.get,
+    kvSet: kv.set,
+    kvRemove: kv.remove,
+  })
+  const signIns = createSignIns({ ...clock, kv, device, remarkKey: here, wallet })
 
   const waku =
     options.waku ?? createDesktopWaku({ secureStorage: secure, peer: net.services.relayPeer })
@@ -94,15 +120,32 @@ export function install(net: ServiceNetwork, options: InstallOptions = {}) {
     return waku
   }
 
+  /** Takes the device into use, and signs its account in. */
+  async function enter(session: DeviceSession, identity: SavedIdentity): Promise<void> {
+    await device.saveDeviceSession(session, { strict: true })
+    await signIns.storing(() => signIns.lifecycle.login(identity))
+    await device.refreshDeviceActive()
+  }
+
+  async function signInByCode(scan: (qr: string) => unknown): Promise<DeviceSession> {
+    const { did, session, identity } = await pair({ ...here, ...device, transport }, scan)
+    await enter(session, { ...identity, did })
+    return session
+  }
+
   return {
     ...signIns,
+    enter,
     disk,
     services,
     device,
     gateway: here,
     remarkKey: here,
     enrollment,
+    recovery,
+    wallet,
     waku,
+    transport,
 
     /** With the account's own key, as after restoring it, and without a word in the saved accounts. */
     async enroll({ did, ik }: PhoneAccount) {
@@ -113,14 +156,7 @@ export function install(net: ServiceNetwork, options: InstallOptions = {}) {
     },
 
     /** The account's phone scans the code that this installation shows. */
-    async signIn(account: PhoneAccount) {
-      const { did, session, identity } = await pair({ ...here, ...device, transport }, (qr) =>
-        net.phone.endorse(account, qr),
-      )
-      await device.saveDeviceSession(session, { strict: true })
-      await signIns.storing(() => signIns.lifecycle.login({ ...identity, did }))
-      await device.refreshDeviceActive()
-      return session
-    },
+    signIn: (account: PhoneAccount) => signInByCode((qr) => net.phone.endorse(account, qr)),
+    signInByCode,
   }
 }

@@ -16,7 +16,7 @@ interface PairingPorts extends PairAuthorizationPorts {
 /** Shows a code, and becomes a device of the account that answers it. */
 export async function pair(
   ports: PairingPorts,
-  show: (qr: string) => unknown,
+  scan: (qr: string) => unknown,
 ): Promise<PairedDevice> {
   const sessions = createPairSessionManager(ports.deviceLabel)
   const { offer, qr } = sessions.createPairSession(ports.serverTimeNow())
@@ -37,7 +37,7 @@ export async function pair(
     receiver.listen(offer.channelId, resolve)
     await subscribed.promise // people take longer to scan a code than this
     forget()
-    show(qr)
+    await scan(qr)
     return await createPairAuthorization(ports).acceptPairGrant(offer, await promise, pending)
   } finally {
     await receiver.close()

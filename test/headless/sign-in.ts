@@ -7,20 +7,22 @@ import {
   createTwoFactor,
 } from '@quorl/app-core/domains/identity/accounts'
 import type { DeviceSessionManager, RemarkKeyStore } from '@quorl/app-core/domains/identity/device'
+import type { WalletIdentity } from '@quorl/app-core/domains/identity/recovery'
 import type { Kv } from '@quorl/app-core/storage'
 
 interface Services {
   readonly kv: Kv
   readonly device: DeviceSessionManager
   readonly remarkKey: RemarkKeyStore
+  readonly wallet: WalletIdentity
   serverTimeNow(): number
 }
 
 const nothing = () => {}
 const done = async () => {}
 
-/** The accounts of one installation, without push messages, groups or wallets. */
-export function createSignIns({ kv, device, remarkKey, serverTimeNow }: Services) {
+/** The accounts of one installation, without push messages or groups. */
+export function createSignIns({ kv, device, remarkKey, wallet, serverTimeNow }: Services) {
   const context = createIdentityContext()
   const accounts = createAccounts({ kvGet: kv.get, kvSet: kv.set, context })
   let stored = Promise.withResolvers<void>()
@@ -51,13 +53,16 @@ export function createSignIns({ kv, device, remarkKey, serverTimeNow }: Services
     secrets: {
       clearRemarkPdk: remarkKey.clearRemarkPdk,
       clearTwoFactor: createTwoFactor(kv).clearTwoFactor,
-      clearWalletIdentity: done,
+      clearWalletIdentity: wallet.clearWalletIdentity,
       clearPrivacyLeaves: done,
       clearGroupKeyRing: done,
       clearGk: done,
       clearPrivacyInviteVer: done,
     },
-    wallet: { remember: done, syncCreationChain: done },
+    wallet: {
+      remember: wallet.rememberWalletCreationChain,
+      syncCreationChain: wallet.syncWalletCreationChain,
+    },
     telemetry: { timed: (_, run) => run(), markHydrateSub: nothing },
     serverTimeNow,
     chatOwnerDid: context.currentIdentity,

@@ -20,44 +20,26 @@ import {
   type WalletCreationChain,
 } from '../../../lib/index.ts'
 import type { AccountOrigin } from '../accounts/index.ts'
-import { type RemarkKeyStore, randomnessBytes, type ZkMaterial } from '../device/index.ts'
+import type { RemarkKeyStore } from '../device/index.ts'
+import {
+  type LoginMaterial,
+  type OidcLogin,
+  oidcLogin,
+  type RecoveredIdentity,
+  type WalletIdentity,
+  type WalletLogin,
+} from '../recovery/index.ts'
 import { encodePairAppData, isEmailShaped, isSameDid, type RecoveryKey } from './app-data.ts'
 import { recoveryKeyBytes } from './recovery-key.ts'
 import { type RequestingOffer, requestsRecoveryKey } from './session.ts'
 
-export interface OidcLogin {
-  readonly idToken: string
-  readonly kind: OidcKind
-  readonly sub: string
-  readonly aud: string
-  readonly iss: string
-  readonly eph: KeyPair
-  readonly maxEpoch: number
-  readonly randomness: Uint8Array
-}
+type AccountKey = Pick<RecoveredIdentity, 'ik' | 'salt'>
 
-export interface WalletLogin {
-  /** 0x and 40 hex digits. */
-  readonly address: string
-  web3SignChallenge(challenge: Uint8Array): Promise<Uint8Array>
-  readonly password?: string
-}
-
-interface RecoveredIdentity {
-  readonly ik: KeyPair
-  /** A decimal text. */
-  readonly salt: string
-}
-
-export interface PairEndorsementPorts extends Pick<RemarkKeyStore, 'cacheRemarkPdk'> {
-  recoverOidcIdentity(input: OidcLogin, password: string): Promise<RecoveredIdentity>
-  recoverWalletIdentity(input: WalletLogin): Promise<RecoveredIdentity>
-  syncWalletCreationChain(
-    did: string,
-    known: WalletCreationChain | undefined,
-    apply: (chain: WalletCreationChain) => void,
-    isActive: () => boolean,
-  ): Promise<void>
+export interface PairEndorsementPorts
+  extends Pick<RemarkKeyStore, 'cacheRemarkPdk'>,
+    Pick<WalletIdentity, 'syncWalletCreationChain'> {
+  recoverOidcIdentity(input: OidcLogin, password: string): Promise<AccountKey>
+  recoverWalletIdentity(input: WalletLogin): Promise<AccountKey>
 }
 
 function signedDataKey(ik: KeyPair, did: string, offer: RequestingOffer): RecoveryKey {
@@ -120,7 +102,7 @@ export function createPairEndorsement(ports: PairEndorsementPorts) {
   return {
     /** `iss` stands in for a token that names no issuer. The offer has been verified. */
     async endorseDeviceOidc(
-      material: Pick<ZkMaterial, 'eph' | 'maxEpoch' | 'randomness'>,
+      material: LoginMaterial,
       idToken: string,
       kind: OidcKind,
       issuer: string,
@@ -129,14 +111,13 @@ export function createPairEndorsement(ports: PairEndorsementPorts) {
       password = '',
       pairIdentity?: AccountOrigin,
     ): Promise<SealedPairGrant> {
-      const { sub = '', aud = '', iss = issuer, email = '' } = decodeJwtClaims(idToken)
-      const { eph, maxEpoch } = material
-      const randomness = randomnessBytes(material)
-      const login = { idToken, kind, sub, aud, iss, eph, maxEpoch, randomness }
+      const login = oidcLogin(material, idToken, kind, issuer)
+      const { sub, aud, iss } = login
       const { ik, salt } = await ports.recoverOidcIdentity(login, password)
       try {
         assertSameAccount(accountSeedOidc(kind, sub, aud, iss, salt), did)
-        const owner = isEmailShaped(email.trim()) ? email.trim() : undefined
+        const email = decodeJwtClaims(idToken).email?.trim() ?? ''
+        const owner = isEmailShaped(email) ? email : undefined
         const isAsked = pairIdentity || 'recoveryKeyRequest' in offer
         return sealAuthorization(ik, did, offer, isAsked ? { method: kind, owner } : undefined)
       } finally {

@@ -19,12 +19,7 @@ export {
   publishPairMessage,
   subscribePairMessage,
 } from './channel.ts'
-export {
-  createPairEndorsement,
-  type OidcLogin,
-  type PairEndorsementPorts,
-  type WalletLogin,
-} from './endorsement.ts'
+export { createPairEndorsement, type PairEndorsementPorts } from './endorsement.ts'
 export { PairReceiver, type PairReceiverPorts } from './receiver.ts'
 export {
   createPairSessionManager,
