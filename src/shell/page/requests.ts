@@ -36,8 +36,10 @@ function typeOf(resourceType: string): PageRequest['type'] {
 export function ruleRequests(session: EngineSession, options: RequestOptions): void {
   const { rules, pageId, mayNavigate } = options
 
-  const fail = (requestId: string) =>
-    session.send('Fetch.failRequest', { requestId, errorReason: 'BlockedByClient' })
+  const fail = (
+    requestId: string,
+    errorReason: 'Aborted' | 'BlockedByClient' = 'BlockedByClient',
+  ) => session.send('Fetch.failRequest', { requestId, errorReason })
 
   function fulfil(requestId: string, { status, headers = {}, body }: SchemeResponse) {
     return session.send('Fetch.fulfillRequest', {
@@ -50,7 +52,8 @@ export function ruleRequests(session: EngineSession, options: RequestOptions): v
 
   async function answer(paused: Paused): Promise<unknown> {
     const { requestId, request, resourceType, frameId } = paused
-    if (resourceType === 'Document' && !mayNavigate(frameId)) return fail(requestId)
+    // Aborted, the frame keeps the document that it has.
+    if (resourceType === 'Document' && !mayNavigate(frameId)) return fail(requestId, 'Aborted')
     const url = schemeUrl(request.url)
     const type = typeOf(resourceType)
     if (!rules.filter({ url, type, pageId })) return fail(requestId)

@@ -3,7 +3,13 @@ import { mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { createInterface } from 'node:readline'
 import { pathToFileURL } from 'node:url'
-import { mediaUrl, type ShellWindow, startShell, type WindowOptions } from '../index.ts'
+import {
+  mediaUrl,
+  type ShellWindow,
+  startShell,
+  type WindowEvents,
+  type WindowOptions,
+} from '../index.ts'
 
 /** What the program's own pages carry. */
 const POLICY = `default-src 'none'; script-src 'self' 'unsafe-inline';
@@ -32,21 +38,28 @@ function write(name: string, text: string): string {
   return file
 }
 
+let last: ShellWindow | undefined
+
 const program = {
   shell,
+  /** The window that was opened last. */
+  get window(): ShellWindow {
+    if (!last) throw new Error('No window was opened yet.')
+    return last
+  },
   profile,
   mediaUrl,
   /** What `listen` has heard, in order. */
   heard,
-  listen(window: ShellWindow, ...events: string[]) {
-    for (const event of events) window.on(event as 'show', () => heard.push(event))
+  listen(...events: (keyof WindowEvents)[]) {
+    for (const event of events) program.window.on(event, () => heard.push(event))
   },
   /** Opens a page of this body, which finds what the bridge script exposes. */
-  async open(body: string, bridge = '', options: Partial<WindowOptions> = {}) {
-    const head = `<!doctype html><meta http-equiv="Content-Security-Policy" content="${POLICY}">`
+  async open(body: string, bridge = '', options: Partial<WindowOptions> = {}, policy = POLICY) {
+    const head = `<!doctype html><meta http-equiv="Content-Security-Policy" content="${policy}">`
     const url = pathToFileURL(write('page.html', `${head}<title>Quorl</title>${body}`)).href
     shell.session.setFilter((request) => request.url === url)
-    const window = shell.createWindow({
+    last = shell.createWindow({
       width: 1280,
       height: 832,
       minWidth: 960,
@@ -56,8 +69,8 @@ const program = {
       switches: ['--quorl-diagnostics'],
       ...options,
     })
-    await window.page.load(url)
-    return { window, url }
+    await last.page.load(url)
+    return { window: last, url }
   },
 }
 
