@@ -1,0 +1,46 @@
+import { type AppCore, type AppCorePorts, createAppCore } from '@quorl/app-core/api'
+import type { ConfigPort, LogPort } from '@quorl/app-core/lib'
+import { desktopTrace } from '../log/index.ts'
+import { DesktopSessionError } from '../owner/index.ts'
+
+/** What every core gets of the desktop. Without a service network there is no configuration. */
+export type PlatformPorts = Omit<AppCorePorts, 'account' | 'config' | 'log'> &
+  Partial<Pick<AppCorePorts, 'config'>>
+
+const unavailable = (): never => {
+  throw new DesktopSessionError('ERR_CAPABILITY_UNAVAILABLE')
+}
+
+const NO_SERVICES: ConfigPort = {
+  get proverBaseUrl() {
+    return unavailable()
+  },
+  get nameBaseUrl() {
+    return unavailable()
+  },
+  get thresholdSrvName() {
+    return unavailable()
+  },
+  get storeSwarm0Url() {
+    return unavailable()
+  },
+  get storeSwarm1Url() {
+    return unavailable()
+  },
+}
+
+const log: LogPort = {
+  trace(event, fields) {
+    desktopTrace(event, fields)
+    console.info('[desktop-core]', event) // the log masks what fields may hold, the console does not
+  },
+}
+
+/** Stands in while nobody is signed in. */
+export const createUnauthenticatedCore = (ports: PlatformPorts): AppCore =>
+  createAppCore({
+    config: NO_SERVICES,
+    ...ports,
+    log,
+    account: { currentDid: () => null, onChange: () => () => {} },
+  })
