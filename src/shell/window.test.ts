@@ -1,0 +1,132 @@
+import { setTimeout as wait } from 'node:timers/promises'
+import { expect, it, vi } from 'vitest'
+import { openDesktop } from './testing/launch.ts'
+
+const NOTICES = [
+  'show',
+  'hide',
+  'minimize',
+  'restore',
+  'maximize',
+  'unmaximize',
+  'enterFullScreen',
+  'leaveFullScreen',
+  'focus',
+  'blur',
+] as const
+
+type Command = 'hide' | 'maximize' | 'minimize' | 'restore' | 'show' | 'unmaximize'
+
+/** Columns of `wmctrl -lG`. */
+const sizeOf = (line: string) => line.split(/ +/).slice(4, 6).map(Number)
+
+it('tells of every change of the window, and keeps size and place while it is hidden', async () => {
+  const desktop = await openDesktop()
+  const program = await desktop.start()
+  await program.run(async ({ open, listen }, notices) => {
+    await open('<p>page</p>')
+    listen(...notices)
+  }, NOTICES)
+  const heard = () => program.run(({ heard }) => heard.splice(0))
+  const after = async (command: Command | 'fullScreen' | 'window', ...expected: string[]) => {
+    await program.run(({ window }, name) => {
+      if (name === 'fullScreen' || name === 'window') window.setFullScreen(name === 'fullScreen')
+      else window[name]()
+    }, command)
+    const notices: string[] = []
+    await vi.waitFor(async () => {
+      notices.push(...(await heard()))
+      expect(notices).toEqual(expected)
+    })
+  }
+
+  expect(await desktop.sh('wmctrl -l')).toBe('')
+  await after('show', 'show', 'focus')
+  const [shown] = (await desktop.sh('wmctrl -lG')).split('\n')
+  expect(sizeOf(shown)).toEqual([1280, 832])
+  await after('maximize', 'maximize')
+  await after('hide', 'hide', 'blur')
+  expect(await desktop.sh('wmctrl -l')).toBe('')
+  await after('show', 'show', 'focus')
+  expect(await program.run(({ window }) => window.maximized)).toBe(true)
+  await after('unmaximize', 'unmaximize')
+  await after('fullScreen', 'enterFullScreen')
+  await after('window', 'leaveFullScreen')
+  await after('minimize', 'minimize', 'blur')
+  await after('restore', 'restore', 'focus')
+  await desktop.sh('wmctrl -r Quorl -e 0,100,50,10,10')
+  await after('hide', 'hide', 'blur')
+  await after('show', 'show', 'focus')
+  const [x, y, width, height] = (await desktop.sh('wmctrl -lG')).split(/ +/).slice(2, 6)
+  expect([x, y, width, height]).toEqual(['100', '50', '960', '600'])
+})
+
+it('asks before it closes, and ends with its engine', async () => {
+  const desktop = await openDesktop()
+  const program = await desktop.start()
+  await program.run(async ({ open, listen, heard }) => {
+    const { window } = await open('<p>page</p>')
+    listen('close', 'closed')
+    window.show()
+    window.once('close', (event) => event.preventDefault())
+    window.page.on('gone', ({ reason }) => heard.push(reason))
+  })
+  const heard = () => program.run(({ heard }) => heard)
+
+  await desktop.sh('sleep 0.3; wmctrl -c Quorl')
+  await vi.waitFor(async () => expect(await heard()).toEqual(['close']))
+  await desktop.sh('wmctrl -c Quorl')
+  await vi.waitFor(async () => expect(await heard()).toEqual(['close', 'close', 'closed']))
+
+  // The next window gets an engine of its own.
+  await program.run(({ open }) => open('<p>again</p>').then(({ window }) => window.show()))
+  await vi.waitFor(async () => expect(await desktop.sh('wmctrl -l')).toContain('Quorl'))
+})
+
+it("reports a page whose process is gone, and doesn't outlive the program", async () => {
+  const desktop = await openDesktop()
+  const program = await desktop.start()
+  const [reason, isLost, isThere] = await program.run(async ({ open }) => {
+    const { window } = await open('<p>page</p>')
+    const gone = new Promise<string>((resolve) =>
+      window.page.once('gone', ({ reason }) => resolve(reason)),
+    )
+    window.page.load('chrome://crash').catch(() => {})
+    return [await gone, window.page.mainFrame === undefined, !window.destroyed]
+  })
+  expect([reason, isLost, isThere]).toEqual(['crashed', true, true])
+
+  const engine = await desktop.sh(`pgrep -P ${program.child.pid} chromium`)
+  const state = () => desktop.sh(`ps -o stat= -p ${engine}`)
+  expect(await state()).toMatch(/^[RS]/)
+  program.child.kill('SIGKILL')
+  await wait(1000)
+  expect(await state()).toMatch(/^(Z|$)/)
+})
+
+it('brings the first instance forward instead of starting twice', async () => {
+  const desktop = await openDesktop()
+  const program = await desktop.start()
+  await program.run(({ shell, heard }) => {
+    shell.on('secondInstance', (argv) => heard.push(argv.at(-1) ?? ''))
+  })
+
+  await expect(desktop.start('kestroapp://apple-callback')).rejects.toThrow('second')
+  expect(await program.run(({ heard }) => heard)).toEqual(['kestroapp://apple-callback'])
+
+  // What a killed instance leaves behind doesn't keep the next from starting.
+  program.child.kill('SIGKILL')
+  await program.exited
+  const next = await desktop.start()
+  const quit = await next.run(({ shell, heard }) => {
+    shell.once('beforeQuit', (event) => event.preventDefault())
+    for (const event of ['beforeQuit', 'allClosed', 'willQuit'] as const) {
+      shell.on(event, () => heard.push(event))
+    }
+    shell.quit()
+    return heard
+  })
+  expect(quit).toEqual(['beforeQuit'])
+  next.child.kill('SIGTERM')
+  expect(await next.exited).toBe(0)
+})
