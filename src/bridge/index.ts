@@ -32,6 +32,7 @@ export {
   parseConversationsRequest,
 } from './conversations.ts'
 export { DesktopBridgeError, type ErrorCode } from './errors.ts'
+export { type DesktopGlobals, type DesktopRuntime, desktopGlobals } from './globals.ts'
 export {
   type MessageLine,
   type MessagesClient,

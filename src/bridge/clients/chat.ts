@@ -1,0 +1,28 @@
+import type { ChatScope, ChatThreadHandle } from '../chat.ts'
+import type { BridgeResult, Capability, Query } from '../records.ts'
+import type { PackedThread } from '../thread-rows.ts'
+import { createHandleClient } from './handle.ts'
+import type { Transport } from './transport.ts'
+
+/** As it leaves the bridge's world; the page unpacks its snapshots. */
+export type PackedThreadHandle = Omit<ChatThreadHandle, keyof Query<unknown>> & Query<PackedThread>
+
+export interface PackedChatClient {
+  readonly capability: Capability
+  open(scope: ChatScope): Promise<BridgeResult<PackedThreadHandle>>
+}
+
+export function createChatClient(transport: Transport, capability: Capability): PackedChatClient {
+  const openHandle = createHandleClient(transport, 'ERR_MESSAGES_TRANSPORT')
+
+  return {
+    capability,
+    async open(scope) {
+      const opened = await openHandle<PackedThread>(scope.session, { scope })
+      if (!opened.ok) return opened
+      const { ask, ...handle } = opened.value
+      const targets: ChatThreadHandle['targets'] = (input) => ask('targets', { input })
+      return { ok: true, value: { scope, ...handle, targets } }
+    },
+  }
+}

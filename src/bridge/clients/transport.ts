@@ -1,0 +1,47 @@
+import { eventChannel, type Feature, requestChannel } from '../channels.ts'
+import type { ErrorCode } from '../errors.ts'
+import type { BridgeResult } from '../records.ts'
+
+/** What the shell gives the bridge's world. */
+export interface BridgeHost {
+  readonly platform: string
+  readonly shellVersion: string
+  readonly sandboxed: boolean
+  readonly switches: readonly string[]
+  expose(name: string, value: unknown): void
+  invoke(channel: string, request: unknown): Promise<unknown>
+  listen(channel: string, listener: (event: unknown) => void): () => void
+}
+
+/** The road of one feature to the main process. */
+export interface Transport {
+  /** Rejects when nobody there takes the request. */
+  invoke(request: unknown): Promise<unknown>
+  listen<E>(listener: (event: E) => void): () => void
+}
+
+export const openTransport = (host: BridgeHost, feature: Feature): Transport => ({
+  invoke: (request) => host.invoke(requestChannel(feature), request),
+  listen: <E>(listener: (event: E) => void) =>
+    host.listen(eventChannel(feature), (event) => listener(event as E)),
+})
+
+export type Call = <T = undefined>(request: {
+  readonly [name: string]: unknown
+}) => Promise<BridgeResult<T>>
+
+/** Calls that never reject: one that could not be carried is answered with the feature's code. */
+export function createCall(
+  { invoke }: Transport,
+  code: ErrorCode,
+  report?: (request: { readonly [name: string]: unknown }) => void,
+): Call {
+  return async <T>(request: { readonly [name: string]: unknown }) => {
+    try {
+      return (await invoke(request)) as BridgeResult<T>
+    } catch {
+      report?.(request)
+      return { ok: false, error: { code } }
+    }
+  }
+}

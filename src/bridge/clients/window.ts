@@ -1,0 +1,24 @@
+import type { WindowClient, WindowSnapshot } from '../window.ts'
+import { createSubscription } from './subscription.ts'
+import { createCall, type Transport } from './transport.ts'
+
+export function createWindowClient(transport: Transport): WindowClient {
+  const code = 'ERR_WINDOW_TRANSPORT'
+  const call = createCall(transport, code, ({ operation }) =>
+    console.warn('[desktop-window] transport_failed', { code, operation }),
+  )
+
+  return {
+    capability: { available: true },
+    getSnapshot: () => call({ operation: 'getSnapshot' }),
+    minimize: () => call({ operation: 'minimize' }),
+    setMaximized: (value) => call({ operation: 'setMaximized', value }),
+    setFullScreen: (value) => call({ operation: 'setFullScreen', value }),
+    closeWindow: () => call({ operation: 'closeWindow' }),
+    subscribe: createSubscription<WindowSnapshot>({
+      call,
+      listen: transport.listen,
+      area: 'desktop-window',
+    }),
+  }
+}

@@ -1,0 +1,141 @@
+import { EventEmitter } from 'node:events'
+import type { BridgeHost } from '../../../bridge/clients/index.ts'
+import { type Feature, requestChannel, type WindowSnapshot } from '../../../bridge/index.ts'
+import type { Frame, Ipc, Page, PageEvents } from '../../../shell/index.ts'
+import { createDesktopOwner } from '../../owner/index.ts'
+import type { ApplicationCore, CoreConversation } from '../ports.ts'
+import { type DesktopIpcPorts, installDesktopIpc } from '../registry.ts'
+import type { WindowController } from '../window-controller.ts'
+
+export const ENTRY = 'file:///program/main.html'
+export const ALICE = 'did:vq:00000000000000000000000000000a11'
+export const BOB = 'did:vq:00000000000000000000000000000b0b'
+
+const WINDOW: WindowSnapshot = {
+  platform: 'linux',
+  maximized: false,
+  fullScreen: false,
+  focused: true,
+  visible: true,
+  minimized: false,
+  closeBehavior: 'minimize',
+}
+
+const copy = <T>(value: T): T => (value === undefined ? value : JSON.parse(JSON.stringify(value)))
+
+export class TestPage extends EventEmitter<PageEvents> {
+  readonly id = 7
+  destroyed = false
+  mainFrame: Frame = this.frame(ENTRY)
+
+  frame(url: string): Frame {
+    return { page: this as unknown as Page, url, gone: false }
+  }
+
+  /** Another document takes the place of this one. */
+  navigate(url = ENTRY): Frame {
+    this.mainFrame = this.frame(url)
+    this.emit('navigated')
+    return this.mainFrame
+  }
+}
+
+function createCore(account: string | null, conversations: readonly CoreConversation[]) {
+  const changes = new EventEmitter()
+  const listen = (name: string) => (listener: () => void) => {
+    changes.on(name, listener)
+    return () => void changes.off(name, listener)
+  }
+  const core: ApplicationCore = {
+    start() {},
+    async stop() {},
+    currentDid: () => account,
+    messages: {
+      snapshot: () => conversations,
+      getConversation: (id) => conversations.find((conversation) => conversation.id === id),
+      isLoaded: () => true,
+      isSyncing: () => false,
+      async syncOffline() {},
+      subscribe: listen('messages'),
+      subscribeSync: listen('sync'),
+    },
+  }
+  return Object.assign(core, { changes })
+}
+
+type Owner = DesktopIpcPorts['owner']
+
+/** The registry with one window, reached as through the shell: by copies of plain data. */
+export async function openDesktopIpc(ports?: (owner: Owner) => Partial<DesktopIpcPorts>) {
+  const handlers = new Map<string, Parameters<Ipc['handle']>[1]>()
+  const events = new EventEmitter()
+  const conversations: CoreConversation[] = []
+  let core = createCore(null, conversations)
+  const owner = createDesktopOwner<ApplicationCore>(async (account) => {
+    core = createCore(account, conversations)
+    return core
+  })
+  await owner.switchAccount(ALICE)
+
+  const ipc = installDesktopIpc(
+    {
+      handle: (channel, handler) => void handlers.set(channel, handler),
+      remove: (channel) => void handlers.delete(channel),
+      post: (frame, channel, event) => void events.emit(channel, frame, copy(event)),
+    },
+    {
+      owner,
+      entryUrl: ENTRY,
+      removalPending: () => false,
+      openServers: () => ({}),
+      ...ports?.(owner),
+    },
+  )
+  const page = new TestPage()
+  const controller: WindowController = {
+    getSnapshot: () => WINDOW,
+    subscribe(listener) {
+      listener(WINDOW)
+      return () => {}
+    },
+    execute() {},
+  }
+  ipc.attach(page as unknown as Page, controller)
+
+  async function invoke(frame: Frame, channel: string, request: unknown): Promise<unknown> {
+    const handler = handlers.get(channel)
+    if (!handler) throw new Error(`Nobody handles ${channel}`)
+    return copy(await handler(frame, copy(request)))
+  }
+
+  return {
+    ipc,
+    owner,
+    page,
+    conversations,
+    /** Has the running core tell that its messages changed. */
+    change: () => core.changes.emit('messages'),
+    ask: (feature: Feature, request: unknown, frame = page.mainFrame) =>
+      invoke(frame, requestChannel(feature), request),
+
+    /** What a bridge script finds in the document that is there now. */
+    host(): BridgeHost {
+      const frame = page.mainFrame
+      return {
+        platform: 'linux',
+        shellVersion: '1.0',
+        sandboxed: true,
+        switches: [],
+        expose() {},
+        invoke: (channel, request) => invoke(frame, channel, request),
+        listen(channel, listener) {
+          const hear = (to: Frame, event: unknown) => {
+            if (to === frame) listener(event)
+          }
+          events.on(channel, hear)
+          return () => void events.off(channel, hear)
+        },
+      }
+    },
+  }
+}
