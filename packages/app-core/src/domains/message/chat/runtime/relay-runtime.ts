@@ -1,0 +1,145 @@
+import { type PairChannelMessage, publishPairChannel } from '../../../identity/pair/index.ts'
+import { createMessageWireActions } from '../outbox/index.ts'
+import { createReceiptDispatcher } from '../receipts/index.ts'
+import {
+  createBatchReceiver,
+  createInboundJournal,
+  createMessageDispatcher,
+  createRealtimeIngress,
+  defaultDecryptorDeps,
+} from '../receive/index.ts'
+import { createInboundRecovery } from '../recovery/index.ts'
+import { createPlaintextSender } from '../send/index.ts'
+import { type AccountCalls, type AccountGroups, NO_CALLS, NO_GROUPS } from './account-parts.ts'
+import type { MessageEngine } from './engine.ts'
+import type { HostPorts } from './host-ports.ts'
+import { createMessageLifecycle } from './lifecycle.ts'
+import { createOfflinePulls } from './offline-pulls.ts'
+import { createSenders } from './senders.ts'
+import { createPagePull } from './store-page.ts'
+import type { RealtimeTransport } from './waku-link.ts'
+
+interface Parts {
+  readonly calls?: AccountCalls
+  readonly groups?: AccountGroups
+}
+
+export type RelayService = ReturnType<typeof createRelayRuntime>
+
+/**
+ * The messaging of one account: it puts the parts of the engine together and holds no messages and
+ * no keys of its own. Each part asks for the account at every use, so that none outlives it.
+ */
+export function createRelayRuntime(
+  engine: MessageEngine,
+  host: HostPorts,
+  { calls = NO_CALLS, groups = NO_GROUPS }: Parts = {},
+) {
+  const lifecycle = createMessageLifecycle({
+    ...host,
+    calls,
+    groups,
+    addNetMs: engine.addNetMs,
+    defaultDecryptorDeps: () => defaultDecryptorDeps(engine),
+    runOfflineSync: (isCurrent) => pulls.run(isCurrent),
+    pullPeer: (...pull) => pulls.pullPeer(...pull),
+    syncMerged: () => pulls.syncMerged,
+    onIncoming: (payload) => ingress.onIncoming(payload),
+    bindSenders: () => senders.bindSenders(),
+    unbindSenders: () => senders.unbindSenders(),
+    diag: host.pushLog,
+    noise: host.pushCallNoise,
+    forgetAccount() {
+      ingress.forget()
+      recovery.forget()
+      receipts.clearOwedReceipts()
+      engine.resetReceiptDiagnostics()
+    },
+  })
+  /** What the parts are told of the account. */
+  const account = { ...engine, ...host, ...calls, ...groups, ...lifecycle, chatDiag: host.pushLog }
+
+  const sender = createPlaintextSender(account)
+  const sendPlaintext = sender.send
+  const receipts = createReceiptDispatcher({ ...account, sendPlaintext })
+  const { mergeDecrypted } = createMessageDispatcher(account)
+  const journal = createInboundJournal({ ...account, mergeDecrypted })
+  const receiveBatch = createBatchReceiver({ ...account, ...journal })
+  const ingress = createRealtimeIngress({
+    ...account,
+    ...journal,
+    ...receipts,
+    receiveBatch,
+    noteRealtime: (...seen) => recovery.noteRealtime(...seen),
+    pullPeer: (peerDid) => pulls.pullPeer(peerDid),
+    pullSelfSyncGap: (deps) => pulls.pullSelfSyncGap(deps),
+  })
+  const recovery = createInboundRecovery({
+    ...account,
+    ...journal,
+    ...ingress,
+    sendPlaintext,
+    pullPeer: (peerDid) => pulls.pullPeer(peerDid),
+  })
+  const pulls = createOfflinePulls({
+    ...account,
+    ...journal,
+    ...ingress,
+    ...recovery,
+    pullPage: createPagePull({ ...account, receiveBatch }),
+    completed(detail) {
+      host.pushCallNoise('offline-pull', 'info', 'offline pull done', detail)
+      host.markColdStart('sync')
+    },
+  })
+  const actions = createMessageWireActions({ ...account, sendPlaintext })
+  const senders = createSenders({
+    ...account,
+    ...receipts,
+    ...recovery,
+    ...pulls,
+    ...actions,
+    slots: host,
+    sendPlaintext,
+  })
+
+  return {
+    start: lifecycle.start,
+    stop: lifecycle.stop,
+    onAccountChanged: lifecycle.onAccountChanged,
+    reconnect: lifecycle.reconnect,
+    whenSettled: lifecycle.whenSettled,
+    setBlockListGate: lifecycle.setBlockListGate,
+    setRealtimeNeeded: lifecycle.setRealtimeNeeded,
+    refreshRealtime: lifecycle.refreshRealtime,
+    refreshRealtimeIfLost: lifecycle.refreshRealtimeIfLost,
+
+    syncOffline: lifecycle.syncOffline,
+    pullAfterIdle: lifecycle.pullAfterIdle,
+    pullPeerNow: lifecycle.pullPeerNow,
+    pullGroupNow: lifecycle.pullGroupNow,
+    pullForPush: lifecycle.pullForPush,
+    ingestPushedCall: ingress.ingestPushedCall,
+
+    sendPlaintext,
+    send: senders.send,
+    sendAccountSyncNotice: senders.sendAccountSyncNotice,
+    settleReceipts: receipts.settleReceipts,
+
+    publishPairChannel: (message: PairChannelMessage, method?: string): Promise<void> =>
+      publishPairChannel(
+        lifecycle.transport() ?? undefined,
+        lifecycle.ensureWakuConnected,
+        message,
+        method,
+      ),
+
+    /** For a device that waits to be let in; null while no account runs. */
+    async pairReceiverTransport(): Promise<RealtimeTransport | null> {
+      await lifecycle.lastOperation()
+      if (!lifecycle.session()) return null
+      if (await lifecycle.ensureWakuConnected()) return lifecycle.transport()
+      throw new Error('配对通道连接较慢,请检查网络后重试')
+    },
+  }
+}
