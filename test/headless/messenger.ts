@@ -1,0 +1,242 @@
+import { mkdirSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { createOutbox, decodeOutboxPayload } from '@quorl/app-core/domains/message/chat/outbox'
+import { createReceiptLedger } from '@quorl/app-core/domains/message/chat/receipts'
+import { isCountable, type JournalStore } from '@quorl/app-core/domains/message/chat/receive'
+import {
+  createMessageDeps,
+  createMessageEngine,
+  createRelayRuntime,
+  type HostPorts,
+  type SenderSlots,
+} from '@quorl/app-core/domains/message/chat/runtime'
+import { didKey, LOCAL_DEV, messageOf } from '@quorl/app-core/lib'
+import {
+  createOutboxDao,
+  createPendingInboundDao,
+  createReceiptExclusionDao,
+} from '@quorl/persistence/dao'
+import { createAccountDb, type DbWrite } from '@quorl/persistence/database'
+import { runMigrations } from '@quorl/persistence/migrations'
+import { createDesktopSqlDriver } from '@quorl/platform-desktop/sql'
+import { onTestFinished } from 'vitest'
+import type { Installation } from './installation.ts'
+import { createTimeline } from './timeline.ts'
+
+type Slots = { [Name in keyof SenderSlots]?: Parameters<SenderSlots[Name]>[0] }
+
+const nothing = () => {}
+const done = async () => {}
+
+async function openDatabase({ disk, secure, life }: Installation, did: string) {
+  const directory = join(tmpdir(), `quorl-headless-${disk.installId}`)
+  mkdirSync(directory, { recursive: true })
+  const accountDb = createAccountDb({
+    driver: createDesktopSqlDriver({ directory }),
+    keyStore: secure,
+    migrate: (db) => runMigrations(db, { searchableText: (text) => text }),
+    accountId: didKey,
+  })
+  const db = await accountDb.openAccountDb(did)
+  onTestFinished(async () => {
+    await accountDb.closeAccountDb()
+    rmSync(directory, { recursive: true, force: true })
+  })
+  const dbWrite: DbWrite = (task, key) =>
+    life.write('the database', () => accountDb.dbWrite(task, key))
+  return { db, dbWrite, accountDb }
+}
+
+export type Messenger = Awaited<ReturnType<typeof openMessenger>>
+
+/** The signed-in account's messaging, from the network to the rows of its database. */
+export async function openMessenger(desk: Installation) {
+  const session = await desk.device.loadDeviceSession()
+  if (!session) throw new Error('nobody is signed in')
+  const { did } = session
+  const { services, gateway, kv, secure, waku } = desk
+  const { serverTimeNow } = services.clock
+  const { db, dbWrite, accountDb } = await openDatabase(desk, did)
+  const timeline = createTimeline(db, dbWrite)
+  const ports = { dbWrite, serverTimeNow }
+  const journal = createPendingInboundDao({ ...ports, isCountable })
+  const receipts = createReceiptExclusionDao(ports)
+  const queue = createOutboxDao({ ...ports, decodeOutboxPayload })
+
+  const current = () => accountDb.getAccountDb(did)
+  const store: JournalStore = {
+    existingMessageIds: (ids, peerDid) => journal.existingMessageIds(db, ids, peerDid),
+    journalBatch: (entries) => journal.journalBatch(db, entries),
+    listByPeer: (peerDid) => journal.listPendingByPeer(db, peerDid),
+    listByDevice: (sender, device) => journal.listPendingByDevice(db, sender, device),
+    deleteMany: (ids) => journal.deletePendingMany(db, ids),
+    notePendingFailure: (...failure) => journal.notePendingFailure(db, ...failure),
+    noteMergeFailure: (...failure) => journal.notePendingMergeFailure(db, ...failure),
+  }
+  const ledger = createReceiptLedger({
+    accountDidHex: accountDb.accountDbDidHex,
+    open: () =>
+      current() && {
+        ...store,
+        listPendingByPeer: store.listByPeer,
+        loadExclusionStates: (peer) => receipts.loadExclusionStates(db, peer),
+        saveExclusionState: (...state) => receipts.saveExclusionState(db, ...state),
+        loadReceiptCache: (...key) => receipts.loadReceiptCache(db, ...key),
+        saveReceiptCache: (...cache) => receipts.saveReceiptCache(db, ...cache),
+      },
+  })
+
+  /** The own texts that are not known to have left. */
+  const sending = new Map<string, { peerDid: string; text: string; ts: number }>()
+  let texts = 0
+  for (const { id, conv_id, body } of await timeline.load()) {
+    sending.set(id, { peerDid: `did:vq:${conv_id}`, text: body, ts: serverTimeNow() })
+  }
+  const conversations = () =>
+    timeline.conversationDids().map((peerDid) => ({
+      id: peerDid,
+      messages: [...sending]
+        .filter(([, message]) => message.peerDid === peerDid)
+        .map(([id, { text }]) => ({ id, text, status: 'sending' })),
+    }))
+
+  async function attempt(id: string, reuseSeq?: number): Promise<void> {
+    const message = sending.get(id)
+    if (!message) return outbox.done(id)
+    const { peerDid, text, ts } = message
+    outbox.enqueue(peerDid, id, text)
+    try {
+      if (!slots.setMessageSender) throw new Error('ERR_SEND_HANDLER_MISSING')
+      const rememberSeq = (seq: number) => outbox.rememberSeq(id, seq)
+      const sent = await slots.setMessageSender(peerDid, text, { reuseSeq, rememberSeq })
+      const order = { l: ts, c: 0, dev: sent.deviceHex, seq: sent.seq }
+      const row = { id: `${sent.deviceHex}:${sent.seq}`, text, ts, order, fromMe: true }
+      timeline.put(peerDid, { ...row, status: 'sent' })
+      timeline.remove(id)
+      sending.delete(id)
+      outbox.done(id)
+    } catch (error) {
+      await outbox.fail(peerDid, id, messageOf(error))
+    }
+  }
+
+  const outbox = createOutbox({
+    serverTimeNow,
+    store: {
+      current,
+      enqueue: queue.enqueueOutbox,
+      remove: queue.removeOutbox,
+      rememberSeq: queue.rememberOutboxSeq,
+      holdInfo: queue.outboxHoldInfoOf,
+      hold: queue.holdOutbox,
+      bump: queue.bumpOutbox,
+      due: queue.dueOutbox,
+      markConversationDue: queue.markConvOutboxDue,
+      ids: queue.outboxIds,
+    },
+    messages: {
+      conversations,
+      conversationIdForGroup: () => undefined,
+      markFailed(peerDid, id) {
+        const message = sending.get(id)
+        if (message) timeline.put(peerDid, { id, ...message, fromMe: true, status: 'failed' })
+        sending.delete(id)
+      },
+      resend: (_, id, reuseSeq) => attempt(id, reuseSeq),
+    },
+    media: {
+      isMediaPayload: () => false,
+      message: () => undefined,
+      persistSequence: done,
+      applySequence: nothing,
+      inFlight: () => false,
+      stopAll: nothing,
+    },
+  })
+  onTestFinished(outbox.stop)
+
+  const slots: Slots = {}
+  const slot =
+    <Name extends keyof SenderSlots>(name: Name) =>
+    (call: Slots[Name]) => {
+      slots[name] = call
+    }
+  const host: HostPorts = {
+    ...timeline.shown,
+    ...ledger,
+    ...desk.device,
+    openJournal: (ownerDid) => accountDb.getAccountDb(ownerDid) && store,
+    isPersistReady: () => current() !== null,
+    conversationDids: timeline.conversationDids,
+    contactDids: () => [],
+    hasPrivacyHistory: () => false,
+    setSyncing: nothing,
+    getSyncedOnce: () => true,
+    markSyncedOnce: nothing,
+    allowsIncomingMsg: () => true,
+    refreshBlocksFromStore: done,
+    refreshAfterContactChange: done,
+    refreshAccountConvPrefs: done,
+    requestDeviceCheck: nothing,
+    prewarmRelaySeed: nothing,
+    prewarmRelays: nothing,
+    noteNetStep: nothing,
+    markColdStart: nothing,
+    pushLog: nothing,
+    pushCallNoise: nothing,
+    traceReceive: nothing,
+    callTag: () => '',
+    setMessageSender: slot('setMessageSender'),
+    setReactionSender: slot('setReactionSender'),
+    setEditSender: slot('setEditSender'),
+    setReadReceiptSender: slot('setReadReceiptSender'),
+    setRetryHandler: slot('setRetryHandler'),
+    setPeerPullHandler: slot('setPeerPullHandler'),
+    setBlockChangedNotifier: slot('setBlockChangedNotifier'),
+    setContactsChangedNotifier: slot('setContactsChangedNotifier'),
+    setCatchUpBeforeDelete: slot('setCatchUpBeforeDelete'),
+  }
+
+  const deps = createMessageDeps()
+  deps.configureMessageDeps({ kv, secure, deviceSession: desk.device })
+  const engine = createMessageEngine({ deps, services, accounts: gateway })
+  const runtime = createRelayRuntime(engine, host)
+  onTestFinished(runtime.stop)
+
+  return {
+    did,
+    session,
+    runtime,
+    slots,
+    host,
+
+    /** What a person writes and sends. */
+    async write(peerDid: string, text: string): Promise<void> {
+      const id = `m-${serverTimeNow()}-${texts++}`
+      const ts = serverTimeNow()
+      sending.set(id, { peerDid, text, ts })
+      const order = { l: ts, c: 0, dev: LOCAL_DEV, seq: texts }
+      timeline.put(peerDid, { id, text, ts, order, fromMe: true, status: 'sending' })
+      await attempt(id)
+    },
+
+    async start(): Promise<void> {
+      runtime.setBlockListGate(did, Promise.resolve())
+      await runtime.onAccountChanged(waku)
+      await outbox.resume()
+    },
+
+    received: (peerDid: string) => timeline.lines(peerDid, false),
+    written: (peerDid: string) => timeline.lines(peerDid, true),
+
+    /** As when the program ends in order. */
+    async close(): Promise<void> {
+      outbox.stop()
+      await runtime.whenSettled()
+      await runtime.stop()
+      await runtime.settleReceipts(1000)
+      await accountDb.closeAccountDb()
+    },
+  }
+}

@@ -1,0 +1,138 @@
+import type { HostPorts } from '@quorl/app-core/domains/message/chat/runtime'
+import { didKey, LOCAL_DEV } from '@quorl/app-core/lib'
+import { type ChatMessage, createChatDao, type MessageStatus } from '@quorl/persistence/dao'
+import type { DbWrite, DesktopDatabase } from '@quorl/persistence/database'
+
+/** What a person sees of a message; one that could not be received is a question mark. */
+export interface Line {
+  readonly text: string
+  readonly status: MessageStatus | null
+}
+
+const RANKS: readonly MessageStatus[] = ['sending', 'sent', 'delivered', 'read']
+
+type Shown = Pick<
+  HostPorts,
+  | 'appendIncomingMessage'
+  | 'appendSyncedSent'
+  | 'appendUndecryptable'
+  | 'applyIncomingReaction'
+  | 'applyIncomingEditByPeer'
+  | 'markSentDelivered'
+  | 'markSentRead'
+  | 'beginMergeBatch'
+  | 'endMergeBatch'
+>
+
+/** An account's conversations as stored rows, and nobody who looks at them. */
+export function createTimeline(db: DesktopDatabase, dbWrite: DbWrite) {
+  const rows = createChatDao({
+    dbWrite: (task) => task(),
+    searchableText: (text) => text,
+    parseMedia: () => null,
+    mediaFrameReady: () => false,
+    mediaItemSize: () => 0,
+  })
+  const conversations = new Set<string>()
+  let batches = 0
+  let changes: (() => Promise<unknown>)[] = []
+
+  function flush(): void {
+    const steps = changes
+    changes = []
+    if (steps.length === 0) return
+    void dbWrite(() =>
+      db.withTransactionAsync(async () => {
+        for (const step of steps) await step()
+      }),
+    )
+  }
+
+  function change(step: () => Promise<unknown>): void {
+    changes.push(step)
+    if (batches === 0) flush()
+  }
+
+  function put(peerDid: string, message: ChatMessage): void {
+    const id = didKey(peerDid)
+    if (!conversations.has(id)) {
+      conversations.add(id)
+      const conversation = { id, did: `did:vq:${id}`, unread: 0, messages: [] }
+      change(() => rows.upsertConversation(db, conversation, message.ts))
+    }
+    change(() => rows.upsertMessage(db, id, message))
+  }
+
+  const raise =
+    (status: MessageStatus): Shown['markSentRead'] =>
+    (peerDid, marks, exclusions) => {
+      const lower = JSON.stringify(RANKS.slice(0, RANKS.indexOf(status)))
+      for (const { deviceHex, seq } of marks) {
+        const excluded = JSON.stringify(exclusions[deviceHex] ?? [])
+        change(() =>
+          db.runAsync(
+            `UPDATE message SET status = ? WHERE conv_id = ? AND from_me = 1 AND order_dev = ?
+             AND order_seq <= ? AND status IN (SELECT value FROM json_each(?)) AND NOT EXISTS (
+               SELECT 1 FROM json_each(?) WHERE order_seq BETWEEN value ->> 0 AND value ->> 1)`,
+            [status, didKey(peerDid), deviceHex, seq, lower, excluded],
+          ),
+        )
+      }
+    }
+
+  const shown: Shown = {
+    appendIncomingMessage(peerDid, { id, text, ts, order }) {
+      put(peerDid, { id, text, ts, order, fromMe: false })
+      return 'accepted'
+    },
+    appendSyncedSent: (peerDid, { id, text, ts, order }) =>
+      put(peerDid, { id, text, ts, order, fromMe: true, status: 'sent' }),
+    appendUndecryptable: (peerDid, { id, ts, order }) =>
+      put(peerDid, { id, text: '', ts, order, fromMe: false, undecryptable: true }),
+    applyIncomingReaction: (_, targetId, reactor, emoji) =>
+      change(() =>
+        db.runAsync('UPDATE message SET reactions = ? WHERE id = ?', [
+          JSON.stringify({ [reactor]: [emoji] }),
+          targetId,
+        ]),
+      ),
+    applyIncomingEditByPeer: (_, targetId, text) =>
+      change(() => db.runAsync('UPDATE message SET body = ? WHERE id = ?', [text, targetId])),
+    markSentDelivered: raise('delivered'),
+    markSentRead: raise('read'),
+    beginMergeBatch: () => void batches++,
+    endMergeBatch() {
+      if (--batches === 0) flush()
+    },
+  }
+
+  return {
+    shown,
+    put,
+    remove: (id: string) => change(() => rows.deleteMessage(db, id)),
+
+    conversationDids: () => [...conversations].map((id) => `did:vq:${id}`),
+
+    /** What the last run of the program left. */
+    load: () =>
+      dbWrite(async () => {
+        for (const { id } of await rows.loadConversationShells(db)) conversations.add(id)
+        return db.getAllAsync<{ id: string; conv_id: string; body: string }>(
+          "SELECT id, conv_id, body FROM message WHERE status = 'sending'",
+        )
+      }),
+
+    /** One side of a conversation, in order. */
+    lines: (peerDid: string, fromMe: boolean): Promise<Line[]> =>
+      dbWrite(() =>
+        db.getAllAsync<Line>(
+          `SELECT CASE WHEN undecryptable THEN '?' ELSE search_text END AS text, status
+           FROM message WHERE conv_id = ? AND from_me = ?
+           ORDER BY order_l, order_c, order_dev = '${LOCAL_DEV}', order_dev, order_seq`,
+          [didKey(peerDid), Number(fromMe)],
+        ),
+      ),
+  }
+}
+
+export type Timeline = ReturnType<typeof createTimeline>
