@@ -31,9 +31,11 @@ export function withDefault(list: string, key: string, value: string): string {
   return [...lines.slice(0, start), ...changed, ...lines.slice(end), ''].join('\n')
 }
 
-/** Quoted as desktop entries want it, where a percent sign starts a field. */
-const quoted = (argument: string): string =>
-  `"${argument.replace(/["`$\\]/g, '\\$&').replaceAll('%', '%%')}"`
+/** As desktop entries want it. Quotes only where they are needed: not every opener reads them. */
+function quoted(argument: string): string {
+  const plain = argument.replaceAll('%', '%%')
+  return /^[\w%+,./:=@-]+$/.test(plain) ? plain : `"${plain.replace(/["`$\\]/g, '\\$&')}"`
+}
 
 /** Makes the program the one that opens links of its own schemes. */
 export function appLinks({

@@ -27,7 +27,11 @@ export async function openDesktop() {
   })
 
   async function start(...args: string[]) {
-    const child = launcher.launch(folder, { args: ['--remote-debugging-port=0', ...args] })
+    const child = launcher.launch(folder, {
+      args: ['--remote-debugging-port=0', ...args],
+      // The machine's own bus tells of sleep, which a test has to bring about.
+      env: { DBUS_SYSTEM_BUS_ADDRESS: launcher.env.DBUS_SESSION_BUS_ADDRESS },
+    })
     onTestFinished(() => void child.kill('SIGKILL'))
     child.stderr?.pipe(process.stderr)
     const calls = new Map<number, PromiseWithResolvers<unknown>>()

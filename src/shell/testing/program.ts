@@ -10,6 +10,7 @@ import {
   type WindowEvents,
   type WindowOptions,
 } from '../index.ts'
+import { type Bus, sessionBus } from '../linux/bus.ts'
 
 /** What the program's own pages carry. */
 const POLICY = `default-src 'none'; script-src 'self' 'unsafe-inline';
@@ -49,6 +50,12 @@ const program = {
   },
   profile,
   mediaUrl,
+  /** A connection of its own, to play the desktop's part. */
+  openBus: sessionBus,
+  async own(bus: Bus, name: string) {
+    const daemon = { path: '/org/freedesktop/DBus', interface: 'org.freedesktop.DBus' }
+    await bus.call({ ...daemon, name: daemon.interface }, 'RequestName', 'su', name, 0)
+  },
   /** What `listen` has heard, in order. */
   heard,
   listen(...events: (keyof WindowEvents)[]) {
