@@ -1,17 +1,16 @@
-import type { ComponentType, ReactNode } from 'react'
+import type { ReactNode } from 'react'
 import { C } from '../theme/index.ts'
-import { AppText, type AppTextProps } from './app-text.tsx'
+import { AppText } from './app-text.tsx'
 import type { TextStyle } from './typography.tsx'
 
 interface EmptyHintProps {
   children: ReactNode
   style?: TextStyle
-  textComponent?: ComponentType<AppTextProps>
 }
 
 /** The one line in place of a list that is empty or failed. */
-export const EmptyHint = ({ children, style, textComponent: Text = AppText }: EmptyHintProps) => (
-  <Text
+export const EmptyHint = ({ children, style }: EmptyHintProps) => (
+  <AppText
     style={{
       display: 'block',
       color: C.textSecondary,
@@ -22,5 +21,5 @@ export const EmptyHint = ({ children, style, textComponent: Text = AppText }: Em
     }}
   >
     {children}
-  </Text>
+  </AppText>
 )

@@ -1,7 +1,8 @@
-import type { ComponentType, CSSProperties, ReactNode } from 'react'
+import type { CSSProperties, ReactNode } from 'react'
 import { C, FontFamily, R } from '../theme/index.ts'
-import { AppText, type AppTextProps } from './app-text.tsx'
+import { AppText } from './app-text.tsx'
 import './primary-button.css'
+import type { TextStyle } from './typography.tsx'
 
 export interface PrimaryButtonProps {
   label: ReactNode
@@ -14,8 +15,8 @@ export interface PrimaryButtonProps {
   variant?: 'solid' | 'muted'
   icon?: ReactNode
   style?: CSSProperties
-  /** Draws the label. */
-  textComponent?: ComponentType<AppTextProps>
+  /** Over the label's own. */
+  textStyle?: TextStyle
 }
 
 /**
@@ -33,7 +34,7 @@ export function PrimaryButton({
   variant = 'solid',
   icon,
   style,
-  textComponent: Text = AppText,
+  textStyle,
 }: PrimaryButtonProps) {
   const isBlocked = disabled || loading
   return (
@@ -48,16 +49,17 @@ export function PrimaryButton({
       onClick={() => !isBlocked && onPress?.()}
     >
       {icon}
-      <Text
+      <AppText
         style={{
           color: variant === 'muted' ? C.textTertiary : C.white,
           fontFamily: FontFamily.medium,
           fontSize,
           lineHeight: fontSize * 1.2,
+          ...textStyle,
         }}
       >
         {label}
-      </Text>
+      </AppText>
     </button>
   )
 }

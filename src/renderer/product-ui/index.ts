@@ -1,0 +1,16 @@
+/** What the pages and their dialogs are framed with. */
+export { DesktopConfirmDialog } from './DesktopConfirmDialog.tsx'
+export { DesktopDeleteDialog } from './DesktopDeleteDialog.tsx'
+export { DesktopDialogHeading } from './DesktopDialogHeading.tsx'
+export { DesktopModal } from './DesktopModal.tsx'
+export {
+  ContactCancelText,
+  ContactConfirmText,
+  DesktopDialogCancelText,
+  DesktopDialogConfirmText,
+  WarningText,
+} from './dialog-text.ts'
+export { Picture } from './Picture.tsx'
+export { useScrollIndicators } from './scroll-indicators.ts'
+export { TitleBar, type TitleBarProps, type WindowActions } from './TitleBar.tsx'
+export { Toast, type ToastRequest } from './Toast.tsx'

@@ -1,0 +1,119 @@
+import { loginAsset } from '@quorl/ui-shared/assets'
+import { AppTextInput, PrimaryButton } from '@quorl/ui-shared/components'
+import { directionOf, type LoginText, type UiLocale } from '@quorl/ui-shared/i18n'
+import { R } from '@quorl/ui-shared/theme'
+import { type KeyboardEvent, useLayoutEffect, useRef, useState } from 'react'
+import { DesktopDialogHeading, DesktopModal, Picture, useScrollIndicators } from '../index.ts'
+import { filterLanguageItems, type LanguageChoice, languagePickerItems } from './language-items.ts'
+import './LanguagePickerDialog.css'
+
+interface LanguagePickerDialogProps {
+  value: LanguageChoice
+  locale: UiLocale
+  labels: LoginText['language']
+  onConfirm: (choice: LanguageChoice) => void
+  onDismiss: () => void
+}
+
+/** Where a key of the list leads, from the row at `index`. */
+const STEPS: Readonly<Record<string, (index: number, count: number) => number>> = {
+  ArrowDown: (index, count) => (index + 1) % count,
+  ArrowUp: (index, count) => (index - 1 + count) % count,
+  Home: () => 0,
+  End: (_, count) => count - 1,
+}
+
+export function LanguagePickerDialog({
+  value,
+  locale,
+  labels,
+  onConfirm,
+  onDismiss,
+}: LanguagePickerDialogProps) {
+  const [draft, setDraft] = useState(value)
+  const [query, setQuery] = useState('')
+  const list = useRef<HTMLDivElement>(null)
+  const items = filterLanguageItems(languagePickerItems(locale, labels), query)
+  const checked = items.find(({ code }) => code === draft)
+
+  useLayoutEffect(() => {
+    list.current?.querySelector('[aria-checked=true]')?.scrollIntoView({ block: 'nearest' })
+  }, [])
+
+  function step(event: KeyboardEvent<HTMLDivElement>): void {
+    const rows = [...event.currentTarget.querySelectorAll('button')]
+    const from = rows.indexOf(document.activeElement as HTMLButtonElement)
+    const row = rows[STEPS[event.key]?.(from, rows.length) ?? -1]
+    if (!row) return
+    event.preventDefault()
+    row.focus()
+    row.click()
+  }
+
+  return (
+    <DesktopModal
+      className="language-picker"
+      initialFocus="input"
+      insetBackdrop
+      aria-labelledby="language-title"
+      dir={directionOf(locale)}
+      lang={locale}
+      onCancel={onDismiss}
+      onScrollCapture={useScrollIndicators()}
+    >
+      <DesktopDialogHeading
+        titleId="language-title"
+        title={labels.title}
+        closeLabel={labels.close}
+        onClose={onDismiss}
+      />
+      <div className="language-search">
+        <Picture {...loginAsset('languageSearch')} />
+        <AppTextInput
+          aria-label={labels.search}
+          placeholder={labels.search}
+          value={query}
+          onChangeText={setQuery}
+        />
+      </div>
+      <div
+        ref={list}
+        role="radiogroup"
+        aria-labelledby="language-title"
+        className="language-list"
+        onKeyDown={step}
+      >
+        {items.map(({ code, native, secondary }) => (
+          // biome-ignore lint/a11y/useSemanticElements: a radio button can't hold two lines of text
+          <button
+            key={code}
+            type="button"
+            role="radio"
+            aria-checked={code === draft}
+            tabIndex={code === (checked ?? items[0]).code ? 0 : -1}
+            onClick={() => setDraft(code)}
+          >
+            <Picture {...loginAsset(code === draft ? 'languageSelected' : 'languageUnselected')} />
+            <span>
+              <span dir="auto">{native}</span>
+              <span>{secondary}</span>
+            </span>
+          </button>
+        ))}
+      </div>
+      <footer>
+        <button type="button" onClick={onDismiss}>
+          {labels.cancel}
+        </button>
+        <PrimaryButton
+          label={labels.confirm}
+          height={44}
+          radius={R.md}
+          fontSize={15}
+          textStyle={{ lineHeight: 20 }}
+          onPress={() => onConfirm(draft)}
+        />
+      </footer>
+    </DesktopModal>
+  )
+}

@@ -1,0 +1,138 @@
+import type {
+  Capability,
+  DesktopClient,
+  DesktopGlobals,
+  DesktopSession,
+  PairLoginClient,
+  PairLoginState,
+  SnapshotChange,
+  WindowSnapshot,
+} from '../../bridge/index.ts'
+
+const MISSING: Capability = { available: false, code: 'ERR_CAPABILITY_UNAVAILABLE' }
+const DONE = { ok: true, value: undefined } as const
+
+/** A flow whose states a test decides. */
+export function fakeQuery<T>(session: DesktopSession, first: T) {
+  const listeners = new Set<(change: SnapshotChange<T>) => void>()
+  let snapshot = { session, revision: 1, data: first }
+
+  return {
+    get: () => snapshot.data,
+    emit(change: SnapshotChange<T>): void {
+      for (const listener of [...listeners]) listener(change)
+    },
+    publish(data: T): void {
+      snapshot = { ...snapshot, revision: snapshot.revision + 1, data }
+      this.emit({ kind: 'snapshot', snapshot })
+    },
+    getSnapshot: async () => ({ ok: true, value: snapshot }) as const,
+    async subscribe(listener: (change: SnapshotChange<T>) => void) {
+      listeners.add(listener)
+      listener({ kind: 'snapshot', snapshot })
+      return () => void listeners.delete(listener)
+    },
+  }
+}
+
+/** As long as the real one, which decides how fine the code is. */
+const OFFER = `quorl:pair:${'1Qm7xRk0'.repeat(89)}`.slice(0, 718)
+
+function fakePairLogin(session: DesktopSession) {
+  const query = fakeQuery<PairLoginState>(session, { phase: 'idle' })
+  let attempts = 0
+
+  async function start() {
+    const attemptId = `attempt-${++attempts}`
+    query.publish({ phase: 'creating', attemptId })
+    const qr = `${OFFER.slice(0, -3)}${String(attempts).padStart(3, '0')}`
+    query.publish({ phase: 'waiting-scan', attemptId, qr, expiresAt: Date.now() + 120_000 })
+    return { ok: true, value: { attemptId } } as const
+  }
+
+  const client: PairLoginClient = {
+    capability: { available: true },
+    getSnapshot: query.getSnapshot,
+    subscribe: query.subscribe,
+    start,
+    refresh: start,
+    async cancel() {
+      query.publish({ phase: 'idle' })
+      return DONE
+    },
+  }
+  return { client, publish: query.publish.bind(query) }
+}
+
+function fakeWindow() {
+  const listeners = new Set<(snapshot: WindowSnapshot) => void>()
+  let snapshot: WindowSnapshot = {
+    platform: 'linux',
+    maximized: false,
+    fullScreen: false,
+    focused: true,
+    visible: true,
+    minimized: false,
+    closeBehavior: 'hide-to-tray',
+  }
+
+  const change = async (changes: Partial<WindowSnapshot>) => {
+    snapshot = { ...snapshot, ...changes }
+    for (const listener of [...listeners]) listener(snapshot)
+    return DONE
+  }
+
+  const client: DesktopGlobals['desktopWindow'] = {
+    capability: { available: true },
+    getSnapshot: async () => ({ ok: true, value: snapshot }),
+    async subscribe(listener) {
+      listeners.add(listener)
+      listener(snapshot)
+      return () => void listeners.delete(listener)
+    },
+    minimize: () => change({ minimized: true }),
+    setMaximized: (maximized) => change({ maximized }),
+    setFullScreen: (fullScreen) => change({ fullScreen }),
+    closeWindow: () => change({ visible: false }),
+  }
+  return client
+}
+
+/** A program behind the page that is the page's own. Nobody is signed in unless an account is given. */
+export function createFakeBridge({ account = null }: { account?: string | null } = {}) {
+  const session: DesktopSession = { account, generation: 1 }
+  const pairLogin = fakePairLogin(session)
+  const available = { available: true } as const
+
+  const desktopApp: Pick<DesktopClient, 'getIdentity' | 'subscribe'> = {
+    async getIdentity() {
+      return {
+        session,
+        status: account === null ? 'unauthenticated' : 'authenticated',
+        capabilities: {
+          pairLogin: available,
+          googleLogin: available,
+          appleLogin: available,
+          walletLogin: available,
+        },
+      }
+    },
+    async subscribe(listener) {
+      listener({
+        kind: 'snapshot',
+        connection: 'fake',
+        snapshot: { session, revision: 1, conversations: [], loaded: true, syncing: false },
+      })
+      return () => {}
+    },
+  }
+
+  // Calls that the page doesn't make yet are missing.
+  const bridge = {
+    desktopApp,
+    desktopWindow: fakeWindow(),
+    desktopPairLogin: pairLogin.client,
+    desktopGroups: { capability: MISSING },
+  } as DesktopGlobals
+  return { bridge, publishPairLogin: pairLogin.publish }
+}

@@ -1,0 +1,17 @@
+// The page over a made-up program, for looking at it: `node src/renderer/testing/shots.ts FOLDER`.
+import { systemUiLocale, UI_LOCALES } from '@quorl/ui-shared/i18n'
+import { DesktopApplication } from '../DesktopApplication.tsx'
+import { mountRenderer } from '../mount.tsx'
+import { createFakeBridge } from './fake-bridge.ts'
+
+const account = new URLSearchParams(location.search).get('account')
+const { bridge, publishPairLogin } = createFakeBridge({ account })
+Object.assign(globalThis, { publishPairLogin })
+
+mountRenderer(
+  <DesktopApplication
+    bridge={bridge}
+    platform="linux"
+    systemLocale={systemUiLocale(UI_LOCALES, navigator.language)}
+  />,
+)

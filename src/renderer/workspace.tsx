@@ -1,0 +1,21 @@
+import { Spinner } from '@quorl/ui-shared/components'
+import type { UiLocale } from '@quorl/ui-shared/i18n'
+import type { DesktopGlobals, DesktopSession } from '../bridge/index.ts'
+import { TitleBar } from './product-ui/index.ts'
+import { useLoginTitleBar } from './use-login-title-bar.ts'
+
+interface DesktopWorkspaceProps {
+  bridge: DesktopGlobals
+  session: DesktopSession
+  /** For the parts that follow the system's language. */
+  locale: UiLocale
+}
+
+export function DesktopWorkspace({ bridge, locale }: DesktopWorkspaceProps) {
+  return (
+    <>
+      <TitleBar {...useLoginTitleBar(bridge.desktopWindow, 'linux', locale)} />
+      <Spinner />
+    </>
+  )
+}
