@@ -93,6 +93,15 @@ describe('deleting a device', () => {
   })
 })
 
+it('lets an account in whose stored device is damaged', async () => {
+  const { disk, device, signIn } = install(net)
+  const account = net.phone.createAccount()
+  const key = `${LEGACY}.${account.did.slice(7)}`
+  disk.secrets.set(key, JSON.stringify(await sessionOf(account.did)).slice(0, -9))
+  expect(await device.deviceSessionForDid(account.did)).toBeNull()
+  expect(await signIn(account)).toEqual(JSON.parse(disk.secrets.get(key) ?? ''))
+})
+
 it('tells of every save, also when one listener fails', async () => {
   const { device } = install(net)
   const session = await sessionOf()

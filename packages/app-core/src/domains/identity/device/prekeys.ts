@@ -2,6 +2,8 @@ import { generateDeviceKeys, signPayload } from '@quorl/crypto-app-sdk'
 import {
   asList,
   asNumber,
+  asRecord,
+  asText,
   bytesToHex,
   hexToBytes,
   messageOf,
@@ -187,7 +189,11 @@ export function createPrekeyUpkeep(
 
     replaceOpksOnce: (session) =>
       inTurn(() => replaceOpks(session)).catch((error) =>
-        console.warn('[device] OPK 整批替换失败(下次启动再试):', messageOf(error)),
+        console.warn(
+          '[device] OPK 整批替换失败(下次启动再试):',
+          asText(asRecord(error).status),
+          messageOf(error),
+        ),
       ),
 
     rotateSpk: (session) => inTurn(() => rotate(session)),

@@ -40,9 +40,10 @@ export function createSlots(storage: DeviceStorage) {
   const queue = createSerialQueue()
   let migration: Promise<void> | undefined
 
+  /** A damaged slot counts as none: it would keep its account out, and its text in error messages. */
   async function read(did: string): Promise<Slot | null> {
-    const text = await secureGet(slotKey(did))
-    return text === null ? null : JSON.parse(text)
+    const slot = parseJson((await secureGet(slotKey(did))) ?? '')
+    return typeof slot === 'object' ? (slot as Slot | null) : null
   }
 
   const write = (did: string, slot: Slot) => secureSet(slotKey(did), JSON.stringify(slot))
@@ -76,7 +77,7 @@ export function createSlots(storage: DeviceStorage) {
 
   const tryToMigrate = () => migrate().catch(() => {})
 
-  /** A damaged slot must not keep anybody from replacing it. */
+  /** What cannot be read can still be replaced. */
   const deviceIn = async (did: string): Promise<string | undefined> => {
     const slot = await read(did).catch(() => null)
     return slot ? sessionIn(slot)?.deviceId : undefined
