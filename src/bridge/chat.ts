@@ -1,3 +1,4 @@
+import { onHandle } from './handle-requests.ts'
 import type { BridgeResult, Capability, CommandReceipt, Query } from './records.ts'
 import {
   boolean,
@@ -17,7 +18,7 @@ import {
 import { chatSession } from './sessions.ts'
 import type { ThreadSnapshot } from './thread.ts'
 
-const isThreadCommand = variants('action', {
+export const isThreadCommand = variants('action', {
   'set-text': { text: text(0, 500_000) },
   'submit-composer': {},
   'cancel-composer': {},
@@ -60,13 +61,11 @@ export const isTargetQuery = record({
   cursor: either(nothing, id),
 })
 
-const isScope = record({ session: chatSession, conversationId: id })
+export const isScope = record({ session: chatSession, conversationId: id })
 
 const isRequest = variants('op', {
   open: { scope: isScope },
-  getSnapshot: { handle: id },
-  close: { handle: id },
-  execute: { handle: id, input: record({ requestId: id, command: isThreadCommand }) },
+  ...onHandle(isThreadCommand),
   targets: { handle: id, input: isTargetQuery },
 })
 

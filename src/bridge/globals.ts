@@ -1,10 +1,14 @@
+import type { AccountsClient } from './accounts.ts'
 import type { DesktopClient } from './application.ts'
 import type { ChatClient } from './chat.ts'
 import type { PackedChatClient } from './clients/index.ts'
+import type { ContactsClients } from './contacts.ts'
 import type { ConversationsClient } from './conversations.ts'
+import type { ExternalLoginClient } from './external-login.ts'
 import type { MessagesClient } from './messages.ts'
+import type { ProfilesClient } from './my-profile.ts'
 import type { PairLoginClient } from './pair-login.ts'
-import type { Capability } from './records.ts'
+import type { Capability, DesktopSession } from './records.ts'
 import { unpackThread } from './thread-rows.ts'
 import type { WindowClient } from './window.ts'
 
@@ -22,6 +26,12 @@ export interface ExposedGlobals {
   readonly desktopApp: DesktopClient
   readonly desktopWindow: WindowClient
   readonly desktopPairLogin: PairLoginClient
+  /** Not there when this program has no such login. */
+  readonly desktopExternalLogin?: ExternalLoginClient
+  /** Gives a client for one session, and for signing in to one saved account if there is a target. */
+  readonly desktopAccounts?: (session: DesktopSession, target?: string) => AccountsClient
+  readonly desktopProfiles: ProfilesClient
+  readonly desktopContacts: ContactsClients
   readonly desktopConversations: ConversationsClient
   readonly desktopMessages: MessagesClient
   readonly desktopChat: PackedChatClient
@@ -43,26 +53,20 @@ const unpackChat = ({ capability, open }: PackedChatClient): ChatClient => ({
 
 /** For the page: everything that it can ask of the program. Nothing if the bridge script didn't run. */
 export function desktopGlobals(): DesktopGlobals | undefined {
-  const exposed = globalThis as Partial<ExposedGlobals>
-  if (!exposed.desktopRuntime?.shellVersion) return undefined
-  const {
-    desktopRuntime,
-    desktopApp,
-    desktopWindow,
-    desktopPairLogin,
-    desktopConversations,
-    desktopMessages,
-    desktopChat,
-    desktopGroups,
-  } = exposed as ExposedGlobals
+  const page = globalThis as unknown as ExposedGlobals
+  if (!page.desktopRuntime?.shellVersion) return undefined
   return {
-    desktopRuntime,
-    desktopApp,
-    desktopWindow,
-    desktopPairLogin,
-    desktopConversations,
-    desktopMessages,
-    desktopChat: unpackChat(desktopChat),
-    desktopGroups,
+    desktopRuntime: page.desktopRuntime,
+    desktopApp: page.desktopApp,
+    desktopWindow: page.desktopWindow,
+    desktopPairLogin: page.desktopPairLogin,
+    desktopExternalLogin: page.desktopExternalLogin,
+    desktopAccounts: page.desktopAccounts,
+    desktopProfiles: page.desktopProfiles,
+    desktopContacts: page.desktopContacts,
+    desktopConversations: page.desktopConversations,
+    desktopMessages: page.desktopMessages,
+    desktopChat: unpackChat(page.desktopChat),
+    desktopGroups: page.desktopGroups,
   }
 }

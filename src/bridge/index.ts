@@ -1,5 +1,15 @@
 /** The contract between the sandboxed page and the main process. */
 export {
+  type AccountRow,
+  type AccountsClient,
+  type AccountsCommand,
+  type AccountsData,
+  type AccountsDialog,
+  type AccountsEvent,
+  type AccountsRequest,
+  parseAccountsRequest,
+} from './accounts.ts'
+export {
   type ApplicationEvent,
   type ApplicationIdentity,
   type ApplicationReply,
@@ -22,6 +32,20 @@ export {
   type TargetQuery,
   type ThreadCommand,
 } from './chat.ts'
+export { type FileRequest, parseFileRequest } from './chat-files.ts'
+export {
+  type ContactBannerCommand,
+  type ContactHandle,
+  type ContactListCommand,
+  type ContactLookupCommand,
+  type ContactProfileCommand,
+  type ContactsClients,
+  type ProfileTarget,
+  parseContactBannerRequest,
+  parseContactListRequest,
+  parseContactLookupRequest,
+  parseContactProfileRequest,
+} from './contacts.ts'
 export {
   type ConversationCommand,
   type ConversationEntry,
@@ -32,7 +56,17 @@ export {
   parseConversationsRequest,
 } from './conversations.ts'
 export { DesktopBridgeError, type ErrorCode } from './errors.ts'
+export {
+  type ExternalLoginClient,
+  type ExternalLoginRequest,
+  type ExternalLoginState,
+  type LoginChannel,
+  type LoginFailure,
+  type PasswordPrompt,
+  parseExternalLoginRequest,
+} from './external-login.ts'
 export { type DesktopGlobals, type DesktopRuntime, desktopGlobals } from './globals.ts'
+export { type GroupChatRequest, type GroupCommand, parseGroupChatRequest } from './group-chat.ts'
 export {
   type MessageLine,
   type MessagesClient,
@@ -41,6 +75,21 @@ export {
   type MessagesThreadData,
   parseMessagesRequest,
 } from './messages.ts'
+export {
+  type AvatarCatalogEntry,
+  type AvatarPickResult,
+  type AvatarSelection,
+  type CardShareState,
+  type MyProfileCommand,
+  type MyProfileData,
+  type MyProfileHandle,
+  type MyProfileRequest,
+  type MyProfileView,
+  type ProfileEditorState,
+  type ProfileOwner,
+  type ProfilesClient,
+  parseMyProfileRequest,
+} from './my-profile.ts'
 export {
   type PairLoginClient,
   type PairLoginRequest,

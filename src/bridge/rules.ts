@@ -24,7 +24,7 @@ function hasExactly(value: Readonly<Record<string, unknown>>, fields: Fields): b
 
 /** Lengths count UTF-16 code units. */
 export const text =
-  (shortest: number, longest: number): Rule<string> =>
+  (shortest: number, longest = Number.POSITIVE_INFINITY): Rule<string> =>
   (value): value is string =>
     typeof value === 'string' && value.length >= shortest && value.length <= longest
 
@@ -88,6 +88,12 @@ export const variants =
     if (typeof name !== 'string' || !Object.hasOwn(forms, name)) return false
     return hasExactly(value, { [key]: oneOf(name), ...forms[name] })
   }
+
+/** For what the fields must be to each other. */
+export const where =
+  <T>(rule: Rule<T>, holds: (value: T) => boolean): Rule<T> =>
+  (value): value is T =>
+    rule(value) && holds(value)
 
 /** Whatever the page sends is unknown until it has passed here. */
 export const parser =

@@ -1,4 +1,4 @@
-import type { ChatScope, ChatThreadHandle } from '../chat.ts'
+import type { ChatScope, ChatThreadHandle, ThreadCommand } from '../chat.ts'
 import type { BridgeResult, Capability, Query } from '../records.ts'
 import type { PackedThread } from '../thread-rows.ts'
 import { createHandleClient } from './handle.ts'
@@ -18,9 +18,9 @@ export function createChatClient(transport: Transport, capability: Capability): 
   return {
     capability,
     async open(scope) {
-      const opened = await openHandle<PackedThread>(scope.session, { scope })
+      const opened = await openHandle<PackedThread, ThreadCommand>(scope.session, { scope })
       if (!opened.ok) return opened
-      const { ask, ...handle } = opened.value
+      const { handle, ask } = opened.value
       const targets: ChatThreadHandle['targets'] = (input) => ask('targets', { input })
       return { ok: true, value: { scope, ...handle, targets } }
     },

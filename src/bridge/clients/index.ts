@@ -1,8 +1,12 @@
-/** The bridge's ends of the channels, one for each feature. */
+/** The page's ends of the channels, one for each feature. */
+export { createAccountsBinder } from './accounts.ts'
 export { createDesktopClient } from './application.ts'
 export { createChatClient, type PackedChatClient } from './chat.ts'
+export { createContactsClients } from './contacts.ts'
 export { createConversationsClient } from './conversations.ts'
+export { createExternalLoginClient } from './external-login.ts'
 export { createMessagesClient } from './messages.ts'
+export { createMyProfileClient } from './my-profile.ts'
 export { createPairLoginClient } from './pair-login.ts'
 export { type BridgeHost, openTransport, type Transport } from './transport.ts'
 export { createWindowClient } from './window.ts'

@@ -2,6 +2,7 @@ import { expect, it } from 'vitest'
 import { createDesktopClient, openTransport } from '../../bridge/clients/index.ts'
 import type { ApplicationEvent } from '../../bridge/index.ts'
 import { ALICE, BOB, openDesktopIpc } from './testing/desktop.ts'
+import { createLogins } from './testing/logins.ts'
 
 /** The page's client on the real server. `sent` lists the operations that crossed. */
 async function openProgram(...args: Parameters<typeof openDesktopIpc>) {
@@ -82,11 +83,7 @@ it.each([
 ])('identifies %s with a removal pending (%s) as %s', async (account, pending, status, offers) => {
   const { client, owner } = await openProgram(() => ({
     removalPending: () => pending,
-    channels: {
-      google: { available: true },
-      apple: { available: false },
-      wallet: { available: true },
-    },
+    externalLogin: createLogins().externalLogin,
   }))
   await owner.switchAccount(account)
 

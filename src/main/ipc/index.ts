@@ -7,12 +7,13 @@ export {
   type HandleServerOptions,
   type HandleStep,
 } from './handle-server.ts'
+export type { ExternalLoginFlow, PairLogin } from './logins.ts'
 export type { ApplicationCore, CoreConversation, SelfCheck, WindowServer } from './ports.ts'
 export {
   type DesktopIpc,
   type DesktopIpcPorts,
+  type DesktopWindow,
   installDesktopIpc,
   type WindowServers,
 } from './registry.ts'
-export type { PairLogin } from './subjects.ts'
 export { createProductWindow, type WindowController } from './window-controller.ts'

@@ -5,26 +5,40 @@ import {
   requestChannel,
 } from '../../bridge/index.ts'
 import type { Frame, Ipc, Page } from '../../shell/index.ts'
-import { type BridgeServerPorts, createBridgeServer } from './bridge-server.ts'
+import type { DesktopOwner } from '../owner/index.ts'
+import { createBridgeServer } from './bridge-server.ts'
 import { failure } from './failures.ts'
-import type { WindowServer } from './ports.ts'
 import {
-  createConversationsServer,
+  createExternalLoginServer,
   createPairLoginServer,
-  createWindowServer,
+  type ExternalLoginFlow,
   type PairLogin,
-} from './subjects.ts'
+} from './logins.ts'
+import type { ApplicationCore, SelfCheck, WindowServer } from './ports.ts'
+import { createConversationsServer, createWindowServer } from './subjects.ts'
 import type { WindowController } from './window-controller.ts'
 
 export type WindowServers = Partial<Readonly<Record<Feature, WindowServer>>>
 
-export interface DesktopIpcPorts extends Omit<BridgeServerPorts, 'hasPairLogin'> {
+export interface DesktopIpcPorts {
   /** The page that may ask, exactly. */
   readonly entryUrl: string
+  readonly owner: DesktopOwner<ApplicationCore>
+  readonly selfCheck?: SelfCheck
   readonly pairLogin?: PairLogin
+  readonly externalLogin?: ExternalLoginFlow
   readonly conversations?: ConversationsClient
+  /** Whether this device was removed from its account and the page has still to confirm it. */
+  removalPending(): boolean
   /** What else a window can ask for. A feature without a server is unavailable to it. */
-  openServers(windowId: number, controller: WindowController): WindowServers
+  openServers(window: DesktopWindow): WindowServers
+}
+
+export interface DesktopWindow {
+  readonly id: number
+  readonly controller: WindowController
+  /** Tells the page of itself, as long as the window shows it. */
+  post(feature: Feature, event: unknown): void
 }
 
 interface AttachedWindow {
@@ -38,6 +52,8 @@ export type DesktopIpc = ReturnType<typeof installDesktopIpc>
 const WINDOW_FEATURES: readonly Feature[] = [
   'window',
   'pair-login',
+  'external-login',
+  'accounts',
   'conversations',
   'messages',
   'chat',
@@ -62,9 +78,14 @@ const WINDOW_FEATURES: readonly Feature[] = [
  * attached window, from its main frame, and from nobody else.
  */
 export function installDesktopIpc(ipc: Ipc, ports: DesktopIpcPorts) {
-  const { entryUrl, pairLogin, conversations, removalPending, openServers } = ports
+  const { entryUrl, pairLogin, externalLogin, conversations, openServers } = ports
   const windows = new Map<number, AttachedWindow>()
-  const application = createBridgeServer({ ...ports, hasPairLogin: pairLogin !== undefined })
+  const disposals: (void | Promise<void>)[] = []
+  const application = createBridgeServer({
+    ...ports,
+    hasPairLogin: pairLogin !== undefined,
+    channels: externalLogin?.channels,
+  })
 
   /** Nothing for a caller that is not to be trusted, or no longer. */
   function windowOf(frame: Frame): AttachedWindow | undefined {
@@ -102,11 +123,23 @@ export function installDesktopIpc(ipc: Ipc, ports: DesktopIpcPorts) {
     /** Lets the window's page ask from now on, until its contents are destroyed. */
     attach(page: Page, controller: WindowController): void {
       if (windows.has(page.id)) return
+      const window: DesktopWindow = {
+        id: page.id,
+        controller,
+        post(feature, event) {
+          if (page.mainFrame) postTo(page.mainFrame, feature)(event)
+        },
+      }
       const servers: WindowServers = {
         window: createWindowServer(page.id, controller),
-        'pair-login': createPairLoginServer(removalPending, pairLogin),
+        'pair-login': createPairLoginServer(ports),
         conversations: createConversationsServer(conversations),
-        ...openServers(page.id, controller),
+        ...(externalLogin && {
+          'external-login': createExternalLoginServer(externalLogin, ports, (change) =>
+            window.post('external-login', change),
+          ),
+        }),
+        ...openServers(window),
       }
 
       function clear(): void {
@@ -118,11 +151,16 @@ export function installDesktopIpc(ipc: Ipc, ports: DesktopIpcPorts) {
         windows.delete(page.id)
         page.off('navigated', clear).off('gone', clear).off('destroyed', detach)
         clear()
-        for (const server of Object.values(servers)) void server.dispose()
+        disposals.push(...Object.values(servers).map((server) => server.dispose()))
       }
 
       windows.set(page.id, { servers, detach })
       page.on('navigated', clear).on('gone', clear).on('destroyed', detach)
+    },
+
+    /** Settles once the servers of all windows that are gone have let go of their work. */
+    async drain(): Promise<void> {
+      await Promise.allSettled(disposals)
     },
 
     dispose(): void {

@@ -1,25 +1,11 @@
 import {
   type ConversationsClient,
-  type FlowSnapshot,
-  type PairLoginState,
   parseConversationsRequest,
-  parsePairLoginRequest,
   parseWindowRequest,
-  type SnapshotChange,
 } from '../../bridge/index.ts'
-import { DesktopSessionError } from '../owner/index.ts'
 import { DONE } from './failures.ts'
 import { createSubscriptionServer } from './subscription-server.ts'
 import type { WindowController } from './window-controller.ts'
-
-/** The one sign-in by phone. Its failures are thrown with their codes. */
-export interface PairLogin {
-  getSnapshot(): FlowSnapshot<PairLoginState>
-  subscribe(listener: (change: SnapshotChange<PairLoginState>) => void): () => void
-  start(): Promise<{ readonly attemptId: string }>
-  refresh(attemptId: string): Promise<{ readonly attemptId: string }>
-  cancel(attemptId: string): Promise<void>
-}
 
 export const createWindowServer = (windowId: number, controller: WindowController) =>
   createSubscriptionServer({
@@ -37,6 +23,7 @@ export const createWindowServer = (windowId: number, controller: WindowControlle
     report: (code) => console.warn('[desktop-window] request_failed', { code, windowId }),
   })
 
+/** The service answers as the page's client does, only that it works. */
 export const createConversationsServer = (service?: ConversationsClient) =>
   createSubscriptionServer({
     parse: parseConversationsRequest,
@@ -50,30 +37,4 @@ export const createConversationsServer = (service?: ConversationsClient) =>
     codes: [],
     otherCode: 'ERR_CONVERSATIONS_QUERY',
     report: (code) => console.warn('[desktop-conversations] request_failed', { code }),
-  })
-
-export const createPairLoginServer = (removalPending: () => boolean, login?: PairLogin) =>
-  createSubscriptionServer({
-    parse(raw) {
-      if (removalPending()) throw new DesktopSessionError('ERR_PAIR_ALREADY_AUTHENTICATED')
-      return parsePairLoginRequest(raw)
-    },
-    subject: login && {
-      getSnapshot: () => ({ ok: true, value: login.getSnapshot() }),
-      subscribe: login.subscribe,
-      async execute(request) {
-        if (request.operation === 'start') return { ok: true, value: await login.start() }
-        const { operation, attemptId } = request
-        return { ok: true, value: await login[operation](attemptId) }
-      },
-    },
-    codes: [
-      'ERR_PAIR_ATTEMPT',
-      'ERR_PAIR_ALREADY_AUTHENTICATED',
-      'ERR_PAIR_CONNECTION',
-      'ERR_PAIR_CREATE',
-      'ERR_DESKTOP_STOPPED',
-    ],
-    otherCode: 'ERR_PAIR_COMMAND',
-    report: (code) => console.warn('[desktop-pair] request_failed', { code }),
   })
