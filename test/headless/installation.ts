@@ -51,6 +51,8 @@ interface InstallOptions {
   readonly life?: Life
   /** Spares a restart the time to connect. */
   readonly waku?: WakuTransport
+  /** How long it waits for a relay. */
+  readonly timeoutMs?: number
 }
 
 /** The program without a window: its own storage, and the real way to the network. */
@@ -112,8 +114,9 @@ export function install(net: ServiceNetwork, options: InstallOptions = {}) {
   })
   const signIns = createSignIns({ ...clock, kv, device, remarkKey: here, wallet })
 
-  const waku =
-    options.waku ?? createDesktopWaku({ secureStorage: secure, peer: net.services.relayPeer })
+  const { timeoutMs } = options
+  const { relayPeer: peer } = net.services
+  const waku = options.waku ?? createDesktopWaku({ secureStorage: secure, peer, timeoutMs })
   onTestFinished(waku.disconnect)
   const transport = async () => {
     await waku.connect()

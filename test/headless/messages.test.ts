@@ -1,31 +1,81 @@
-import { startServiceNetwork } from '@quorl/dev-network'
-import { expect, it, onTestFinished, vi } from 'vitest'
-import { install } from './index.ts'
-import { type Messenger, openMessenger } from './messenger.ts'
+import type { ServiceNetwork } from '@quorl/dev-network'
+import { describe, expect, it } from 'vitest'
+import { aliceAndBob, areAll, arrive, comeBack, eventually, join, network } from './conversation.ts'
 
-async function network() {
-  const net = await startServiceNetwork()
-  onTestFinished(net.close)
-  return net
-}
-
-async function join(net: Awaited<ReturnType<typeof network>>, account = net.phone.createAccount()) {
-  const desk = install(net)
-  await desk.enroll(account)
-  const messenger = await openMessenger(desk)
-  await messenger.start()
-  return messenger
-}
-
-const textsOf = async (reader: Messenger, writer: Messenger) =>
-  (await reader.received(writer.did)).map(({ text }) => text)
-
-it('exchanges texts', async () => {
-  const net = await network()
-  const [alice, bob] = [await join(net), await join(net)]
-  await alice.write(bob.did, 'hello')
-  await vi.waitFor(async () => expect(await textsOf(bob, alice)).toEqual(['hello']))
-  await vi.waitFor(async () =>
-    expect(await alice.written(bob.did)).toEqual([{ text: 'hello', status: 'delivered' }]),
+/** As the store has them, receipts aside. */
+const typesOfTexts = ({ state }: ServiceNetwork) =>
+  [...state.logs.values()].flatMap(({ rows }) =>
+    rows.map(({ json }) => json.messageType).filter((type) => type !== 'MESSAGE_TYPE_DELIVERED'),
   )
+
+it('opens a session with the first text, and goes on in it', async () => {
+  const { net, alice, bob } = await aliceAndBob()
+  await alice.write(bob.did, 'hello')
+  await areAll(alice, bob, 'delivered', ['hello'])
+  await alice.write(bob.did, 'are you there?')
+  await arrive(bob, alice, ['hello', 'are you there?'])
+  expect(typesOfTexts(net)).toEqual(['MESSAGE_TYPE_HELLO', 'MESSAGE_TYPE_MESSAGE'])
+})
+
+it('says of a text on each device that it was sent, and then that it has arrived', async () => {
+  const net = await network()
+  const account = net.phone.createAccount()
+  const [desk, laptop] = [await join(net, account), await join(net, account)]
+  const bob = await join(net)
+  await bob.close()
+
+  await desk.write(bob.did, 'hello')
+  for (const device of [desk, laptop]) await areAll(device, bob, 'sent', ['hello'])
+  await comeBack(net, bob)
+  await areAll(desk, bob, 'delivered', ['hello'])
+})
+
+describe('what arrives', () => {
+  it.each(['behind', 'drop', 'double'] as const)(
+    'live, with the second one in trouble (%s), is shown once and in order',
+    async (action) => {
+      const { net, alice, bob } = await aliceAndBob()
+      await alice.write(bob.did, '1')
+      await arrive(bob, alice, ['1'])
+      const fault = net.faults.on({ deliver: true, account: bob.did, times: 1 }, action)
+      for (const text of ['2', '3']) await alice.write(bob.did, text)
+      await arrive(bob, alice, ['1', '2', '3'])
+      expect(fault.hits).toBe(1)
+      await areAll(alice, bob, 'delivered', ['1', '2', '3'])
+    },
+  )
+})
+
+describe('a relay that', { timeout: 30_000 }, () => {
+  it.each([
+    ['refuses', { code: 'ERR_RATE_LIMITED' }],
+    ['does not answer', 'silent'],
+    ['breaks off', 'cut'],
+    ['breaks off once it has the text', 'cut-after-applying'],
+  ] as const)('%s loses nothing, and doubles nothing', async (_, action) => {
+    const { net, alice, bob } = await aliceAndBob()
+    const fault = net.faults.on({ push: true, account: alice.did, times: 2 }, action)
+    await Promise.all(['1', '2'].map((text) => alice.write(bob.did, text)))
+    await eventually(async () => {
+      const lines = await bob.received(alice.did)
+      expect(lines.map(({ text }) => text).sort()).toEqual(['1', '2'])
+    })
+    expect(fault.hits).toBe(2)
+    await eventually(async () => expect(await alice.waiting()).toBe(0))
+    await areAll(alice, bob, 'delivered', ['1', '2'])
+    expect(await bob.received(alice.did)).toHaveLength(2)
+  })
+
+  it('goes away and comes back loses nothing, and doubles nothing', async () => {
+    const { net, alice, bob } = await aliceAndBob()
+    await alice.write(bob.did, '1')
+    await arrive(bob, alice, ['1'])
+    await net.relays[0].stop()
+    await Promise.all([alice.write(bob.did, '2'), bob.write(alice.did, 'a')])
+    await net.relays[0].restart()
+    await Promise.all([alice.reconnect(), bob.reconnect()])
+    await arrive(bob, alice, ['1', '2'])
+    await arrive(alice, bob, ['a'])
+    await areAll(alice, bob, 'delivered', ['1', '2'])
+  })
 })

@@ -11,7 +11,7 @@ import {
   type HostPorts,
   type SenderSlots,
 } from '@quorl/app-core/domains/message/chat/runtime'
-import { didKey, LOCAL_DEV, messageOf } from '@quorl/app-core/lib'
+import { didKey, LOCAL_DEV, messageOf, singleFlight } from '@quorl/app-core/lib'
 import {
   createOutboxDao,
   createPendingInboundDao,
@@ -54,7 +54,7 @@ export type Messenger = Awaited<ReturnType<typeof openMessenger>>
 export async function openMessenger(desk: Installation) {
   const session = await desk.device.loadDeviceSession()
   if (!session) throw new Error('nobody is signed in')
-  const { did } = session
+  const { did, deviceId } = session
   const { services, gateway, kv, secure, waku } = desk
   const { serverTimeNow } = services.clock
   const { db, dbWrite, accountDb } = await openDatabase(desk, did)
@@ -104,16 +104,19 @@ export async function openMessenger(desk: Installation) {
   async function attempt(id: string, reuseSeq?: number): Promise<void> {
     const message = sending.get(id)
     if (!message) return outbox.done(id)
-    const { peerDid, text, ts } = message
+    const { peerDid, text } = message
     outbox.enqueue(peerDid, id, text)
     try {
       if (!slots.setMessageSender) throw new Error('ERR_SEND_HANDLER_MISSING')
-      const rememberSeq = (seq: number) => outbox.rememberSeq(id, seq)
-      const sent = await slots.setMessageSender(peerDid, text, { reuseSeq, rememberSeq })
-      const order = { l: ts, c: 0, dev: sent.deviceHex, seq: sent.seq }
-      const row = { id: `${sent.deviceHex}:${sent.seq}`, text, ts, order, fromMe: true }
-      timeline.put(peerDid, { ...row, status: 'sent' })
-      timeline.remove(id)
+      const { seq, deviceHex } = await slots.setMessageSender(peerDid, text, {
+        reuseSeq,
+        async rememberSeq(taken) {
+          await outbox.rememberSeq(id, taken)
+          // The receipt may be here before the relay's answer.
+          timeline.number(id, deviceId, taken)
+        },
+      })
+      timeline.confirm(id, `${deviceHex}:${seq}`)
       sending.delete(id)
       outbox.done(id)
     } catch (error) {
@@ -204,9 +207,17 @@ export async function openMessenger(desk: Installation) {
   const runtime = createRelayRuntime(engine, host)
   onTestFinished(runtime.stop)
 
+  /** The connection was lost, or the system says that the network is back. */
+  const reconnect = singleFlight(async (_: 'now') => {
+    await runtime.whenSettled()
+    await runtime.reconnect(waku)
+    await runtime.syncOffline()
+  })
+
   return {
     did,
-    session,
+    deviceId,
+    desk,
     runtime,
     slots,
     host,
@@ -225,6 +236,16 @@ export async function openMessenger(desk: Installation) {
       runtime.setBlockListGate(did, Promise.resolve())
       await runtime.onAccountChanged(waku)
       await outbox.resume()
+      const release = waku.onFilterHealth(() => {
+        if (waku.state === 'reconnecting') void reconnect('now')
+      })
+      onTestFinished(release)
+    },
+    reconnect: () => reconnect('now'),
+
+    /** How many texts are not known to have left. */
+    async waiting(): Promise<number> {
+      return (await queue.outboxIds(db)).size
     },
 
     received: (peerDid: string) => timeline.lines(peerDid, false),

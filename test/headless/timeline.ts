@@ -109,7 +109,26 @@ export function createTimeline(db: DesktopDatabase, dbWrite: DbWrite) {
   return {
     shown,
     put,
-    remove: (id: string) => change(() => rows.deleteMessage(db, id)),
+
+    /** The message has this number from now on. */
+    number: (id: string, deviceHex: string, seq: number) =>
+      change(() =>
+        db.runAsync('UPDATE message SET order_dev = ?, order_seq = ? WHERE id = ?', [
+          deviceHex,
+          seq,
+          id,
+        ]),
+      ),
+
+    /** The message has left, and gets the name by which everybody knows it. */
+    confirm: (id: string, sentId: string) =>
+      change(() =>
+        db.runAsync(
+          `UPDATE message SET id = ?, status = iif(status = 'sending', 'sent', status)
+           WHERE id = ?`,
+          [sentId, id],
+        ),
+      ),
 
     conversationDids: () => [...conversations].map((id) => `did:vq:${id}`),
 

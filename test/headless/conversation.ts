@@ -1,0 +1,54 @@
+import {
+  type NetworkOptions,
+  type PhoneAccount,
+  type ServiceNetwork,
+  startServiceNetwork,
+} from '@quorl/dev-network'
+import { expect, onTestFinished, vi } from 'vitest'
+import { type Installation, install } from './index.ts'
+import { type Messenger, openMessenger } from './messenger.ts'
+
+export async function network(options?: NetworkOptions) {
+  const net = await startServiceNetwork(options)
+  onTestFinished(net.close)
+  return net
+}
+
+const TIMEOUT_MS = 1_000
+
+export async function open(desk: Installation): Promise<Messenger> {
+  const messenger = await openMessenger(desk)
+  await messenger.start()
+  return messenger
+}
+
+export async function join(net: ServiceNetwork, account: PhoneAccount = net.phone.createAccount()) {
+  // Its phone would never answer, and be greeted with every text.
+  net.state.accounts.get(account.did)?.devices.delete(account.device.deviceId)
+  const desk = install(net, { timeoutMs: TIMEOUT_MS })
+  await desk.enroll(account)
+  return open(desk)
+}
+
+/** The program starts again, on the same disk. */
+export const comeBack = (net: ServiceNetwork, { desk }: Messenger) =>
+  open(install(net, { disk: desk.disk, timeoutMs: TIMEOUT_MS }))
+
+export async function aliceAndBob(options?: NetworkOptions) {
+  const net = await network(options)
+  const [alice, bob] = [await join(net), await join(net)]
+  return { net, alice, bob }
+}
+
+export const eventually = (check: () => Promise<void>) => vi.waitFor(check, { timeout: 20_000 })
+
+export const arrive = (reader: Messenger, writer: Messenger, texts: string[]) =>
+  eventually(async () => {
+    const lines = await reader.received(writer.did)
+    expect(lines.map(({ text }) => text)).toEqual(texts)
+  })
+
+export const areAll = (writer: Messenger, peer: Messenger, status: string, texts: string[]) =>
+  eventually(async () =>
+    expect(await writer.written(peer.did)).toEqual(texts.map((text) => ({ text, status }))),
+  )
