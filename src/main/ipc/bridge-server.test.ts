@@ -25,10 +25,9 @@ async function openProgram(...args: Parameters<typeof openDesktopIpc>) {
 }
 
 it('tells the page when the account changes, and who is signed in then', async () => {
-  const { client, owner, heard, listen, change, conversations } = await openProgram()
+  const { client, owner, heard, listen, addConversation } = await openProgram()
   await client.subscribe(listen)
-  conversations.push({ id: 'c1', name: 'Bob', did: BOB, unread: 0 })
-  change()
+  addConversation('Bob')
 
   await owner.switchAccount(BOB)
 
@@ -37,7 +36,7 @@ it('tells the page when the account changes, and who is signed in then', async (
     session: { account: BOB, generation: 2 },
     status: 'authenticated',
   })
-  expect(heard.at(-1)).toBe(`${BOB} 1`)
+  expect(heard.at(-1)).toBe(`${BOB} 0`)
 })
 
 it('binds a page that connects during a switch to the account that comes', async () => {
@@ -63,14 +62,14 @@ it('gives no answer of a session that ended meanwhile', async () => {
 })
 
 it('connects once for all calls, and listens only while the page does', async () => {
-  const { client, sent, heard, listen, change } = await openProgram()
+  const { client, sent, heard, listen, addConversation } = await openProgram()
 
   const [stop, stopOther] = await Promise.all([client.subscribe(listen), client.subscribe(listen)])
   await client.getIdentity()
   stop()
   stop()
   stopOther()
-  change()
+  addConversation('Bob')
 
   expect(sent).toEqual(['connect', 'subscribe', 'getIdentity', 'unsubscribe'])
   expect(heard).toHaveLength(2)

@@ -1,3 +1,5 @@
+import type { AppCore } from '@quorl/app-core/api'
+import type { Conversation } from '@quorl/app-core/domains/message'
 import { hasCode, messageOf } from '@quorl/app-core/lib'
 import {
   type ApplicationEvent,
@@ -14,10 +16,10 @@ import {
 } from '../../bridge/index.ts'
 import { type DesktopOwner, DesktopSessionError } from '../owner/index.ts'
 import { publicCode } from './failures.ts'
-import type { ApplicationCore, CoreConversation, SelfCheck } from './ports.ts'
+import type { SelfCheck } from './ports.ts'
 
 export interface BridgeServerPorts {
-  readonly owner: DesktopOwner<ApplicationCore>
+  readonly owner: DesktopOwner<AppCore>
   readonly selfCheck?: SelfCheck
   readonly hasPairLogin: boolean
   /** The ways to sign in besides the phone. */
@@ -53,7 +55,7 @@ const PUBLIC: readonly ErrorCode[] = [
 const capability = (available: boolean): LoginCapability =>
   available ? { available } : { available, reason: 'ERR_CAPABILITY_UNAVAILABLE' }
 
-const summary = ({ id, kind, name, did, unread, muted = false }: CoreConversation) =>
+const summary = ({ id, kind, name = '', did, unread, muted = false }: Conversation) =>
   ({
     id,
     ...(kind === 'group' || kind === 'privacy' ? { kind } : {}),
@@ -73,7 +75,7 @@ export function createBridgeServer(ports: BridgeServerPorts) {
   let revision = 0
   let isDisposed = false
 
-  function read(core: ApplicationCore, session: DesktopSession): ApplicationSnapshot {
+  function read(core: AppCore, session: DesktopSession): ApplicationSnapshot {
     return {
       session,
       revision: ++revision,
@@ -106,7 +108,7 @@ export function createBridgeServer(ports: BridgeServerPorts) {
     return snapshot
   }
 
-  function follow(connection: Connection, core: ApplicationCore): void {
+  function follow(connection: Connection, core: AppCore): void {
     const { windowId, token, send } = connection
     const emit = () => {
       const { session } = connection
@@ -126,7 +128,7 @@ export function createBridgeServer(ports: BridgeServerPorts) {
     }
   }
 
-  function identify(core: ApplicationCore, session: DesktopSession): ApplicationIdentity {
+  function identify(core: AppCore, session: DesktopSession): ApplicationIdentity {
     const { account } = session
     if (core.currentDid() !== account) throw new DesktopSessionError('ERR_IDENTITY_MISMATCH')
     const isRemoved = account === null && removalPending()
@@ -148,7 +150,7 @@ export function createBridgeServer(ports: BridgeServerPorts) {
     return selfCheck
   }
 
-  async function work(request: Bound, connection: Connection, core: ApplicationCore) {
+  async function work(request: Bound, connection: Connection, core: AppCore) {
     switch (request.operation) {
       case 'getSnapshot':
         return read(core, connection.session)

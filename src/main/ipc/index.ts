@@ -8,7 +8,7 @@ export {
   type HandleStep,
 } from './handle-server.ts'
 export type { ExternalLoginFlow, PairLogin } from './logins.ts'
-export type { ApplicationCore, CoreConversation, SelfCheck, WindowServer } from './ports.ts'
+export type { SelfCheck, WindowServer } from './ports.ts'
 export {
   type DesktopIpc,
   type DesktopIpcPorts,

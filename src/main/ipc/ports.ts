@@ -1,29 +1,4 @@
 import type { BridgeResult, SelfCheckSnapshot } from '../../bridge/index.ts'
-import type { OwnedCore } from '../owner/index.ts'
-
-/** What the page's first contact reads of a running account core. */
-export interface ApplicationCore extends OwnedCore {
-  currentDid(): string | null
-  readonly messages: {
-    /** In the order of the timeline. */
-    snapshot(): readonly CoreConversation[]
-    getConversation(id: string): CoreConversation | undefined
-    isLoaded(): boolean
-    isSyncing(): boolean
-    syncOffline(): Promise<unknown>
-    subscribe(listener: () => void): () => void
-    subscribeSync(listener: () => void): () => void
-  }
-}
-
-export interface CoreConversation {
-  readonly id: string
-  readonly kind?: 'direct' | 'group' | 'privacy'
-  readonly name: string
-  readonly did: string
-  readonly unread: number
-  readonly muted?: boolean
-}
 
 export interface SelfCheck {
   snapshot(): SelfCheckSnapshot

@@ -1,3 +1,4 @@
+import type { AppCore } from '@quorl/app-core/api'
 import {
   type ConversationsClient,
   eventChannel,
@@ -14,7 +15,7 @@ import {
   type ExternalLoginFlow,
   type PairLogin,
 } from './logins.ts'
-import type { ApplicationCore, SelfCheck, WindowServer } from './ports.ts'
+import type { SelfCheck, WindowServer } from './ports.ts'
 import { createConversationsServer, createWindowServer } from './subjects.ts'
 import type { WindowController } from './window-controller.ts'
 
@@ -23,7 +24,7 @@ export type WindowServers = Partial<Readonly<Record<Feature, WindowServer>>>
 export interface DesktopIpcPorts {
   /** The page that may ask, exactly. */
   readonly entryUrl: string
-  readonly owner: DesktopOwner<ApplicationCore>
+  readonly owner: DesktopOwner<AppCore>
   readonly selfCheck?: SelfCheck
   readonly pairLogin?: PairLogin
   readonly externalLogin?: ExternalLoginFlow

@@ -1,9 +1,11 @@
 import { EventEmitter } from 'node:events'
+import { type AppCore, createAppCore, messageStateOf } from '@quorl/app-core/api'
+import { BUILT_IN_SERVICES } from '@quorl/app-core/lib'
+import { onTestFinished } from 'vitest'
 import type { BridgeHost } from '../../../bridge/clients/index.ts'
 import { type Feature, requestChannel, type WindowSnapshot } from '../../../bridge/index.ts'
 import type { Frame, Ipc, Page, PageEvents } from '../../../shell/index.ts'
 import { createDesktopOwner } from '../../owner/index.ts'
-import type { ApplicationCore, CoreConversation } from '../ports.ts'
 import { type DesktopIpcPorts, installDesktopIpc } from '../registry.ts'
 import type { WindowController } from '../window-controller.ts'
 
@@ -40,28 +42,13 @@ export class TestPage extends EventEmitter<PageEvents> {
   }
 }
 
-function createCore(account: string | null, conversations: readonly CoreConversation[]) {
-  const changes = new EventEmitter()
-  const listen = (name: string) => (listener: () => void) => {
-    changes.on(name, listener)
-    return () => void changes.off(name, listener)
-  }
-  const core: ApplicationCore = {
-    start() {},
-    async stop() {},
-    currentDid: () => account,
-    messages: {
-      snapshot: () => conversations,
-      getConversation: (id) => conversations.find((conversation) => conversation.id === id),
-      isLoaded: () => true,
-      isSyncing: () => false,
-      async syncOffline() {},
-      subscribe: listen('messages'),
-      subscribeSync: listen('sync'),
-    },
-  }
-  return Object.assign(core, { changes })
-}
+const createCore = (account: string | null): AppCore =>
+  createAppCore({
+    config: BUILT_IN_SERVICES,
+    log: { trace() {} },
+    serverTimeNow: Date.now,
+    account: { currentDid: () => account, onChange: () => () => {} },
+  })
 
 type Owner = DesktopIpcPorts['owner']
 
@@ -69,12 +56,12 @@ type Owner = DesktopIpcPorts['owner']
 export async function openDesktopIpc(ports?: (owner: Owner) => Partial<DesktopIpcPorts>) {
   const handlers = new Map<string, Parameters<Ipc['handle']>[1]>()
   const events = new EventEmitter()
-  const conversations: CoreConversation[] = []
-  let core = createCore(null, conversations)
-  const owner = createDesktopOwner<ApplicationCore>(async (account) => {
-    core = createCore(account, conversations)
+  let core = createCore(null)
+  const owner = createDesktopOwner(async (account) => {
+    core = createCore(account)
     return core
   })
+  onTestFinished(owner.stop)
   await owner.switchAccount(ALICE)
 
   const ipc = installDesktopIpc(
@@ -112,9 +99,14 @@ export async function openDesktopIpc(ports?: (owner: Owner) => Partial<DesktopIp
     ipc,
     owner,
     page,
-    conversations,
-    /** Has the running core tell that its messages changed. */
-    change: () => core.changes.emit('messages'),
+    /** Puts a conversation into the running core, which tells of it. */
+    addConversation(name: string): void {
+      const state = messageStateOf(core)
+      const conversation = { id: name, name, did: BOB, messages: [], unread: 0 }
+      state.conversations = [...state.conversations, conversation]
+      state.emit()
+    },
+
     ask: (feature: Feature, request: unknown, frame = page.mainFrame) =>
       invoke(frame, requestChannel(feature), request),
 
