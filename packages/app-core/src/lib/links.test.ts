@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest'
-import { linkifySegments } from './links.ts'
+import { firstUrl, linkifySegments } from './links.ts'
 
 const link = (url: string) => ({ text: url, url })
 
@@ -19,4 +19,14 @@ it.each([
   ['', [{ text: '' }]],
 ])('finds the links of %j', (text, segments) => {
   expect(linkifySegments(text)).toEqual(segments)
+})
+
+it.each([
+  ['see HTTPS://A.example看看', 'https://a.example/'],
+  ['(http://a.example/b) or http://b.example', 'http://a.example/b'],
+  ['http://a.example.', 'http://a.example./'],
+  ['ftp://a.example', null],
+  ['http://[', null],
+])('takes the first address of %j', (text, url) => {
+  expect(firstUrl(text)).toBe(url)
 })

@@ -22,6 +22,12 @@ export function linkifySegments(text: string): LinkSegment[] {
   return segments
 }
 
+/** As it would be fetched, with the marks that end it; null where there is none. */
+export function firstUrl(text: string): string | null {
+  const [link = ''] = text.match(LINK) ?? []
+  return URL.parse(link)?.href ?? null
+}
+
 /** They belong to the sentence. A pattern would take long over a text of many dots. */
 function withoutClosingMarks(link: string): string {
   let end = link.length
