@@ -35,8 +35,11 @@ export function fakeQuery<T>(session: DesktopSession, first: T) {
   }
 }
 
-/** As long as the real one, which decides how fine the code is. */
-const OFFER = `quorl:pair:${'1Qm7xRk0'.repeat(89)}`.slice(0, 718)
+/** As long as a real one, which decides how fine the code is. */
+function createOffer(): string {
+  const bytes = crypto.getRandomValues(new Uint8Array(530))
+  return `quorl:pair:${btoa(String.fromCharCode(...bytes))}`.slice(0, 718)
+}
 
 function fakePairLogin(session: DesktopSession) {
   const query = fakeQuery<PairLoginState>(session, { phase: 'idle' })
@@ -45,7 +48,7 @@ function fakePairLogin(session: DesktopSession) {
   async function start() {
     const attemptId = `attempt-${++attempts}`
     query.publish({ phase: 'creating', attemptId })
-    const qr = `${OFFER.slice(0, -3)}${String(attempts).padStart(3, '0')}`
+    const qr = createOffer()
     query.publish({ phase: 'waiting-scan', attemptId, qr, expiresAt: Date.now() + 120_000 })
     return { ok: true, value: { attemptId } } as const
   }

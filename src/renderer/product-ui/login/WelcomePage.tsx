@@ -31,41 +31,49 @@ export function WelcomePage({
   const shown = (theme: WelcomeTheme) => ({ 'data-shown': theme === selectedTheme })
   return (
     <LoginLayout {...layout}>
-      <div className="welcome-art" aria-hidden>
-        {WELCOME_THEMES.map((theme) => (
-          <img key={theme} {...shown(theme)} src={loginAsset(theme).src} alt="" draggable={false} />
-        ))}
-      </div>
-      <div className="welcome-content">
-        <div className="welcome-copy" aria-live={announceTheme ? 'polite' : 'off'} aria-atomic>
+      <div className="welcome">
+        <div className="welcome-art" aria-hidden>
           {WELCOME_THEMES.map((theme) => (
-            <section key={theme} {...shown(theme)} aria-hidden={theme !== selectedTheme}>
-              <h1>{copy[theme].title}</h1>
-              <p>{copy[theme].description}</p>
-            </section>
-          ))}
-        </div>
-        <div className="welcome-dots">
-          {WELCOME_THEMES.map((theme) => (
-            <button
+            <img
               key={theme}
-              type="button"
-              aria-label={copy[theme].title}
-              aria-current={theme === selectedTheme}
-              onClick={() => onThemeChange(theme)}
+              {...shown(theme)}
+              src={loginAsset(theme).src}
+              alt=""
+              draggable={false}
             />
           ))}
         </div>
-        <PrimaryButton
-          label={getStartedLabel}
-          height={48}
-          radius={R.md}
-          style={{ width: 360 }}
-          onPress={onGetStarted}
-        />
-        <button type="button" className="welcome-language" onClick={onOpenLanguage}>
-          {languageLabel}
-        </button>
+        <div className="welcome-content">
+          <div className="welcome-copy" aria-live={announceTheme ? 'polite' : 'off'} aria-atomic>
+            {WELCOME_THEMES.map((theme) => (
+              <section key={theme} {...shown(theme)} aria-hidden={theme !== selectedTheme}>
+                <h1>{copy[theme].title}</h1>
+                <p>{copy[theme].description}</p>
+              </section>
+            ))}
+          </div>
+          <div className="welcome-dots">
+            {WELCOME_THEMES.map((theme) => (
+              <button
+                key={theme}
+                type="button"
+                aria-label={copy[theme].title}
+                aria-current={theme === selectedTheme}
+                onClick={() => onThemeChange(theme)}
+              />
+            ))}
+          </div>
+          <PrimaryButton
+            label={getStartedLabel}
+            height={48}
+            radius={R.md}
+            style={{ width: 360 }}
+            onPress={onGetStarted}
+          />
+          <button type="button" className="welcome-language" onClick={onOpenLanguage}>
+            {languageLabel}
+          </button>
+        </div>
       </div>
     </LoginLayout>
   )
