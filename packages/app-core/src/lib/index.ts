@@ -43,6 +43,7 @@ export {
   hlcReceive,
   hlcSendLocal,
 } from './hlc.ts'
+export { identityFieldLength } from './identity-field.ts'
 export { asHex, asList, asNumber, asRecord, asText, type JsonRecord, parseJson } from './json.ts'
 export { decodeJwtClaims, decodeJwtPayload, type JwtClaims } from './jwt.ts'
 export { createKeyedQueue } from './keyed-queue.ts'

@@ -1,0 +1,139 @@
+import { expect, it } from 'vitest'
+import {
+  createMyProfile,
+  type MyProfile,
+  type MyProfilePorts,
+  type MyProfileRecord,
+} from './index.ts'
+
+const NOW = 1000
+const [alice, bob] = ['a'.repeat(32), 'b'.repeat(32)]
+const photo = 'avatar/0123'
+
+/** Alice's profile before services that take everything. */
+async function profileOf(stored: MyProfileRecord = {}, changed: Partial<MyProfilePorts> = {}) {
+  const disk = new Map([[`my-profile.${alice}`, JSON.stringify(stored)]])
+  const pushed: [string | undefined, string | undefined, number][] = []
+  const push: MyProfilePorts['pushProfile'] = async (_, { nickname, avatarRef }, version) => {
+    pushed.push([nickname, avatarRef, version])
+    return { version }
+  }
+  const shown: string[] = []
+  const profile = createMyProfile({
+    AsyncStorage: {
+      getItem: async (key) => disk.get(key) ?? null,
+      setItem: async (key, text) => void disk.set(key, text),
+      removeItem: async (key) => void disk.delete(key),
+    },
+    fetchMyProfileFromServer: async () => ({}),
+    pushProfile: push,
+    pushAvatarProfileWithRetry: push,
+    setUsernameOnNs: async () => ({ ok: true }),
+    loadAvatar: async () => ({
+      clearOwnAvatarDisplay: async (did, removeFiles) => void shown.push(`${did} ${removeFiles}`),
+    }),
+    loadAvatarCache: async () => ({
+      rememberOwnAvatar: async (did, ref) => void shown.push(`${did} ${ref}`),
+    }),
+    serverTimeNow: () => NOW,
+    ...changed,
+  })
+  profile.loadMyProfileForDid(alice)
+  await profile.hydrateMyProfileFromServer(alice) // waits for the local copy
+  return { ...profile, disk, pushed, shown }
+}
+
+it.each<[string, MyProfileRecord, MyProfileRecord]>([
+  ['an edit as old as its own', { nickname: 'x', version: 5 }, { nickname: 'a', version: 5 }],
+  ['a newer edit', { nickname: 'x', version: 6 }, { nickname: 'x', version: 6 }],
+  ['a newer edit that removed the name', { version: 6 }, { version: 6 }],
+  ['a username', { username: 'al', version: 1 }, { nickname: 'a', username: 'al', version: 5 }],
+])("takes from the account's other devices what they know better: %s", async (_, server, after) => {
+  const { profileSnapshot, disk } = await profileOf(
+    { nickname: 'a', version: 5 },
+    { fetchMyProfileFromServer: async () => server },
+  )
+  expect(profileSnapshot()).toEqual(after)
+  expect(JSON.parse(disk.get(`my-profile.${alice}`) ?? '')).toEqual(after)
+})
+
+it('shows a nickname at once, and sends the last of several though one fails', async () => {
+  let isOnline = false
+  const { setMyNickname, setMyAvatarRef, profileSnapshot, pushed } = await profileOf(
+    { nickname: 'a', version: NOW },
+    {
+      async pushProfile(_, { nickname, avatarRef }, version) {
+        pushed.push([nickname, avatarRef, version])
+        if (isOnline) return { version }
+        isOnline = true
+        throw new Error('ERR_NETWORK')
+      },
+    },
+  )
+  const family = '👨‍👩‍👧'.repeat(20)
+  setMyNickname(' b ')
+  setMyNickname(family)
+  expect(() => setMyNickname('x'.repeat(21))).toThrow('昵称超过 20 个输入单位')
+  expect(profileSnapshot().nickname).toBe(family)
+
+  await setMyAvatarRef('builtin:fox')
+  expect(pushed).toEqual([
+    [family, undefined, NOW + 1],
+    [family, undefined, NOW + 1],
+    [family, 'builtin:fox', NOW + 2],
+  ])
+})
+
+it.each<[string, string, (profile: MyProfile) => unknown, MyProfileRecord]>([
+  ['another account signs in', '头像保存时身份已切换', (it) => it.loadMyProfileForDid(bob), {}],
+  [
+    'another device is faster',
+    '已有更新的本人资料',
+    (it) => it.hydrateMyProfileFromServer(alice),
+    { nickname: 'x', version: NOW + 9 },
+  ],
+])('does not show an avatar when %s meanwhile', async (_, why, meanwhile, after) => {
+  let server: MyProfileRecord = {}
+  const profile = await profileOf(
+    { nickname: 'a' },
+    {
+      fetchMyProfileFromServer: async () => server,
+      async pushAvatarProfileWithRetry(_did, _fields, version) {
+        server = { nickname: 'x', version: NOW + 9 }
+        await meanwhile(profile)
+        return { version }
+      },
+    },
+  )
+  await expect(profile.setMyAvatarRef(photo)).rejects.toThrow(why)
+  expect([profile.profileSnapshot(), profile.shown]).toEqual([after, []])
+})
+
+it('keeps a nickname that was set before the local copy was read', async () => {
+  const { loadMyProfileForDid, setMyNickname, hydrateMyProfileFromServer, profileSnapshot } =
+    await profileOf({ nickname: 'a' })
+  loadMyProfileForDid(alice)
+  setMyNickname('b')
+  await hydrateMyProfileFromServer(alice)
+  expect(profileSnapshot().nickname).toBe('b')
+})
+
+it('has a username only once it was given out', async () => {
+  const outcomes = [{ ok: false, reason: 'conflict' }, { ok: true }] as const
+  let asked = 0
+  const { setMyUsername, profileSnapshot } = await profileOf(
+    { username: 'al' },
+    { setUsernameOnNs: async () => outcomes[asked++] },
+  )
+  expect(await setMyUsername('bo')).toEqual(outcomes[0])
+  expect(profileSnapshot().username).toBe('al')
+  await setMyUsername('')
+  await setMyUsername(' ')
+  expect([profileSnapshot().username, asked]).toEqual([undefined, 2])
+})
+
+it('leaves nothing behind', async () => {
+  const { clearMyProfileForDid, profileSnapshot, disk, shown } = await profileOf({ nickname: 'a' })
+  await clearMyProfileForDid(alice)
+  expect([profileSnapshot(), disk.size, shown]).toEqual([{}, 0, [`${alice} true`]])
+})
