@@ -1,0 +1,75 @@
+import type { MessageOrder } from '../../../lib/index.ts'
+import type { LinkPreview } from '../chat/wire/index.ts'
+
+export type MessageStatus =
+  'sending' | 'sent' | 'delivered' | 'read' | 'failed' | 'translating' | 'translateFailed'
+
+/** One row of a conversation. What has no value is absent. */
+export interface ChatMessage {
+  readonly id: string
+  readonly fromMe: boolean
+  /** With its framing, as it travels; empty for a placeholder. */
+  readonly text: string
+  readonly ts: number
+  /** Without one the row stands by its time. */
+  readonly order?: MessageOrder
+  /** Own rows only. */
+  readonly status?: MessageStatus
+  /** Why the row failed. */
+  readonly error?: string
+  /** What receipts for an own row name: the number, and the device or the anonymous signing key. */
+  readonly sentSeq?: number
+  readonly sentDev?: string
+  /** The author, in a group. */
+  readonly senderDid?: string
+  /** The author, where members are anonymous to each other. */
+  readonly senderSignPub?: string
+  readonly pseudonym?: string
+  readonly system?: true
+  readonly meeting?: unknown
+  readonly call?: unknown
+  /** Stands for a message that could not be opened yet. */
+  readonly undecryptable?: true
+  /** The first entry is the text before the first edit. */
+  readonly edits?: { text: string; ts: number }[]
+  readonly editedAt?: number
+  /** By reactor, which is 'me' for this account. */
+  readonly reactions?: Record<string, string[]>
+  readonly linkPreview?: LinkPreview
+  readonly originalText?: string
+  readonly translatedFrom?: string
+  readonly progress?: number
+  readonly mediaUri?: string
+  readonly mediaUris?: string[]
+  readonly pendingMediaUris?: string[]
+  readonly mediaSendSeq?: number
+}
+
+export interface Conversation {
+  readonly id: string
+  /** Absent for a one-to-one conversation too. */
+  readonly kind?: 'direct' | 'group' | 'privacy'
+  /** Empty for groups. */
+  readonly did: string
+  readonly groupId?: string
+  readonly name?: string
+  /** The loaded rows in their order, the newest last. */
+  readonly messages: readonly ChatMessage[]
+  readonly unread: number
+  readonly lastReadTs?: number
+  readonly muted?: boolean
+  /** Older rows may be stored. */
+  readonly hasMore?: boolean
+}
+
+/** How far an own row has come; undefined for those that no receipt concerns. */
+export const rankOf = (status: MessageStatus | undefined): number | undefined =>
+  status && RANKS[status]
+
+const RANKS: Partial<Record<MessageStatus, number>> = {
+  failed: -1,
+  sending: 0,
+  sent: 1,
+  delivered: 2,
+  read: 3,
+}

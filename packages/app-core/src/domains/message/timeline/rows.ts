@@ -1,0 +1,90 @@
+import {
+  cmpMessage,
+  didKey,
+  insertSorted,
+  LOCAL_DEV,
+  type MessageOrder,
+} from '../../../lib/index.ts'
+import type { ChatMessage, Conversation } from './message.ts'
+import type { MessageState } from './message-state.ts'
+import { countsAsUnread, unreadCountOf } from './unread.ts'
+
+export const conversationOf = (state: MessageState, convId: string): Conversation | undefined =>
+  state.conversations.find(({ id }) => id === convId)
+
+/** DIDs are written in more than one way, but nearly always in the same one. */
+export const conversationWith = (state: MessageState, peerDid: string): Conversation | undefined =>
+  state.conversations.find(({ did }) => did === peerDid) ??
+  state.conversations.find(({ did }) => did !== '' && didKey(did) === didKey(peerDid))
+
+export const conversationOfGroup = (
+  state: MessageState,
+  groupId: string,
+): Conversation | undefined =>
+  state.conversations.find((conversation) => conversation.groupId === groupId)
+
+export const rowOf = (
+  conversation: Conversation | undefined,
+  rowId: string,
+): ChatMessage | undefined => conversation?.messages.find(({ id }) => id === rowId)
+
+export const withUnread = (conversation: Conversation): Conversation => {
+  const unread = unreadCountOf(conversation.messages, conversation.lastReadTs ?? 0)
+  return unread === conversation.unread ? conversation : { ...conversation, unread }
+}
+
+/** Gives the new row, or nothing where there is none to change. */
+export function changeRow(
+  state: MessageState,
+  convId: string,
+  rowId: string,
+  change: (row: ChatMessage) => ChatMessage,
+): ChatMessage | undefined {
+  const row = rowOf(conversationOf(state, convId), rowId)
+  if (!row) return
+  const changed = change(row)
+  state.replace(convId, (conversation) => ({
+    ...conversation,
+    messages: conversation.messages.map((other) => (other === row ? changed : other)),
+  }))
+  return changed
+}
+
+export function dropRow(state: MessageState, convId: string, rowId: string): void {
+  state.replace(convId, (conversation) =>
+    withUnread({
+      ...conversation,
+      messages: conversation.messages.filter(({ id }) => id !== rowId),
+    }),
+  )
+}
+
+/** At its place, wherever that is. */
+export const withOwnRow = (conversation: Conversation, row: ChatMessage): Conversation => ({
+  ...conversation,
+  messages: insertSorted(conversation.messages, row),
+})
+
+/**
+ * An old row comes with its page when the user gets there: alone above the loaded ones, it would
+ * hide whatever is stored in between.
+ */
+export function withRow(conversation: Conversation, row: ChatMessage): Conversation {
+  const { messages, hasMore, lastReadTs = 0 } = conversation
+  const isNews = countsAsUnread(row) && row.ts > lastReadTs
+  if (hasMore && !isNews && messages.length > 0 && cmpMessage(row, messages[0]) < 0) {
+    return conversation
+  }
+  return withOwnRow(conversation, row)
+}
+
+/** Stands below all that is shown, even where another device's clock runs ahead. */
+export function orderOfNewRow(
+  conversation: Conversation,
+  now: number,
+  sequence: number,
+): MessageOrder {
+  const last = conversation.messages.at(-1)?.order
+  const { l, c } = last && last.l > now ? last : { l: now, c: 0 }
+  return { l, c, dev: LOCAL_DEV, seq: sequence }
+}

@@ -1,0 +1,250 @@
+import { messageOf } from '../../../lib/index.ts'
+import type { ChatMessage, Conversation } from './message.ts'
+import type { MessageState } from './message-state.ts'
+import { suffixedRowId } from './privacy-rows.ts'
+import { changeRow, conversationOf, dropRow, rowOf, withUnread } from './rows.ts'
+import { watermarkFor } from './unread.ts'
+
+const NOT_READY_LOG_MS = 10_000
+/** A ringing call waits for it. */
+const HEADLESS_BUDGET_MS = 300
+
+export interface MessageStoragePorts<Db> {
+  getAccountDb(): Db | null
+  openAccountDb(did: string): Promise<Db>
+  upsertConversation(db: Db, conversation: Conversation, now: number): Promise<void>
+  /** False where a message of another origin holds the row's id. */
+  upsertMessage(db: Db, convId: string, row: ChatMessage): Promise<boolean>
+  deleteMessage(db: Db, rowId: string): Promise<void>
+  loadChats(db: Db): Promise<readonly Conversation[]>
+  loadConversationShells(db: Db): Promise<readonly Conversation[]>
+  daoLoadOlder(
+    db: Db,
+    convId: string,
+    oldest: ChatMessage,
+  ): Promise<{ messages: readonly ChatMessage[]; hasMore: boolean }>
+  serverTimeNow(): number
+  resetAvatarDisplayCache(): void
+  loadAvatarDisplayCache(did: string, db: Db): Promise<void> | undefined
+  timedHydrate<T>(key: string, run: () => Promise<T>, describe: (result: T) => string): Promise<T>
+  markHydrateOffset(label: string): void
+  resumeOutbox(): Promise<void> | undefined
+  pushLog(
+    stage: string,
+    level: 'warn',
+    message: string,
+    options: { ctx: Readonly<Record<string, string>> },
+  ): void
+}
+
+export type MessageStorage<Db = unknown> = ReturnType<typeof createMessageStorage<Db>>
+
+const logWriteFailure = (error: unknown): void => console.warn('[chat] 写库失败:', messageOf(error))
+
+const describeChats = (conversations: readonly Conversation[]): string => {
+  const rows = conversations.reduce((count, { messages }) => count + messages.length, 0)
+  return `${conversations.length} conversations, ${rows} rows`
+}
+
+/** Accounts of earlier builds have no watermark: what they had not counted as unread was read. */
+function withWatermark(conversation: Conversation): Conversation {
+  const { lastReadTs, unread, messages } = conversation
+  if (lastReadTs || unread > 0 || messages.length === 0) return conversation
+  return { ...conversation, lastReadTs: watermarkFor(messages) }
+}
+
+/**
+ * Keeps the timeline in the account's database. Writes are started and not waited for: the
+ * database does them in the order in which they were asked for.
+ */
+export function createMessageStorage<Db>(state: MessageState, ports: MessageStoragePorts<Db>) {
+  /** The conversations that the database has as they are, or is about to. */
+  const writes = new WeakMap<Conversation, object>()
+  /** The ids of those that it has at all: a row cannot be written before its conversation. */
+  const stored = new Set<string>()
+  const pagesOnTheWay = new Set<string>()
+  let notReadyLoggedAt = Number.NEGATIVE_INFINITY
+  let generation = 0
+
+  const isGateOpen = (): boolean => state.ownerDid !== null && !state.loading
+
+  function persistable(): Db | null {
+    if (isGateOpen()) return ports.getAccountDb()
+    const now = ports.serverTimeNow()
+    if (now - notReadyLoggedAt > NOT_READY_LOG_MS) {
+      notReadyLoggedAt = now
+      ports.pushLog(
+        'receive',
+        'warn',
+        'storage not ready; not persisting (message lives only in memory and dies with the process)',
+        { ctx: { owner: state.ownerDid === null ? 'null' : 'set', loading: `${state.loading}` } },
+      )
+    }
+    return null
+  }
+
+  function noteStored(conversations: readonly Conversation[]): void {
+    for (const conversation of conversations) {
+      writes.set(conversation, {})
+      stored.add(conversation.id)
+    }
+  }
+
+  async function writeConversation(db: Db, conversation: Conversation): Promise<void> {
+    const write = {}
+    writes.set(conversation, write)
+    stored.add(conversation.id)
+    try {
+      await ports.upsertConversation(db, conversation, ports.serverTimeNow())
+    } catch (error) {
+      // A later write of the same value may have succeeded, or still do so.
+      if (writes.get(conversation) === write) {
+        writes.delete(conversation)
+        stored.delete(conversation.id)
+      }
+      logWriteFailure(error)
+    }
+  }
+
+  function persistConvNow(convId: string): void {
+    const conversation = conversationOf(state, convId)
+    const db = conversation && persistable()
+    if (db) void writeConversation(db, conversation)
+  }
+
+  /** Device ids can be claimed by anybody, so two accounts' messages may come under one id. */
+  async function writeUnderOwnId(db: Db, convId: string, refused: ChatMessage): Promise<void> {
+    const id = suffixedRowId(refused)
+    if (rowOf(conversationOf(state, convId), id)) return dropRow(state, convId, refused.id)
+    const renamed = changeRow(state, convId, refused.id, (row) => ({ ...row, id }))
+    await ports.upsertMessage(db, convId, renamed ?? { ...refused, id })
+  }
+
+  async function writeRow(db: Db, convId: string, row: ChatMessage): Promise<void> {
+    try {
+      const isWritten = await ports.upsertMessage(db, convId, row)
+      if (!isWritten) await writeUnderOwnId(db, convId, row)
+    } catch (error) {
+      logWriteFailure(error)
+    }
+  }
+
+  async function load(did: string, isCurrent: () => boolean): Promise<void> {
+    const db = await ports.openAccountDb(did)
+    if (!isCurrent()) return
+    await ports.loadAvatarDisplayCache(did, db)
+    const run = () => ports.loadChats(db)
+    const conversations = await ports.timedHydrate('loadChats', run, describeChats)
+    if (!isCurrent()) return
+    state.conversations = conversations.map((chat) => withUnread(withWatermark(chat)))
+    noteStored(state.conversations)
+  }
+
+  async function resumeOutbox(): Promise<void> {
+    try {
+      await ports.resumeOutbox()
+    } catch (error) {
+      console.warn('[outbox] 恢复失败:', messageOf(error))
+    }
+  }
+
+  state.bindPersistence(persistConvNow)
+
+  return {
+    persistable,
+    persistConvNow,
+
+    isPersistReady: (): boolean => isGateOpen() && ports.getAccountDb() !== null,
+
+    /** Whether the database has this very value, or is about to. */
+    hasConversationWrite: (conversation: Conversation): boolean => writes.has(conversation),
+
+    persistConv: (convId: string): void => state.persistConversation(convId),
+
+    persistMsg(convId: string, row: ChatMessage): void {
+      const db = persistable()
+      if (!db) return
+      if (!stored.has(convId)) persistConvNow(convId)
+      void writeRow(db, convId, row)
+    },
+
+    persistDelMsg(rowId: string): void {
+      const db = persistable()
+      if (db) ports.deleteMessage(db, rowId).catch(logWriteFailure)
+    },
+
+    async loadChatForDid(did: string): Promise<void> {
+      const current = ++generation
+      const isCurrent = () => current === generation && state.ownerDid === did
+      ports.resetAvatarDisplayCache()
+      state.loading = true
+      state.loaded = false
+      state.conversations = []
+      state.activeConversationId = null
+      state.ownerDid = did
+      stored.clear()
+      state.emit()
+      try {
+        await load(did, isCurrent)
+      } catch (error) {
+        console.warn('[chat] 加载失败:', messageOf(error))
+      }
+      if (!isCurrent()) return
+      state.loading = false
+      state.loaded = true
+      state.emit()
+      ports.markHydrateOffset('chatsReady')
+      void resumeOutbox()
+    },
+
+    /** For a start that must be fast: the conversations alone, so that what arrives can be stored. */
+    async prepareChatStorageForHeadless(did: string): Promise<void> {
+      if (state.ownerDid !== null) return
+      const start = performance.now()
+      state.ownerDid = did
+      try {
+        const db = await ports.openAccountDb(did)
+        const conversations = await ports.loadConversationShells(db)
+        if (state.ownerDid !== did) return
+        state.conversations = conversations
+        noteStored(conversations)
+        state.emit()
+        const ms = Math.round(performance.now() - start)
+        console.log(`[chat] headless 存储就绪:会话骨架 ${conversations.length} 条,耗时 ${ms}ms`)
+        if (ms > HEADLESS_BUDGET_MS) {
+          console.warn(
+            `[chat] headless preparation exceeded its ${HEADLESS_BUDGET_MS}ms budget: ${ms}ms`,
+          )
+        }
+      } catch (error) {
+        console.warn('[chat] headless 存储准备失败(消息可能只在内存):', messageOf(error))
+      }
+    },
+
+    async loadOlderMessages(convId: string): Promise<void> {
+      const before = conversationOf(state, convId)
+      const oldest = before?.messages[0]
+      const db = ports.getAccountDb()
+      if (!before?.hasMore || !oldest || !db || pagesOnTheWay.has(convId)) return
+      const current = generation
+      pagesOnTheWay.add(convId)
+      try {
+        const page = await ports.daoLoadOlder(db, convId, oldest)
+        if (current !== generation) return
+        state.replace(convId, (conversation) => {
+          const known = new Set(conversation.messages.map(({ id }) => id))
+          const older = page.messages.filter(({ id }) => !known.has(id))
+          return {
+            ...conversation,
+            messages: [...older, ...conversation.messages],
+            hasMore: page.hasMore,
+          }
+        })
+      } catch (error) {
+        console.warn('[chat] 加载更早失败:', messageOf(error))
+      } finally {
+        pagesOnTheWay.delete(convId)
+      }
+    },
+  }
+}

@@ -1,0 +1,28 @@
+import { asRecord } from '../../../lib/index.ts'
+import type { ChatMessage } from './message.ts'
+
+const SETTLED_CALLS: readonly unknown[] = ['answered', 'answered_elsewhere', 'rejected']
+
+export function countsAsUnread({ fromMe, system, call }: ChatMessage): boolean {
+  const { handled, result } = asRecord(call)
+  return !fromMe && !system && !handled && !SETTLED_CALLS.includes(result)
+}
+
+export function unreadCountOf(rows: readonly ChatMessage[], watermark: number): number {
+  let count = 0
+  for (const row of rows) if (row.ts > watermark && countsAsUnread(row)) count++
+  return count
+}
+
+/** Up to here everything has been read once the conversation was looked at. */
+export const watermarkFor = (rows: readonly ChatMessage[], fallback = 0): number =>
+  rows.reduce((latest, { ts }) => Math.max(latest, ts), fallback)
+
+/** Undefined where no row could be unread. */
+export function watermarkForMarkUnread(rows: readonly ChatMessage[]): number | undefined {
+  const counting = rows.filter(countsAsUnread)
+  return counting.length > 0 ? watermarkFor(counting) - 1 : undefined
+}
+
+export const watermarkAfterIncoming = (current: number, ts: number, active: boolean): number =>
+  active ? Math.max(current, ts) : current
