@@ -1,0 +1,162 @@
+import { ServiceError } from '../../../gateways/index.ts'
+import { asRecord, coreLog, messageOf } from '../../../lib/index.ts'
+import {
+  type ChatMessage,
+  type Conversation,
+  conversationOf,
+  dropRow,
+  type MessageState,
+  privacyMessageRowId,
+  rankOf,
+  rowOf,
+  suffixedRowId,
+} from '../timeline/index.ts'
+
+/** What the engine answers once a message is published. */
+export interface SendAck {
+  readonly seq: number
+  /** This device, or in a privacy group the anonymous signing key. */
+  readonly deviceHex: string
+  readonly canonicalId?: string
+}
+
+export interface TextSendOptions {
+  /** The number that an earlier attempt at the same message took. */
+  readonly reuseSeq?: number
+  /** Runs with the message's number before anything of it leaves. */
+  rememberSeq?(seq: number): Promise<void>
+}
+
+/** Sends to a peer's DID, or to a group by its id. */
+export type TextSender = (to: string, text: string, options: TextSendOptions) => Promise<SendAck>
+
+/** Where texts wait until they are known to have left. */
+export interface TextOutbox {
+  enqueue(convId: string, rowId: string, text: string): void
+  done(rowId: string): void
+  rememberSeq(rowId: string, seq: number): Promise<void>
+  fail(convId: string, rowId: string, reason: string): Promise<void>
+}
+
+export interface DeliveryPorts {
+  writeMessage(convId: string, row: ChatMessage): void
+  deleteMessage(rowId: string): void
+  /** Nothing while the engine or the privacy preferences are not ready. */
+  sender(): TextSender | null | undefined
+  groupSender(privacy: boolean): TextSender | null | undefined
+  outbox: TextOutbox
+}
+
+export function confirmedMessageId(
+  { seq, deviceHex, canonicalId }: SendAck,
+  privacy = false,
+): string {
+  if (privacy && canonicalId) return canonicalId
+  if (Number.isSafeInteger(seq) && seq >= 0 && deviceHex) return `${deviceHex}:${seq}`
+  throw new ServiceError('ERR_SEND_ACK_INVALID', 'Message send did not return a valid confirmation')
+}
+
+/** Anybody can send under this device's id: such a row does not stand for the own message. */
+export function confirmedConversationRowId(
+  ack: SendAck,
+  conversation: Conversation,
+  text: string,
+): string {
+  const privacy = conversation.kind === 'privacy'
+  const id = confirmedMessageId(ack, privacy)
+  const holder = rowOf(conversation, id)
+  if (privacy) return privacyMessageRowId(id, text, holder)
+  const isForeign = holder && !holder.fromMe && !holder.undecryptable
+  return isForeign ? suffixedRowId({ id, text }) : id
+}
+
+export function failureReason(error: unknown): string {
+  const { code, message } = asRecord(error)
+  return code ? `${code}: ${message ?? ''}` : messageOf(error) || '发送失败'
+}
+
+const sentSeqOf = (error: unknown): number | undefined => {
+  const { sentSeq } = asRecord(error)
+  return Number.isSafeInteger(sentSeq) && Number(sentSeq) >= 0 ? Number(sentSeq) : undefined
+}
+
+export interface Delivery {
+  readonly conversation: Conversation
+  readonly rowId: string
+  readonly text: string
+  readonly reuseSeq?: number
+  readonly trace?: Readonly<Record<string, unknown>>
+}
+
+/** The row as it is now, if it is there; or why nothing was sent. */
+export type DeliveryOutcome = { readonly sent?: ChatMessage } | { readonly failure: unknown }
+
+/** Hands a text to the engine, and brings row and outbox up to date with what comes of it. */
+export function createDelivery(state: MessageState, ports: DeliveryPorts) {
+  const { outbox, writeMessage, deleteMessage } = ports
+
+  /** Nothing where the row was deleted meanwhile, or the account's own copy came first. */
+  function confirm({ conversation, rowId, text }: Delivery, ack: SendAck): ChatMessage | undefined {
+    const convId = conversation.id
+    const current = conversationOf(state, convId)
+    const id = confirmedConversationRowId(ack, current ?? conversation, text)
+    const row = rowOf(current, rowId)
+    if (!current || !row) return
+    const holder = id === rowId ? undefined : rowOf(current, id)
+    const isCopy = holder !== undefined && !holder.undecryptable
+    // A receipt may have been faster than the acknowledgement.
+    const status = (rankOf(row.status) ?? 0) > 1 ? row.status : 'sent'
+    const { seq: sentSeq, deviceHex: sentDev } = ack
+    const sent: ChatMessage = { ...row, id, status, error: undefined, sentSeq, sentDev }
+    if (isCopy) {
+      dropRow(state, convId, rowId)
+    } else {
+      const messages = current.messages.flatMap((other) =>
+        other === row ? [sent] : other === holder ? [] : [other],
+      )
+      state.replace(convId, (latest) => ({ ...latest, messages }))
+      // Written first: a program that ends in between has the message twice, not never.
+      writeMessage(convId, sent)
+    }
+    if (id !== rowId) deleteMessage(rowId)
+    state.persistConversation(convId)
+    return isCopy ? undefined : sent
+  }
+
+  async function fail({ conversation, rowId }: Delivery, reason: string): Promise<void> {
+    await outbox.fail(conversation.id, rowId, reason)
+  }
+
+  /** Ends in the outbox's `done` or `fail`, and never fails itself. */
+  return async function deliver(delivery: Delivery): Promise<DeliveryOutcome> {
+    const { conversation, rowId: id, text, reuseSeq, trace } = delivery
+    const { groupId, did, kind } = conversation
+    const label = groupId ? '[group]' : '[chat]'
+    const start = performance.now()
+    const ms = () => Math.round(performance.now() - start)
+
+    const send = groupId ? ports.groupSender(kind === 'privacy') : ports.sender()
+    if (!send) {
+      console.warn(`${label} sender_unavailable`, { code: 'ERR_SEND_HANDLER_MISSING', id })
+      const what = groupId ? 'group' : 'message'
+      await fail(delivery, `ERR_SEND_HANDLER_MISSING: ${what} sender is not ready`)
+      return { failure: undefined }
+    }
+    try {
+      const rememberSeq = (seq: number) => outbox.rememberSeq(id, seq)
+      const ack = await send(groupId ?? did, text, { reuseSeq, rememberSeq })
+      const sent = confirm(delivery, ack)
+      coreLog().trace('tx.ok', { id, ref: `${ack.deviceHex}:${ack.seq}`, ms: ms(), ...trace })
+      outbox.done(id)
+      return { sent }
+    } catch (failure) {
+      const reason = failureReason(failure)
+      console.warn(`${label} 发送失败:`, reason)
+      coreLog().trace('tx.fail', { id, ms: ms(), err: reason.slice(0, 160), ...trace })
+      const seq = sentSeqOf(failure)
+      if (seq !== undefined) await outbox.rememberSeq(id, seq).catch(() => {})
+      await fail(delivery, reason)
+      return { failure }
+    }
+  }
+}

@@ -1,0 +1,47 @@
+/** What happens on the timeline: texts leave, arrive, are read, confirmed and changed. */
+export {
+  confirmedConversationRowId,
+  confirmedMessageId,
+  type DeliveryPorts,
+  type SendAck,
+  type TextOutbox,
+  type TextSender,
+  type TextSendOptions,
+} from './delivery.ts'
+export {
+  type ArrivedMessage,
+  createIncomingMessages,
+  type IncomingMessages,
+  type IncomingPorts,
+} from './incoming.ts'
+export {
+  createMessageMutations,
+  type Editor,
+  type EditSender,
+  editorMatchesAuthor,
+  type MessageMutations,
+  type MessageRoute,
+  type MutationPorts,
+  type ReactionSender,
+} from './mutations.ts'
+export {
+  createOutgoingMessages,
+  type LocalSend,
+  type OutgoingMessages,
+  type OutgoingPorts,
+} from './outgoing.ts'
+export type { ApplyReaction, ReactionChange } from './reactions.ts'
+export {
+  createMessageReads,
+  type MessageReads,
+  type PrivacyReadMark,
+  type PrivacyReadSender,
+  type ReadPorts,
+  type ReadReceiptSender,
+} from './reads.ts'
+export {
+  createReceiptApplication,
+  type ReceiptApplication,
+  type ReceiptApplicationPorts,
+} from './receipts.ts'
+export { createMessageResends, type MessageResends } from './resends.ts'

@@ -1,0 +1,246 @@
+import {
+  anchorFromLocalId,
+  didKey,
+  firstUrl,
+  type HlcValue,
+  LOCAL_DEV,
+  messageOf,
+} from '../../../lib/index.ts'
+import type { LinkPreview } from '../chat/wire/index.ts'
+import {
+  ambiguousPrivacyAnchor,
+  type ChatMessage,
+  type Conversation,
+  changeRow,
+  conversationOf,
+  conversationOfGroup,
+  conversationWith,
+  type MessageState,
+  rowOf,
+} from '../timeline/index.ts'
+import type { ApplyReaction, ReactionChange } from './reactions.ts'
+
+export interface MessageRoute {
+  readonly peerDid?: string
+  readonly groupId?: string
+  readonly privacyGroupId?: string
+}
+
+export interface Editor {
+  readonly did?: string
+  readonly deviceHex?: string
+  readonly privacy?: boolean
+}
+
+export type EditSender = (
+  route: MessageRoute,
+  targetId: string,
+  newText: string,
+  anchorHlc?: HlcValue,
+  preview?: LinkPreview,
+) => Promise<void>
+
+export type ReactionSender = (
+  route: MessageRoute,
+  targetId: string,
+  emoji: string,
+  op: ReactionChange,
+) => Promise<void>
+
+/** What is changed while a sender is missing stays on this device. */
+export interface MutationPorts {
+  /** Empty while nobody is signed in. */
+  accountDid(): string
+  writeMessage(convId: string, row: ChatMessage): void
+  editSender(): EditSender | null | undefined
+  reactionSender(): ReactionSender | null | undefined
+  applyReactionLocal: ApplyReaction
+  fetchLinkPreview(url: string): Promise<LinkPreview | null>
+}
+
+export interface Authorship {
+  readonly editorDid?: string
+  readonly editorDeviceHex?: string
+  readonly authorDid?: string
+  readonly authorDeviceHex?: string
+  readonly privacy?: boolean
+}
+
+/** Where members are anonymous, the signing key stands for the person. */
+export function editorMatchesAuthor(names: Authorship): boolean {
+  const { editorDid, editorDeviceHex, authorDid, authorDeviceHex, privacy } = names
+  const [editor, author] = privacy
+    ? [editorDeviceHex?.toLowerCase(), authorDeviceHex?.toLowerCase()]
+    : [editorDid && didKey(editorDid), authorDid && didKey(authorDid)]
+  return Boolean(editor) && editor === author
+}
+
+const routeOf = ({ kind, groupId, did }: Conversation): MessageRoute => {
+  if (!groupId) return { peerDid: did }
+  return kind === 'privacy' ? { privacyGroupId: groupId } : { groupId }
+}
+
+function anchorClockOf({ kind }: Conversation, { order }: ChatMessage): HlcValue | undefined {
+  if (kind === 'privacy' || !order || order.dev === LOCAL_DEV) return
+  return { l: order.l, c: order.c }
+}
+
+const withEdit = (row: ChatMessage, text: string, ts: number): ChatMessage => ({
+  ...row,
+  text,
+  editedAt: ts,
+  edits: [...(row.edits ?? [{ text: row.text, ts: row.ts }]), { text, ts }],
+})
+
+export type MessageMutations = ReturnType<typeof createMessageMutations>
+
+/** Changes messages after they were sent: here at once, and on the other side by messages. */
+export function createMessageMutations(state: MessageState, ports: MutationPorts) {
+  const { writeMessage, editSender, reactionSender, applyReactionLocal } = ports
+
+  function change(
+    convId: string,
+    rowId: string,
+    update: (row: ChatMessage) => ChatMessage,
+  ): ChatMessage | undefined {
+    const row = changeRow(state, convId, rowId, update)
+    if (row) writeMessage(convId, row)
+    return row
+  }
+
+  const authorOf = (conversation: Conversation, row: ChatMessage): string | undefined => {
+    if (row.fromMe) return ports.accountDid()
+    return row.senderDid ?? (conversation.groupId ? undefined : conversation.did)
+  }
+
+  function applyIncomingEdit(
+    convId: string,
+    targetId: string,
+    newText: string,
+    editedAt: number,
+    editor: Editor,
+    preview?: LinkPreview,
+  ): void {
+    const conversation = conversationOf(state, convId)
+    const row = rowOf(conversation, targetId)
+    if (!conversation || !row) return
+    const isAuthor = editorMatchesAuthor({
+      editorDid: editor.did,
+      editorDeviceHex: editor.deviceHex,
+      authorDid: authorOf(conversation, row),
+      authorDeviceHex: anchorFromLocalId(targetId)?.deviceHex,
+      privacy: editor.privacy,
+    })
+    if (!isAuthor) {
+      const who = editor.did ?? editor.deviceHex ?? '(未知)'
+      console.warn(`[chat] 丢弃非原作者的编辑:target=${targetId} editor=${who}`)
+    } else if (preview && newText === row.text) {
+      change(convId, targetId, (before) => ({ ...before, linkPreview: preview }))
+    } else if (editedAt > (row.editedAt ?? 0)) {
+      change(convId, targetId, (before) => ({
+        ...withEdit(before, newText, editedAt),
+        ...(preview && { linkPreview: preview }),
+      }))
+      state.persistConversation(convId)
+    }
+  }
+
+  async function attachPreview(convId: string, rowId: string, text: string): Promise<void> {
+    const url = firstUrl(text)
+    const preview = url && (await ports.fetchLinkPreview(url))
+    if (!preview) return
+    const row = change(convId, rowId, (before) => ({ ...before, linkPreview: preview }))
+    const conversation = conversationOf(state, convId)
+    if (!row || !conversation) return
+    const anchorHlc = anchorClockOf(conversation, row)
+    await editSender()?.(routeOf(conversation), rowId, row.text, anchorHlc, preview)
+  }
+
+  return {
+    applyIncomingEdit,
+
+    applyIncomingEditByPeer(
+      peerDid: string,
+      targetId: string,
+      newText: string,
+      editedAt: number,
+      editor: Editor,
+      preview?: LinkPreview,
+    ): void {
+      const conversation = conversationWith(state, peerDid)
+      if (!conversation) return
+      applyIncomingEdit(conversation.id, targetId, newText, editedAt, editor, preview)
+    },
+
+    applyIncomingGroupEdit(
+      groupId: string,
+      targetId: string,
+      newText: string,
+      editedAt: number,
+      editor: Editor,
+      preview?: LinkPreview,
+    ): void {
+      const conversation = conversationOfGroup(state, groupId)
+      if (!conversation || ambiguousPrivacyAnchor(conversation, targetId)) return
+      applyIncomingEdit(conversation.id, targetId, newText, editedAt, editor, preview)
+    },
+
+    applyIncomingReaction(
+      peerDid: string,
+      targetId: string,
+      reactorId: string,
+      emoji: string,
+      op: ReactionChange,
+    ): void {
+      const conversation = conversationWith(state, peerDid)
+      if (conversation) applyReactionLocal(conversation.id, targetId, reactorId, emoji, op)
+    },
+
+    applyIncomingGroupReaction(
+      groupId: string,
+      targetId: string,
+      reactorId: string,
+      emoji: string,
+      op: ReactionChange,
+    ): void {
+      const conversation = conversationOfGroup(state, groupId)
+      if (!conversation || ambiguousPrivacyAnchor(conversation, targetId)) return
+      applyReactionLocal(conversation.id, targetId, reactorId, emoji, op)
+    },
+
+    /** True when the text changed here, whether or not anybody can be told. */
+    editMessage(convId: string, rowId: string, written: string): boolean {
+      const text = written.trim()
+      const conversation = conversationOf(state, convId)
+      const row = rowOf(conversation, rowId)
+      if (!conversation || !row?.fromMe || text === '' || text === row.text) return false
+      const editedAt = state.serverTimeNow()
+      change(convId, rowId, (before) => withEdit(before, text, editedAt))
+      state.persistConversation(convId)
+      editSender()?.(routeOf(conversation), rowId, text, anchorClockOf(conversation, row)).catch(
+        (error) => console.warn('[chat] 编辑发送失败:', messageOf(error)),
+      )
+      return true
+    },
+
+    /** The same emoji again takes it back. True when it was added. */
+    sendReaction(convId: string, targetId: string, emoji: string): boolean {
+      const conversation = conversationOf(state, convId)
+      const row = rowOf(conversation, targetId)
+      if (!conversation || !row) return false
+      const op = row.reactions?.me?.includes(emoji) ? 'remove' : 'add'
+      applyReactionLocal(convId, targetId, 'me', emoji, op)
+      reactionSender()?.(routeOf(conversation), targetId, emoji, op).catch((error) =>
+        console.warn('[chat] 表情回应发送失败:', messageOf(error)),
+      )
+      return op === 'add'
+    },
+
+    /** Receivers never fetch the page themselves: an edit without a new text brings them this. */
+    schedulePreview(convId: string, rowId: string, text: string): void {
+      attachPreview(convId, rowId, text).catch((error) =>
+        console.warn('[link] 补预览失败:', messageOf(error)),
+      )
+    },
+  }
+}

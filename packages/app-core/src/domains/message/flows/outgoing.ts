@@ -1,0 +1,141 @@
+import { asRecord, coreLog, messageOf } from '../../../lib/index.ts'
+import { identityContext } from '../../identity/accounts/index.ts'
+import { isSelfRevoked } from '../chat/receive/index.ts'
+import {
+  type ChatMessage,
+  changeRow,
+  conversationOf,
+  dropRow,
+  type MessageState,
+  orderOfNewRow,
+  rowOf,
+  withOwnRow,
+} from '../timeline/index.ts'
+import { createDelivery, type DeliveryOutcome, type DeliveryPorts } from './delivery.ts'
+
+export interface OutgoingPorts extends DeliveryPorts {
+  nextId(): { id: string; sequence: number }
+  reviveConversation(convId: string): void
+  /** True for a file's text, which goes its own way. */
+  sendExistingMedia(convId: string, text: string): boolean
+  schedulePreview(convId: string, rowId: string, text: string): void
+  /** Signs the account out, which exists no more. */
+  revokeIdentity(): Promise<unknown>
+}
+
+/** What a text carries that was translated on its way. */
+export interface LocalSend {
+  readonly originalText?: string
+  readonly translatedFrom?: string
+  /** When the user sent it. */
+  readonly ts?: number
+}
+
+type Send = (convId: string, text: string, local?: LocalSend) => void
+
+export type OutgoingMessages = ReturnType<typeof createOutgoingMessages>
+
+/** Shows a text at once, and sends it behind the user's back. */
+export function createOutgoingMessages(state: MessageState, ports: OutgoingPorts) {
+  const { nextId, writeMessage, outbox } = ports
+  const deliver = createDelivery(state, ports)
+
+  function insert(
+    convId: string,
+    row: Pick<ChatMessage, 'text' | 'ts' | 'status'> & LocalSend,
+  ): ChatMessage | undefined {
+    const conversation = conversationOf(state, convId)
+    if (!conversation) return
+    const { id, sequence } = nextId()
+    const order = orderOfNewRow(conversation, row.ts, sequence)
+    const own: ChatMessage = { id, fromMe: true, order, ...row }
+    state.replace(convId, (latest) => withOwnRow(latest, own))
+    writeMessage(convId, own)
+    state.persistConversation(convId)
+    return own
+  }
+
+  function send(
+    convId: string,
+    written: string,
+    { ts = state.serverTimeNow(), ...local }: LocalSend,
+  ): Promise<DeliveryOutcome> | undefined {
+    const text = written.trim()
+    if (text === '' || !conversationOf(state, convId)) return
+    if (ports.sendExistingMedia(convId, text)) return
+    ports.reviveConversation(convId)
+    const row = insert(convId, { text, ts, status: 'sending', ...local })
+    const conversation = conversationOf(state, convId)
+    if (!row || !conversation) return
+    outbox.enqueue(convId, row.id, text)
+    const { groupId, kind } = conversation
+    coreLog().trace('tx.new', {
+      id: row.id,
+      conv: convId.slice(0, 8),
+      kind: !groupId ? '1v1' : kind === 'privacy' ? 'privacy' : 'group',
+      ts,
+      ol: row.order?.l,
+    })
+    return deliver({ conversation, rowId: row.id, text })
+  }
+
+  function leaveIfRevoked(failure: unknown): void {
+    if (!isSelfRevoked(failure, state.ownerDid ?? identityContext.auth().did)) return
+    console.warn('[chat] 本账号 DID 已注销 → 清本地身份并登出,请重新创建身份')
+    ports
+      .revokeIdentity()
+      .catch((error) => console.warn('[accounts] 被动注销清理失败:', messageOf(error)))
+  }
+
+  async function sendToPeer(convId: string, text: string, local: LocalSend): Promise<void> {
+    const outcome = await send(convId, text, local)
+    if (!outcome) return
+    if ('failure' in outcome) leaveIfRevoked(outcome.failure)
+    else if (outcome.sent) ports.schedulePreview(convId, outcome.sent.id, outcome.sent.text)
+  }
+
+  return {
+    sendMessage(convId: string, text: string, local: LocalSend = {}): void {
+      void sendToPeer(convId, text, local)
+    },
+
+    sendGroupMessage(convId: string, text: string, local: LocalSend = {}): void {
+      if (!conversationOf(state, convId)?.groupId) return
+      void send(convId, text, { ...local, ts: undefined })
+    },
+
+    /** A place is held for the text until its translation is there to be sent. */
+    sendMessageAutoTranslate(
+      convId: string,
+      written: string,
+      translate: (text: string) => Promise<{ translation: string; srcLang: string }>,
+      sendTranslation: Send,
+      onTranslationFailure?: (failure: unknown) => void,
+    ): void {
+      const text = written.trim()
+      if (text === '') return
+      const ts = state.serverTimeNow()
+      const holder = insert(convId, { text, ts, status: 'translating' })
+      if (!holder) return
+
+      async function replaceHolder({ id }: ChatMessage): Promise<void> {
+        const { translation, srcLang } = await translate(text)
+        if (!rowOf(conversationOf(state, convId), id)) return // deleted: the user thought better of it
+        dropRow(state, convId, id)
+        ports.deleteMessage(id)
+        sendTranslation(convId, translation, { originalText: text, translatedFrom: srcLang, ts })
+      }
+
+      replaceHolder(holder).catch((failure) => {
+        const { at, code, message } = asRecord(failure)
+        console.warn('[translate] 发送前翻译失败(消息未发出):', { at, code, message })
+        const failed = changeRow(state, convId, holder.id, (row) => ({
+          ...row,
+          status: 'translateFailed',
+        }))
+        if (failed) writeMessage(convId, failed)
+        onTranslationFailure?.(failure)
+      })
+    },
+  }
+}

@@ -1,0 +1,181 @@
+import type { PrivacyPrefs } from '../../../gateways/index.ts'
+import { didKey, LOCAL_DEV, messageOf } from '../../../lib/index.ts'
+import type { ReceiptMark } from '../chat/receipts/index.ts'
+import {
+  type ChatMessage,
+  type Conversation,
+  conversationOf,
+  type MessageState,
+  privacyReadReference,
+  watermarkFor,
+  watermarkForMarkUnread,
+  withUnread,
+} from '../timeline/index.ts'
+
+export type ReadReceiptSender = (to: string, marks: readonly ReceiptMark[]) => unknown
+
+/** All messages under this anonymous key up to this number. */
+export interface PrivacyReadMark {
+  readonly signPubHex: string
+  readonly seq: number
+}
+
+export type PrivacyReadSender = (
+  groupId: string,
+  marks: readonly PrivacyReadMark[],
+  references: readonly string[],
+) => Promise<unknown>
+
+export interface ReadPorts {
+  /** Empty while nobody is signed in. */
+  accountDid(): string
+  blockListReady(accountDid: string): boolean
+  isBlocked(peerDid: string): boolean
+  isContact(peerDid: string): boolean
+  privacy(): Pick<PrivacyPrefs, 'hideReadReceipt' | 'whoCanMsg' | 'msgAllowlist'>
+  readSender(): ReadReceiptSender | null | undefined
+  groupReadSender(): ReadReceiptSender | null | undefined
+  privacyReadSender(): PrivacyReadSender | null | undefined
+  /** Fetches what the conversation missed. */
+  pullConversation(conversation: Conversation): void
+  /** Tells the account's other devices. */
+  advanceReadWatermark(conversation: Conversation, watermark: number): void
+}
+
+/** The newest message of each sender. */
+function highestBy(
+  rows: readonly ChatMessage[],
+  senderOf: (row: ChatMessage) => string | undefined,
+): Map<string, number> {
+  const highest = new Map<string, number>()
+  for (const row of rows) {
+    const sender = senderOf(row)
+    const seq = row.order?.seq
+    if (sender && seq !== undefined) highest.set(sender, Math.max(highest.get(sender) ?? seq, seq))
+  }
+  return highest
+}
+
+/** Rows that were made here have no device that waits for a receipt. */
+const deviceOf = ({ order }: ChatMessage): string | undefined =>
+  order?.dev === LOCAL_DEV ? undefined : order?.dev
+
+export type MessageReads = ReturnType<typeof createMessageReads>
+
+/** What the user has read, who is told of it, and who may write to the account at all. */
+export function createMessageReads(state: MessageState, ports: ReadPorts) {
+  /** What each sending device has been told, so that nothing is said twice. */
+  const told = new Map<string, number>()
+  const toldReferences = new Map<string, ReadonlySet<string>>()
+
+  function allowsIncomingMsg(peerDid: string): boolean {
+    const account = ports.accountDid()
+    if (account && !ports.blockListReady(account)) return false
+    if (ports.isBlocked(peerDid)) return false
+    const { whoCanMsg, msgAllowlist } = ports.privacy()
+    if (whoCanMsg === 'anyone') return true
+    if (whoCanMsg === 'contacts') return ports.isContact(peerDid)
+    return msgAllowlist.some((did) => didKey(did) === didKey(peerDid))
+  }
+
+  /** What is new to them, which counts as told from now on. */
+  function newMarks(scope: string, rows: readonly ChatMessage[]): ReceiptMark[] {
+    const marks: ReceiptMark[] = []
+    for (const [deviceHex, seq] of highestBy(rows, deviceOf)) {
+      const key = `${scope}|${deviceHex}`
+      if (seq <= (told.get(key) ?? -1)) continue
+      told.set(key, seq)
+      marks.push({ deviceHex, seq })
+    }
+    return marks
+  }
+
+  function tell(
+    send: ReadReceiptSender | null | undefined,
+    to: string,
+    scope: string,
+    rows: ChatMessage[],
+  ): void {
+    const marks = send ? newMarks(scope, rows) : []
+    if (marks.length > 0) send?.(to, marks)
+  }
+
+  function tellPrivacyGroup(groupId: string, rows: readonly ChatMessage[]): void {
+    const send = ports.privacyReadSender()
+    if (!send) return
+    const readable = rows.filter((row) => row.senderSignPub && deviceOf(row))
+    const referenced = readable.filter((row) => privacyReadReference(row) !== undefined)
+    const references = new Set(referenced.map((row) => privacyReadReference(row) ?? ''))
+    const key = `${ports.accountDid()}|${groupId}`
+    const fresh = [...references].filter((reference) => !toldReferences.get(key)?.has(reference))
+    if (fresh.length === 0) return
+    toldReferences.set(key, references)
+    const marks = [...highestBy(referenced, ({ senderSignPub }) => senderSignPub)]
+    send(
+      groupId,
+      marks.map(([signPubHex, seq]) => ({ signPubHex, seq })),
+      fresh,
+    ).catch((error) => {
+      toldReferences.delete(key)
+      console.warn('[privacy-read] publish failed', messageOf(error))
+    })
+  }
+
+  function fireReadReceipt({ id, kind, did, groupId, messages }: Conversation): void {
+    if (ports.privacy().hideReadReceipt) return
+    const received = messages.filter(({ fromMe, system }) => !fromMe && !system)
+    if (kind === 'privacy') {
+      if (groupId) tellPrivacyGroup(groupId, received)
+    } else if (kind === 'group') {
+      const authored = received.filter(({ senderDid }) => senderDid)
+      if (groupId) tell(ports.groupReadSender(), groupId, groupId, authored)
+    } else if (allowsIncomingMsg(did)) {
+      tell(ports.readSender(), did, id, received)
+    }
+  }
+
+  function moveWatermark(conversation: Conversation, lastReadTs: number): void {
+    state.replace(conversation.id, (latest) => withUnread({ ...latest, lastReadTs }))
+    state.persistConversation(conversation.id)
+  }
+
+  function markRead(convId: string, { sendReceipt = true } = {}): void {
+    const conversation = conversationOf(state, convId)
+    if (!conversation) return
+    const { messages, lastReadTs = 0, unread } = conversation
+    const watermark = watermarkFor(messages, lastReadTs)
+    if (unread > 0 || watermark !== lastReadTs) {
+      moveWatermark(conversation, watermark)
+      ports.advanceReadWatermark(conversation, watermark)
+    }
+    if (sendReceipt) fireReadReceipt(conversation)
+  }
+
+  return {
+    allowsIncomingMsg,
+    fireReadReceipt,
+    markRead,
+
+    /** What is not there cannot be looked at: nothing is active then. */
+    setActiveConversation(convId: string | null): void {
+      const conversation = convId === null ? undefined : conversationOf(state, convId)
+      state.activeConversationId = conversation?.id ?? null
+      if (!conversation) return
+      markRead(conversation.id)
+      ports.pullConversation(conversation)
+    },
+
+    onAppForeground(): void {
+      if (state.activeConversationId !== null) markRead(state.activeConversationId)
+    },
+
+    /** On this device alone: elsewhere the watermark only moves forward. */
+    markUnread(convId: string): boolean {
+      const conversation = conversationOf(state, convId)
+      const watermark = conversation && watermarkForMarkUnread(conversation.messages)
+      if (!conversation || watermark === undefined) return false
+      moveWatermark(conversation, watermark)
+      return true
+    },
+  }
+}

@@ -1,0 +1,131 @@
+import { anchorFromLocalId, coreLog } from '../../../lib/index.ts'
+import {
+  type Exclusions,
+  isExcluded,
+  type ReceiptDiagnostics,
+  type ReceiptMark,
+} from '../chat/receipts/index.ts'
+import {
+  anchorOfRowId,
+  type ChatMessage,
+  type Conversation,
+  conversationOfGroup,
+  conversationWith,
+  type MessageState,
+  privacyReadReference,
+  rankOf,
+} from '../timeline/index.ts'
+
+export interface ReceiptApplicationPorts extends Pick<ReceiptDiagnostics, 'noteReceiptState'> {
+  writeMessage(convId: string, row: ChatMessage): void
+}
+
+type Target = 'delivered' | 'read'
+
+interface Receipt {
+  readonly target: Target
+  readonly marks: readonly ReceiptMark[]
+  /** What the peer refused, by sending device. */
+  readonly exclusions?: Exclusions
+  /** The rows that were read, where numbers alone do not tell. */
+  readonly references?: readonly string[]
+}
+
+/** Earlier builds kept only the first half of an anonymous key. */
+function sendingDeviceOf({ kind }: Conversation, row: ChatMessage): string | undefined {
+  const { sentDev, sentSeq } = row
+  if (kind !== 'privacy' || sentDev?.length !== 32) return sentDev
+  const anchor = anchorFromLocalId(anchorOfRowId(row.id))
+  const isItsKey = anchor?.seq === sentSeq && anchor?.deviceHex.startsWith(sentDev)
+  return isItsKey ? anchor?.deviceHex : sentDev
+}
+
+/** The anchors under which more than one own row stands. */
+const sharedAnchors = ({ messages }: Conversation): Set<string> =>
+  new Set(
+    messages
+      .filter(({ id, fromMe }) => fromMe && id.includes('~'))
+      .map(({ id }) => anchorOfRowId(id)),
+  )
+
+/** Tells of an own row whether the receipt confirms it, and for which device. */
+function confirmation(conversation: Conversation, receipt: Receipt) {
+  const { marks, exclusions = {}, references } = receipt
+  const highest = new Map<string, number>()
+  for (const { deviceHex, seq } of marks) {
+    const device = deviceHex.toLowerCase()
+    highest.set(device, Math.max(highest.get(device) ?? seq, seq))
+  }
+  const forAnyDevice = conversation.groupId ? -1 : Math.max(...highest.values())
+  const read = references && new Set(references)
+  const shared =
+    conversation.kind === 'privacy' && !read ? sharedAnchors(conversation) : new Set<string>()
+
+  return (row: ChatMessage, seq: number): { device?: string } | undefined => {
+    const device = sendingDeviceOf(conversation, row)
+    const watermark = device ? (highest.get(device.toLowerCase()) ?? -1) : forAnyDevice
+    if (seq > watermark || shared.has(`${device}:${seq}`)) return
+    if (read && !read.has(privacyReadReference(row) ?? '')) return
+    if (isExcluded(exclusions[row.sentDev?.toLowerCase() ?? ''] ?? [], seq)) return
+    return { device }
+  }
+}
+
+export type ReceiptApplication = ReturnType<typeof createReceiptApplication>
+
+/** A receipt names no message: it says up to which number of a device all of them have come. */
+export function createReceiptApplication(state: MessageState, ports: ReceiptApplicationPorts) {
+  const { writeMessage, noteReceiptState } = ports
+
+  function apply(conversation: Conversation | undefined, receipt: Receipt): void {
+    const { target, marks } = receipt
+    if (!conversation || marks.length === 0) return
+    const { id: convId, groupId } = conversation
+    const confirmationOf = confirmation(conversation, receipt)
+    const raised: ChatMessage[] = []
+
+    const messages = conversation.messages.map((row) => {
+      const { fromMe, sentSeq, status } = row
+      const rank = rankOf(status) ?? -1
+      if (!fromMe || sentSeq === undefined || rank < 0 || rank >= Number(rankOf(target))) return row
+      const confirmed = confirmationOf(row, sentSeq)
+      if (!confirmed) return row
+      const next = { ...row, status: target, sentDev: confirmed.device }
+      raised.push(next)
+      return next
+    })
+
+    state.replace(convId, (latest) => ({ ...latest, messages }))
+    for (const row of raised) {
+      if (!groupId) noteReceiptState(row.id, row.sentDev, row.sentSeq ?? 0, target)
+      writeMessage(convId, row)
+    }
+    coreLog().trace('tx.receipt', {
+      conv: convId.slice(0, 8),
+      kind: target,
+      marks: marks.map(({ deviceHex, seq }) => `${deviceHex.slice(0, 8)}:${seq}`).join(','),
+      n: raised.length,
+      ids: raised
+        .slice(0, 20)
+        .map(({ id }) => id)
+        .join(','),
+    })
+  }
+
+  return {
+    markSentDelivered: (
+      peerDid: string,
+      marks: readonly ReceiptMark[],
+      exclusions?: Exclusions,
+    ): void => apply(conversationWith(state, peerDid), { target: 'delivered', marks, exclusions }),
+
+    markSentRead: (peerDid: string, marks: readonly ReceiptMark[], exclusions?: Exclusions): void =>
+      apply(conversationWith(state, peerDid), { target: 'read', marks, exclusions }),
+
+    markGroupSentRead: (
+      groupId: string,
+      marks: readonly ReceiptMark[],
+      references?: readonly string[],
+    ): void => apply(conversationOfGroup(state, groupId), { target: 'read', marks, references }),
+  }
+}
