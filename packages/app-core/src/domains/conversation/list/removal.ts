@@ -1,0 +1,102 @@
+import { messageOf } from '../../../lib/index.ts'
+import {
+  type ChatMessage,
+  type Conversation,
+  conversationOf,
+  conversationOfGroup,
+  type MessageState,
+} from '../../message/index.ts'
+import { sessionIdOf } from '../preferences/index.ts'
+
+/** Brings the account's pull cursor past the newest message, so that no deleted one comes back. */
+export type CatchUp = (conversation: Conversation) => Promise<void>
+
+export interface RemovalPorts<Db> {
+  persistable(): Db | null
+  conversationHasMessages(db: Db, convId: string): Promise<boolean>
+  daoDeleteConversation(db: Db, convId: string): Promise<void>
+  discardMediaSources(
+    convId: string,
+    rows: readonly ChatMessage[],
+    ownerDid: string | null,
+  ): unknown
+  stopConversationFileSends(ownerDid: string | null, convId: string): void
+}
+
+/** Takes conversations off the timeline and out of the database. */
+export function createRemoval<Db>(state: MessageState, ports: RemovalPorts<Db>) {
+  const { persistable, daoDeleteConversation } = ports
+  const deleting = new Set<string>()
+  let catchUp: CatchUp | null = null
+
+  async function advanceCursorPastLatest(conversation: Conversation): Promise<void> {
+    try {
+      await catchUp?.(conversation)
+    } catch (error) {
+      console.warn('[chat] 删除前追平游标失败(重启后可能重现最近几条):', messageOf(error))
+    }
+  }
+
+  async function deleteStored(db: Db | null, convId: string): Promise<void> {
+    if (db === null) return
+    try {
+      await daoDeleteConversation(db, convId)
+    } catch (error) {
+      console.warn('[chat] 写库失败:', messageOf(error))
+    }
+  }
+
+  async function remove(conversation: Conversation): Promise<void> {
+    const { id: convId } = conversation
+    const owner = state.ownerDid
+    const db = persistable()
+    const sessionId = sessionIdOf(conversation, owner)
+    ports.stopConversationFileSends(owner, convId)
+    if (sessionId) deleting.add(sessionId)
+    if (state.activeConversationId === convId) state.activeConversationId = null
+    // At once, because the program may end before the catch-up does: what was deleted is gone.
+    const stored = deleteStored(db, convId)
+    await advanceCursorPastLatest(conversation)
+    await stored
+    if (state.ownerDid === owner && persistable() === db) {
+      const { messages } = conversationOf(state, convId) ?? conversation
+      ports.discardMediaSources(convId, messages, owner)
+      state.conversations = state.conversations.filter(({ id }) => id !== convId)
+      state.emit()
+    }
+    // What came in during the catch-up has written it anew.
+    await deleteStored(db, convId)
+    if (sessionId) deleting.delete(sessionId)
+  }
+
+  return {
+    advanceCursorPastLatest,
+    isBeingDeleted: (sessionId: string): boolean => deleting.has(sessionId),
+
+    setCatchUpBeforeDelete(next: CatchUp | null): void {
+      catchUp = next
+    },
+
+    /** Goes on behind the caller's back, and never fails. */
+    removeConversation(convId: string): void {
+      const conversation = conversationOf(state, convId)
+      if (conversation) void remove(conversation)
+    },
+
+    async removeGroupConversationIfEmpty(groupId: string): Promise<boolean> {
+      const emptyOne = () => {
+        const conversation = conversationOfGroup(state, groupId)
+        return conversation?.messages.length === 0 && !conversation.hasMore
+          ? conversation
+          : undefined
+      }
+      const conversation = emptyOne()
+      const db = persistable()
+      if (!conversation || db === null) return false
+      if (await ports.conversationHasMessages(db, conversation.id)) return false
+      const still = emptyOne() // something may have been written meanwhile
+      if (still) void remove(still)
+      return still !== undefined
+    },
+  }
+}

@@ -1,0 +1,273 @@
+import type { ConvPref } from '../../../gateways/index.ts'
+import { createListeners, createSerialQueue, messageOf } from '../../../lib/index.ts'
+import {
+  type ConversationDraft,
+  type ConversationPreference,
+  comparePrefForList,
+  defaultPref,
+  isMutedNow,
+  isSameDraft,
+  isVisible,
+} from './preference.ts'
+import { type AdoptReplay, type PrefSync, SYNCED_FIELDS, type SyncedField } from './sync.ts'
+
+export interface ConvPrefsPorts<Db> {
+  repository: {
+    getAccountDb(): Db | null
+    openAccountDb(did: string): Promise<Db>
+    loadAllPrefs(db: Db): Promise<readonly ConversationPreference[]>
+    upsertPref(db: Db, pref: ConversationPreference): Promise<void>
+  }
+  /** While it fails, everything stays on this device. */
+  loadSync(): Promise<PrefSync>
+  serverTimeNow(): number
+  applyGroupNotePrefs(ownerDid: string, prefs: readonly ConvPref[]): Promise<void>
+}
+
+type Patch = Partial<Omit<ConversationPreference, 'sessionId' | 'version' | 'updatedAt'>>
+
+/** Gives what is to change; nothing where it is that way already. */
+type Change = (pref: ConversationPreference) => Patch | undefined
+
+const logWriteFailure = (error: unknown): void =>
+  console.warn('[conv-prefs] 写库失败:', messageOf(error))
+
+export type ConvPrefsStore = ReturnType<typeof createConvPrefsStore>
+
+/** How the signed-in account keeps its conversations. Each change makes a new map. */
+export function createConvPrefsStore<Db>(ports: ConvPrefsPorts<Db>) {
+  const { repository, loadSync, serverTimeNow, applyGroupNotePrefs } = ports
+  const listeners = createListeners<[]>((error) =>
+    console.warn('[conv-prefs] listener failed:', messageOf(error)),
+  )
+  const defaults = new Map<string, ConversationPreference>()
+  let prefs: ReadonlyMap<string, ConversationPreference> = new Map()
+  let ownerDid: string | null = null
+  /** Work of an account that was left compares it. */
+  let generation = 0
+  let reading: Promise<void> | undefined
+  let isRead = false
+  /** Changes from before the stored records were there: they are made once more on top of them. */
+  let early: (() => void)[] = []
+  let syncInTurn = createSerialQueue()
+
+  function getPref(sessionId: string): ConversationPreference {
+    const stored = prefs.get(sessionId) ?? defaults.get(sessionId)
+    if (stored) return stored
+    const pref = defaultPref(sessionId)
+    defaults.set(sessionId, pref)
+    return pref
+  }
+
+  function put(pref: ConversationPreference): void {
+    prefs = new Map(prefs).set(pref.sessionId, pref)
+    listeners.emit()
+  }
+
+  /** Nothing is written over records that could not be read. */
+  async function write(pref: ConversationPreference): Promise<void> {
+    const db = ownerDid !== null && isRead ? repository.getAccountDb() : null
+    if (db) await repository.upsertPref(db, pref)
+  }
+
+  /** For the generation that it is made in. */
+  function adoptReplayIn(current: number): AdoptReplay {
+    return async (replayed, attempted) => {
+      if (current !== generation) return
+      const local = getPref(replayed.sessionId)
+      if (local.version > replayed.version) return
+      const { version, updatedAt, muted, muteUntil } = replayed
+      // A mute that was changed again meanwhile is newer than the one that was replayed.
+      const isUntouched = local.muted === attempted.muted && local.muteUntil === attempted.muteUntil
+      const adopted = { ...local, version, updatedAt, ...(isUntouched && { muted, muteUntil }) }
+      put(adopted)
+      await write(adopted).catch(logWriteFailure)
+    }
+  }
+
+  async function push(pref: ConversationPreference, changed: SyncedField[]): Promise<void> {
+    const current = generation
+    const did = ownerDid
+    if (did === null) return
+    try {
+      const sync = await loadSync()
+      if (current !== generation) return
+      await sync.pushConvPref(pref, adoptReplayIn(current), changed, did)
+    } catch (error) {
+      console.warn('[conv-prefs] 上行异常:', messageOf(error))
+    }
+  }
+
+  function change(sessionId: string, kind: 'synced' | 'local', changeOf: Change): void {
+    const isEarly = ownerDid !== null && !isRead
+    if (isEarly) early.push(() => change(sessionId, kind, changeOf))
+    const before = getPref(sessionId)
+    const patch = changeOf(before)
+    if (!patch) return
+    const isSynced = kind === 'synced'
+    const stamp = isSynced && { version: before.version + 1, updatedAt: serverTimeNow() }
+    const next = { ...before, ...patch, ...stamp }
+    put(next)
+    if (isEarly) return
+    write(next).catch(logWriteFailure)
+    if (isSynced)
+      void push(
+        next,
+        SYNCED_FIELDS.filter((field) => before[field] !== next[field]),
+      )
+  }
+
+  async function read(did: string): Promise<void> {
+    const current = generation
+    try {
+      const stored = await repository.loadAllPrefs(await repository.openAccountDb(did))
+      if (current !== generation) return
+      prefs = new Map(stored.map((pref) => [pref.sessionId, pref]))
+      isRead = true
+      const again = early
+      early = []
+      for (const changeAgain of again) changeAgain()
+    } catch (error) {
+      logWriteFailure(error)
+    }
+    if (current !== generation) return
+    if (!isRead) reading = undefined
+    listeners.emit()
+  }
+
+  function forget(): void {
+    generation++
+    ownerDid = null
+    reading = undefined
+    isRead = false
+    early = []
+    syncInTurn = createSerialQueue()
+    prefs = new Map()
+  }
+
+  async function syncFor(
+    did: string,
+    current: number,
+    onRemote?: (pref: ConversationPreference) => void,
+  ): Promise<void> {
+    const isCurrent = () => current === generation
+    const readLocal = (sessionId: string) => prefs.get(sessionId)
+
+    async function adopt(pref: ConversationPreference): Promise<void> {
+      if (!isCurrent()) return
+      const { sessionId } = pref
+      const before = prefs.get(sessionId)
+      put(pref)
+      try {
+        await write(pref)
+      } catch (error) {
+        if (isCurrent() && prefs.get(sessionId) === pref) {
+          const others = [...prefs].filter(([id]) => id !== sessionId)
+          prefs = new Map(before ? [...others, [sessionId, before]] : others)
+          listeners.emit()
+        }
+        throw error
+      }
+      onRemote?.(pref)
+    }
+
+    if (!isCurrent()) return
+    const sync = await loadSync()
+    if (!isCurrent()) return
+    const pulled = await sync.pullConvPrefs(readLocal, adopt, did, applyGroupNotePrefs)
+    if (!isCurrent()) return
+    const pushed = await sync.flushPendingPush(readLocal, adoptReplayIn(current), did)
+    const { applied, skipped, maxOwnerSeq } = pulled
+    console.log(
+      `[conv-prefs] 同步完成 applied=${applied} skipped=${skipped} pushed=${pushed} cursor=${maxOwnerSeq}`,
+    )
+  }
+
+  function setDraft(sessionId: string, draft: ConversationDraft | undefined): void {
+    change(sessionId, 'local', (pref) => (isSameDraft(pref.draft, draft) ? undefined : { draft }))
+  }
+
+  return {
+    getPref,
+    setDraft,
+    subscribeConvPrefs: listeners.add,
+    getSnapshot: () => prefs,
+
+    /** Never fails. What is changed meanwhile holds over what is read. */
+    loadConvPrefsForDid(did: string): Promise<void> {
+      if (ownerDid !== null && ownerDid !== did) forget()
+      ownerDid = did
+      reading ??= read(did)
+      return reading
+    },
+
+    clearConvPrefsInMemory(): void {
+      forget()
+      listeners.emit()
+      loadSync().then(
+        (sync) => sync.clearPrefSyncState(),
+        () => {},
+      )
+    },
+
+    /** Never fails. `onRemote` hears of each record that another device has changed. */
+    async syncConvPrefs(onRemote?: (pref: ConversationPreference) => void): Promise<void> {
+      const did = ownerDid
+      const current = generation
+      if (did === null) return
+      try {
+        await syncInTurn(() => syncFor(did, current, onRemote))
+      } catch (error) {
+        console.warn('[conv-prefs] 同步失败(降级为纯本地):', messageOf(error))
+      }
+    },
+
+    /** Pinning what is pinned renews the time of the pin. */
+    setPinned(sessionId: string, pinned: boolean): void {
+      const pinnedAt = pinned ? serverTimeNow() : undefined
+      change(sessionId, 'synced', () => ({ pinned, pinnedAt }))
+    },
+
+    setMuted(sessionId: string, muted: boolean, until?: number): void {
+      const muteUntil = muted ? until : undefined
+      change(sessionId, 'synced', (pref) =>
+        pref.muted === muted && pref.muteUntil === muteUntil ? undefined : { muted, muteUntil },
+      )
+    },
+
+    setHidden: (sessionId: string, hidden: boolean): void =>
+      change(sessionId, 'local', () => ({ hidden })),
+
+    setDeleted: (sessionId: string, deleted: boolean): void =>
+      change(sessionId, 'local', () => ({ deleted })),
+
+    reviveConversation: (sessionId: string): void =>
+      change(sessionId, 'local', (pref) =>
+        isVisible(pref) ? undefined : { hidden: false, deleted: false },
+      ),
+
+    advanceReadWatermark: (sessionId: string, readWatermark: number): void =>
+      change(sessionId, 'synced', (pref) =>
+        readWatermark > pref.readWatermark ? { readWatermark } : undefined,
+      ),
+
+    clearDraft: (sessionId: string): void => setDraft(sessionId, undefined),
+
+    isConvMuted: (sessionId: string, now = serverTimeNow()): boolean =>
+      isMutedNow(getPref(sessionId), now),
+    isPrefMuted: (pref: ConversationPreference): boolean => isMutedNow(pref, serverTimeNow()),
+    isConvVisible: (sessionId: string): boolean => isVisible(getPref(sessionId)),
+
+    sortSessionsForList: <Entry extends { sessionId: string; lastActiveAt: number }>(
+      entries: readonly Entry[],
+    ): Entry[] =>
+      entries
+        .map((entry) => ({
+          entry,
+          pref: getPref(entry.sessionId),
+          lastActiveAt: entry.lastActiveAt,
+        }))
+        .sort(comparePrefForList)
+        .map(({ entry }) => entry),
+  }
+}

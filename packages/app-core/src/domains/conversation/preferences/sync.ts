@@ -1,0 +1,44 @@
+import type { ConvPref } from '../../../gateways/index.ts'
+import type { ConversationPreference, SyncedPreference } from './preference.ts'
+
+/** Those that a change can be about. */
+export const SYNCED_FIELDS = [
+  'pinned',
+  'pinnedAt',
+  'muted',
+  'muteUntil',
+  'readWatermark',
+] as const satisfies readonly (keyof SyncedPreference)[]
+
+export type SyncedField = (typeof SYNCED_FIELDS)[number]
+
+export type ReadLocal = (sessionId: string) => ConversationPreference | undefined
+
+/** Takes over what was written at the store in place of what was tried first. */
+export type AdoptReplay = (
+  replayed: ConversationPreference,
+  attempted: ConversationPreference,
+) => Promise<void>
+
+/** The exchange of preferences with the account's store. */
+export interface PrefSync {
+  pullConvPrefs(
+    readLocal: ReadLocal,
+    writeLocal: (pref: ConversationPreference) => Promise<void>,
+    ownerDid: string,
+    applyGroupNotes?: (ownerDid: string, prefs: readonly ConvPref[]) => Promise<void>,
+  ): Promise<{ applied: number; skipped: number; maxOwnerSeq: number }>
+  pushConvPref(
+    pref: ConversationPreference,
+    adoptReplay: AdoptReplay,
+    changed: readonly SyncedField[] | undefined,
+    ownerDid: string,
+  ): Promise<{ ok: boolean; retried: boolean }>
+  /** How many of the failed pushes have succeeded now. */
+  flushPendingPush(
+    readLocal: ReadLocal,
+    adoptReplay: AdoptReplay,
+    ownerDid: string,
+  ): Promise<number>
+  clearPrefSyncState(): void
+}
