@@ -26,6 +26,7 @@ export function DesktopApplication({ bridge, platform, systemLocale }: DesktopAp
         key={`${session.generation}:${session.account}`}
         bridge={bridge}
         session={session}
+        platform={platform}
         locale={systemLocale}
       />
     )

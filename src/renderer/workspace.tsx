@@ -1,20 +1,21 @@
 import { Spinner } from '@quorl/ui-shared/components'
 import type { UiLocale } from '@quorl/ui-shared/i18n'
-import type { DesktopGlobals, DesktopSession } from '../bridge/index.ts'
+import type { DesktopGlobals, DesktopSession, WindowSnapshot } from '../bridge/index.ts'
 import { TitleBar } from './product-ui/index.ts'
 import { useLoginTitleBar } from './use-login-title-bar.ts'
 
 interface DesktopWorkspaceProps {
   bridge: DesktopGlobals
   session: DesktopSession
+  platform: WindowSnapshot['platform']
   /** For the parts that follow the system's language. */
   locale: UiLocale
 }
 
-export function DesktopWorkspace({ bridge, locale }: DesktopWorkspaceProps) {
+export function DesktopWorkspace({ bridge, platform, locale }: DesktopWorkspaceProps) {
   return (
     <>
-      <TitleBar {...useLoginTitleBar(bridge.desktopWindow, 'linux', locale)} />
+      <TitleBar {...useLoginTitleBar(bridge.desktopWindow, platform, locale)} />
       <Spinner />
     </>
   )

@@ -64,7 +64,7 @@ function fakePairLogin(session: DesktopSession) {
       return DONE
     },
   }
-  return { client, publish: query.publish.bind(query) }
+  return { client, query }
 }
 
 function fakeWindow() {
@@ -137,5 +137,5 @@ export function createFakeBridge({ account = null }: { account?: string | null }
     desktopPairLogin: pairLogin.client,
     desktopGroups: { capability: MISSING },
   } as DesktopGlobals
-  return { bridge, publishPairLogin: pairLogin.publish }
+  return { bridge, pairLogin: pairLogin.query }
 }

@@ -4,13 +4,17 @@ import { DesktopApplication } from '../DesktopApplication.tsx'
 import { mountRenderer } from '../mount.tsx'
 import { createFakeBridge } from './fake-bridge.ts'
 
+declare global {
+  /** For whoever drives the page. */
+  var program: ReturnType<typeof createFakeBridge>
+}
+
 const account = new URLSearchParams(location.search).get('account')
-const { bridge, publishPairLogin } = createFakeBridge({ account })
-Object.assign(globalThis, { publishPairLogin })
+globalThis.program = createFakeBridge({ account })
 
 mountRenderer(
   <DesktopApplication
-    bridge={bridge}
+    bridge={program.bridge}
     platform="linux"
     systemLocale={systemUiLocale(UI_LOCALES, navigator.language)}
   />,

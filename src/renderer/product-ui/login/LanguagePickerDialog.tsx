@@ -95,7 +95,9 @@ export function LanguagePickerDialog({
           >
             <Picture {...loginAsset(code === draft ? 'languageSelected' : 'languageUnselected')} />
             <span>
-              <span dir="auto">{native}</span>
+              <span>
+                <bdi>{native}</bdi>
+              </span>
               <span>{secondary}</span>
             </span>
           </button>

@@ -1,0 +1,99 @@
+import { execFileSync } from 'node:child_process'
+import type { Page } from 'playwright-core'
+import { afterAll, beforeAll, expect, it } from 'vitest'
+import { openBrowser } from './testing/open-page.ts'
+
+let browser: Awaited<ReturnType<typeof openBrowser>>
+beforeAll(async () => {
+  browser = await openBrowser()
+})
+afterAll(() => browser.close())
+
+const read = (picture: Buffer): string =>
+  execFileSync('zbarimg', ['--quiet', '--raw', 'png:-'], {
+    input: picture,
+    stdio: ['pipe', 'pipe', 'ignore'],
+    encoding: 'utf8',
+  }).trim()
+
+/** What the code on show is meant to say. */
+const offer = (page: Page): Promise<string | undefined> =>
+  page.evaluate(() => {
+    const state = program.pairLogin.get()
+    return state.phase === 'waiting-scan' ? state.qr : undefined
+  })
+
+it('shows codes that a reader takes from a plain picture of the screen', async () => {
+  const page = await browser.open('least')
+  await page.getByRole('button', { name: '开始使用' }).click()
+
+  for (let code = 0; code < 5; code++) {
+    const image = page.getByRole('img', { name: '扫码登录' })
+    await image.waitFor()
+    expect(read(await page.screenshot())).toBe(await offer(page))
+    await page.getByRole('button', { name: '返回' }).click()
+    await page.getByRole('button', { name: '开始使用' }).click()
+  }
+})
+
+it('is all within reach of the keyboard, and the console stays silent', async () => {
+  const complaints: string[] = []
+  const page = await browser.open('usual', {}, (line) => complaints.push(line))
+  const press = async (...keys: string[]) => {
+    for (const key of keys) await page.keyboard.press(key)
+  }
+  const focused = () =>
+    page.evaluate(() => {
+      const { activeElement } = document
+      return activeElement?.getAttribute('aria-label') ?? activeElement?.textContent
+    })
+  const reach = async (name: string) => {
+    for (let tabs = 0; tabs < 20 && (await focused()) !== name; tabs++) await press('Tab')
+    expect(await focused()).toBe(name)
+  }
+  await page.getByRole('button', { name: '开始使用' }).waitFor()
+
+  await reach('最大化窗口')
+  await press('Enter')
+  await reach('还原窗口')
+
+  await reach('简体中文')
+  await press('Enter')
+  await page.keyboard.type('engl')
+  await press('Tab', 'Space')
+  await reach('确定')
+  await press('Enter')
+  expect(await focused()).toBe('English')
+
+  await reach('Get started')
+  await press('Enter')
+  await page.getByRole('img', { name: 'Sign in with QR code' }).waitFor()
+  const first = await offer(page)
+  await page.evaluate(() => {
+    const state = program.pairLogin.get()
+    if (state.phase !== 'idle') {
+      program.pairLogin.publish({ phase: 'expired', attemptId: state.attemptId })
+    }
+  })
+  await page.getByText('QR code expired').waitFor()
+  await reach('Refresh')
+  await press('Enter')
+  await page.getByText('QR code expired').waitFor({ state: 'detached' })
+  expect(await offer(page)).not.toBe(first)
+
+  await reach('Back')
+  await page.evaluate(() =>
+    program.pairLogin.publish({
+      phase: 'failed',
+      attemptId: 'last',
+      error: { code: 'ERR_PAIR_AUTHORIZATION' },
+    }),
+  )
+  await page.getByRole('dialog', { name: 'Sign-in failed' }).waitFor()
+  await press('Escape')
+  await page.getByRole('dialog').waitFor({ state: 'detached' })
+  expect(await focused()).toBe('Back')
+  await press('Enter')
+  await page.getByRole('button', { name: 'Get started' }).waitFor()
+  expect(complaints).toEqual([])
+})
