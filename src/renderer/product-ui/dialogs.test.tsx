@@ -1,5 +1,5 @@
 import { act, render, screen } from '@testing-library/react'
-import userEvent from '@testing-library/user-event'
+import { userEvent } from '@testing-library/user-event'
 import type { ComponentProps } from 'react'
 import { expect, it, onTestFinished, vi } from 'vitest'
 import { DesktopConfirmDialog, DesktopDeleteDialog, Toast } from './index.ts'
