@@ -1,4 +1,4 @@
 // Builds the program as it is run and shipped, into `out`.
-import { bundleProgram } from './build/bundle.ts'
+import { buildProgram } from './build/program.ts'
 
-await bundleProgram('src/main/main.ts', 'out')
+await buildProgram('out')

@@ -1,1 +1,3 @@
-console.log('There is nothing to open yet.')
+import { runDesktop } from './start/index.ts'
+
+runDesktop(import.meta.dirname)

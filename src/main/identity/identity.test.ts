@@ -55,6 +55,15 @@ it('brings back the account of the last time, once', async () => {
   expect([current().currentDid(), events]).toEqual([alice, [`attach ${alice}`]])
 })
 
+it('lets a page that comes early wait for the account', async () => {
+  const { identity } = openIdentity(alice)
+  const initialized = identity.initialize()
+  const { generation } = identity.owner.session()
+  const session = await identity.owner.connect(generation, (_, bound) => bound)
+  expect(session).toEqual({ account: alice, generation })
+  await initialized
+})
+
 it('stands without an account where there is no service network', async () => {
   const identity = createDesktopIdentity({ serverTimeNow: Date.now })
   onTestFinished(identity.stop)
@@ -127,7 +136,6 @@ it('can be asked again when the saved account could not be read', async () => {
   const { restore, identity } = openIdentity(alice)
   restore.mockResolvedValueOnce('did:vq:short')
   await expect(identity.initialize()).rejects.toThrow('ERR_IDENTITY_INITIALIZE')
-  expect(identity.owner.session()).toEqual({ account: null, generation: 0 })
   await identity.initialize()
-  expect(identity.owner.session()).toEqual({ account: alice, generation: 1 })
+  expect(identity.owner.session()).toEqual({ account: alice, generation: 2 })
 })

@@ -117,13 +117,16 @@ export function createDesktopIdentity(ports: PlatformPorts, source?: LoginSource
     }
   }
 
+  /** A change like any other, so that a page that asks meanwhile waits for its end. */
   async function restore(): Promise<void> {
     const { signal } = preparation
-    try {
+    const select = async () => {
       const did = (await source?.restore(signal)) ?? null
-      signal.throwIfAborted()
       assertDid(did)
-      await owner.switchAccount(did)
+      return did
+    }
+    try {
+      await owner.switchAccount({ select, signal })
       isInitialized = true
     } catch {
       throw failure('initialize_failed', 'ERR_IDENTITY_INITIALIZE')

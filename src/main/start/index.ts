@@ -1,0 +1,2 @@
+/** From the start of the program to its end. */
+export { runDesktop } from './run-desktop.ts'

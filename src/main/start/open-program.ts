@@ -1,0 +1,108 @@
+import { join } from 'node:path'
+import { pathToFileURL } from 'node:url'
+import type { MenuItem, Shell, ShellWindow } from '../../shell/index.ts'
+import { createDesktopIdentity } from '../identity/index.ts'
+import { createProductWindow, installDesktopIpc } from '../ipc/index.ts'
+import { type DesktopAppLog, desktopTrace } from '../log/index.ts'
+import { createDesktopPlatform } from '../platform/index.ts'
+import { rendererFileUrls, secureSession } from '../security/index.ts'
+import { createSelfCheckHost } from '../self-check/index.ts'
+import { readDesktopServices } from '../services/index.ts'
+import { createDesktopStorage } from '../storage/index.ts'
+import { createWindowLifecycle, openMainWindow } from '../window/index.ts'
+import { createActivation } from './activation.ts'
+import { createLogExport } from './export-log.ts'
+import { createQuit } from './quit.ts'
+import { openTray, readIcon } from './tray.ts'
+
+export interface ProgramOptions {
+  readonly shell: Shell
+  readonly log: DesktopAppLog
+  readonly profile: string
+  /** The folder that the build has made. */
+  readonly program: string
+  readonly useTray: boolean
+  readonly isDiagnostics: boolean
+}
+
+/** Makes everything that lives as long as the program, and says in which order it is closed. */
+export async function openProgram(options: ProgramOptions): Promise<void> {
+  const { shell, log, profile, program, useTray, isDiagnostics } = options
+  const lifecycle = createWindowLifecycle(openWindow)
+  const activation = createActivation(shell, lifecycle)
+  const quit = createQuit(shell, lifecycle)
+  quit.closeLater(() => log.flush())
+
+  const storage = createDesktopStorage(profile, shell.safe)
+  quit.closeLater(storage.close)
+  const platform = createDesktopPlatform(shell, activation.activate)
+  quit.closeLater(platform.close)
+  const selfCheck = createSelfCheckHost(profile, program, shell.safe)
+  quit.closeLater(selfCheck.close)
+  const services = await readDesktopServices(profile)
+  const identity = createDesktopIdentity({
+    config: services,
+    lifecycle: platform.ports.lifecycle,
+    serverTimeNow: Date.now,
+  })
+  quit.closeLater(identity.stop)
+
+  const page = isDiagnostics ? 'diagnostics.html' : 'page.html'
+  const entryUrl = pathToFileURL(join(program, page)).href
+  secureSession(shell.session, rendererFileUrls(program))
+  const ipc = installDesktopIpc(shell.ipc, {
+    owner: identity.owner,
+    entryUrl,
+    selfCheck,
+    removalPending: () => false,
+    openServers: () => ({}),
+  })
+  quit.closeLater(ipc.drain)
+  quit.closeLater(ipc.dispose)
+  quit.closeLater(platform.beginQuit)
+
+  const icon = readIcon(program)
+  const exportLog = createLogExport(shell, log)
+  const menu: MenuItem[] = [
+    { label: '打开 Quorl', click: activation.activate },
+    { label: '导出日志…', click: () => void exportLog() },
+    'separator',
+    { label: '退出', click: shell.quit },
+  ]
+
+  function openWindow(): ShellWindow {
+    const window = openMainWindow({
+      shell,
+      log,
+      lifecycle,
+      program,
+      entryUrl,
+      isDiagnostics,
+      icon,
+      menu,
+      switches: isDiagnostics ? ['--quorl-diagnostics'] : [],
+    })
+    platform.attachWindow(window)
+    ipc.attach(
+      window.page,
+      createProductWindow(window, 'linux', () => lifecycle.closeBehavior),
+    )
+    return window
+  }
+
+  // Its page draws while the account comes back.
+  lifecycle.ensure()
+  await shell.ready
+  try {
+    await identity.initialize()
+  } catch (error) {
+    if (quit.hasBegun) return // nobody waits for the account any more
+    throw error
+  }
+  const tray = useTray && (await openTray(shell, icon, menu, activation.activate))
+  lifecycle.setTrayAvailable(tray)
+  activation.begin()
+  desktopTrace('log', { msg: 'runtime.ready', tray })
+  const versions = { platform: process.platform, shell: shell.versions.shell }
+  console.info('[desktop] runtime_ready', { ...versions, tray, core: 'unauthenticated' })
+}

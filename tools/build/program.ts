@@ -1,0 +1,39 @@
+import { execFileSync } from 'node:child_process'
+import { readFileSync, writeFileSync } from 'node:fs'
+import { join, resolve } from 'node:path'
+import sharp from 'sharp'
+import { bundleProgram } from './bundle.ts'
+import { buildPages } from './pages.ts'
+
+const root = resolve(import.meta.dirname, '../..')
+const ICON = join(root, 'packages/ui-shared/src/assets/shell-assets/quorl-logo.svg')
+const ICON_SIZE = 64
+
+function commit(): string | undefined {
+  try {
+    return execFileSync('git', ['rev-parse', 'HEAD'], { cwd: root, stdio: 'pipe' })
+      .toString()
+      .trim()
+  } catch {
+    return undefined // made from an archive of the sources
+  }
+}
+
+function writeBuildInfo(folder: string): void {
+  const { version } = JSON.parse(readFileSync(join(root, 'package.json'), 'utf8'))
+  const info = { version, commit: commit(), logProfile: 'test' }
+  writeFileSync(join(folder, 'build-info.json'), JSON.stringify(info))
+}
+
+/** The desktop's panels take pixels, not pictures. */
+async function paintIcon(folder: string): Promise<void> {
+  const drawn = sharp(ICON, { density: 288 }).resize(ICON_SIZE, ICON_SIZE).ensureAlpha()
+  writeFileSync(join(folder, 'icon.rgba'), await drawn.raw().toBuffer())
+}
+
+/** The whole program with its pages. Tests give an entry of their own. */
+export async function buildProgram(folder: string, entry = 'src/main/main.ts'): Promise<void> {
+  await bundleProgram(join(root, entry), folder)
+  await Promise.all([buildPages(folder), paintIcon(folder)])
+  writeBuildInfo(folder)
+}
