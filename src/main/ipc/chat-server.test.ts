@@ -8,7 +8,8 @@ import {
   unpackThread,
 } from '../../bridge/index.ts'
 import { createChatServer } from './chat-server.ts'
-import { ALICE, BOB, openDesktopIpc } from './testing/desktop.ts'
+import { openDesktopIpc } from './testing/desktop.ts'
+import { ALICE, BOB } from './testing/owner.ts'
 import { createThread, message } from './testing/thread.ts'
 
 type Change = SnapshotChange<ThreadSnapshot>

@@ -4,8 +4,9 @@ import {
   createPairLoginClient,
   openTransport,
 } from '../../bridge/clients/index.ts'
-import { ALICE, openDesktopIpc } from './testing/desktop.ts'
+import { openDesktopIpc } from './testing/desktop.ts'
 import { createLogins } from './testing/logins.ts'
+import { ALICE } from './testing/owner.ts'
 
 async function openProgram({ account = null as string | null, removalPending = false } = {}) {
   const logins = createLogins()

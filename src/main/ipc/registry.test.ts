@@ -2,7 +2,8 @@ import { expect, it } from 'vitest'
 import type { BridgeResult, ConversationsClient, Feature } from '../../bridge/index.ts'
 import type { Frame } from '../../shell/index.ts'
 import { createChatServer } from './chat-server.ts'
-import { ALICE, ENTRY, openDesktopIpc, type TestPage } from './testing/desktop.ts'
+import { ENTRY, openDesktopIpc, type TestPage } from './testing/desktop.ts'
+import { ALICE } from './testing/owner.ts'
 
 /** Notes every service that a request reaches. */
 async function openProgram() {

@@ -1,17 +1,14 @@
 import { EventEmitter } from 'node:events'
-import { type AppCore, createAppCore, messageStateOf } from '@quorl/app-core/api'
-import { BUILT_IN_SERVICES } from '@quorl/app-core/lib'
+import { messageStateOf } from '@quorl/app-core/api'
 import { onTestFinished } from 'vitest'
 import type { BridgeHost } from '../../../bridge/clients/index.ts'
 import { type Feature, requestChannel, type WindowSnapshot } from '../../../bridge/index.ts'
 import type { Frame, Ipc, Page, PageEvents } from '../../../shell/index.ts'
-import { createDesktopOwner } from '../../owner/index.ts'
 import { type DesktopIpcPorts, installDesktopIpc } from '../registry.ts'
 import type { WindowController } from '../window-controller.ts'
+import { BOB, openOwner } from './owner.ts'
 
 export const ENTRY = 'file:///program/main.html'
-export const ALICE = 'did:vq:00000000000000000000000000000a11'
-export const BOB = 'did:vq:00000000000000000000000000000b0b'
 
 const WINDOW: WindowSnapshot = {
   platform: 'linux',
@@ -42,27 +39,14 @@ export class TestPage extends EventEmitter<PageEvents> {
   }
 }
 
-const createCore = (account: string | null): AppCore =>
-  createAppCore({
-    config: BUILT_IN_SERVICES,
-    log: { trace() {} },
-    serverTimeNow: Date.now,
-    account: { currentDid: () => account, onChange: () => () => {} },
-  })
-
 type Owner = DesktopIpcPorts['owner']
 
 /** The registry with one window, reached as through the shell: by copies of plain data. */
 export async function openDesktopIpc(ports?: (owner: Owner) => Partial<DesktopIpcPorts>) {
   const handlers = new Map<string, Parameters<Ipc['handle']>[1]>()
   const events = new EventEmitter()
-  let core = createCore(null)
-  const owner = createDesktopOwner(async (account) => {
-    core = createCore(account)
-    return core
-  })
+  const { owner, core } = await openOwner()
   onTestFinished(owner.stop)
-  await owner.switchAccount(ALICE)
 
   const ipc = installDesktopIpc(
     {
@@ -101,7 +85,7 @@ export async function openDesktopIpc(ports?: (owner: Owner) => Partial<DesktopIp
     page,
     /** Puts a conversation into the running core, which tells of it. */
     addConversation(name: string): void {
-      const state = messageStateOf(core)
+      const state = messageStateOf(core())
       const conversation = { id: name, name, did: BOB, messages: [], unread: 0 }
       state.conversations = [...state.conversations, conversation]
       state.emit()

@@ -18,10 +18,11 @@ export const message = (id: string, text = id): ChatMessageView => ({
   actions: ['delete-local'],
 })
 
-/** An open conversation whose messages the test sets. */
+/** An open conversation with a draft. The test sets its messages. */
 export function createThread(scope: ChatScope) {
   const listeners = new Set<(change: SnapshotChange<ThreadSnapshot>) => void>()
   let messages: ThreadSnapshot['messages'] = { status: 'loading' }
+  let draft = ''
   let revision = 0
   let isClosed = false
 
@@ -32,7 +33,7 @@ export function createThread(scope: ChatScope) {
       header: { conversationId: scope.conversationId, presence: 'unknown', name: 'Bob' },
       messages,
       olderCursor: null,
-      composer: { mode: 'text', text: `draft ${revision}` },
+      composer: { mode: 'text', text: draft },
       selection: { active: false, ids: [], confirmingDelete: false },
       forward: { status: 'closed' },
       operations: {},
@@ -53,7 +54,11 @@ export function createThread(scope: ChatScope) {
       listener({ kind: 'snapshot', snapshot: read() })
       return () => void listeners.delete(listener)
     },
-    execute: async ({ requestId }) => ({ ok: true, value: { outcome: 'accepted', requestId } }),
+    async execute({ requestId, command }) {
+      if (command.action === 'set-text') draft = command.text
+      tell({ kind: 'snapshot', snapshot: read() })
+      return { ok: true, value: { outcome: 'accepted', requestId } }
+    },
     targets: async () => ({ ok: true, value: { items: [], nextCursor: randomUUID() } }),
     close() {
       isClosed = true
