@@ -3,6 +3,7 @@ import type { UiLocale } from '@quorl/ui-shared/i18n'
 import type { DesktopGlobals, DesktopSession, WindowSnapshot } from '../bridge/index.ts'
 import { TitleBar } from './product-ui/index.ts'
 import { useLoginTitleBar } from './use-login-title-bar.ts'
+import { WORKSPACE_LOCALE } from './workspace-locale.ts'
 
 interface DesktopWorkspaceProps {
   bridge: DesktopGlobals
@@ -12,10 +13,10 @@ interface DesktopWorkspaceProps {
   locale: UiLocale
 }
 
-export function DesktopWorkspace({ bridge, platform, locale }: DesktopWorkspaceProps) {
+export function DesktopWorkspace({ bridge, platform }: DesktopWorkspaceProps) {
   return (
     <>
-      <TitleBar {...useLoginTitleBar(bridge.desktopWindow, platform, locale)} />
+      <TitleBar {...useLoginTitleBar(bridge.desktopWindow, platform, WORKSPACE_LOCALE)} />
       <Spinner />
     </>
   )

@@ -21,11 +21,6 @@ const DESKTOP_PAIR_LOGIN_TEXT = localeTable({
   },
 })
 
-const APPLE_UNAVAILABLE = localeTable({
-  'zh-Hans': '当前环境暂不支持 Apple 登录',
-  en: 'Apple sign-in is unavailable in this environment.',
-})
-
 export const localeNamesIn = (locale: UiLocale): Readonly<Record<UiLocale, string>> =>
   localeNames[locale]
 
@@ -59,7 +54,6 @@ export function loginText(locale: UiLocale) {
       ...DESKTOP_PAIR_LOGIN_TEXT[locale],
       back: t('返回'),
       scan: t('扫码登录'),
-      otherMethods: t('其他方式'),
       failureTitle: t('登录失败'),
       confirm: t('确定'),
       failureFallback: mended(
@@ -67,7 +61,6 @@ export function loginText(locale: UiLocale) {
         '授权验证未通过,请重试或换一台已登录设备。',
       ),
     },
-    browser: { appleUnavailable: APPLE_UNAVAILABLE[locale] },
   }
 }
 
