@@ -2,16 +2,8 @@ import { eventChannel, type Feature, requestChannel } from '../channels.ts'
 import type { ErrorCode } from '../errors.ts'
 import type { BridgeResult } from '../records.ts'
 
-/** What the shell gives the bridge's world. */
-export interface BridgeHost {
-  readonly platform: string
-  readonly shellVersion: string
-  readonly sandboxed: boolean
-  readonly switches: readonly string[]
-  expose(name: string, value: unknown): void
-  invoke(channel: string, request: unknown): Promise<unknown>
-  listen(channel: string, listener: (event: unknown) => void): () => void
-}
+/** What the shell gives the bridge's world, as far as it reaches the main process. */
+export type Host = Pick<typeof globalThis.host, 'invoke' | 'listen'>
 
 /** The road of one feature to the main process. */
 export interface Transport {
@@ -20,7 +12,7 @@ export interface Transport {
   listen<E>(listener: (event: E) => void): () => void
 }
 
-export const openTransport = (host: BridgeHost, feature: Feature): Transport => ({
+export const openTransport = (host: Host, feature: Feature): Transport => ({
   invoke: (request) => host.invoke(requestChannel(feature), request),
   listen: <E>(listener: (event: E) => void) =>
     host.listen(eventChannel(feature), (event) => listener(event as E)),

@@ -1,7 +1,7 @@
 import { EventEmitter } from 'node:events'
 import { messageStateOf } from '@quorl/app-core/api'
 import { onTestFinished } from 'vitest'
-import type { BridgeHost } from '../../../bridge/clients/index.ts'
+import type { Host } from '../../../bridge/clients/index.ts'
 import { type Feature, requestChannel, type WindowSnapshot } from '../../../bridge/index.ts'
 import type { Frame, Ipc, Page, PageEvents } from '../../../shell/index.ts'
 import { type DesktopIpcPorts, installDesktopIpc } from '../registry.ts'
@@ -95,14 +95,9 @@ export async function openDesktopIpc(ports?: (owner: Owner) => Partial<DesktopIp
       invoke(frame, requestChannel(feature), request),
 
     /** What a bridge script finds in the document that is there now. */
-    host(): BridgeHost {
+    host(): Host {
       const frame = page.mainFrame
       return {
-        platform: 'linux',
-        shellVersion: '1.0',
-        sandboxed: true,
-        switches: [],
-        expose() {},
         invoke: (channel, request) => invoke(frame, channel, request),
         listen(channel, listener) {
           const hear = (to: Frame, event: unknown) => {
