@@ -50,8 +50,13 @@ export interface Engine {
 }
 
 function spawnEngine(directory: string, switches: readonly string[]): ChildProcess {
-  const own = ['--remote-debugging-pipe', `--user-data-dir=${directory}`, '--ozone-platform=x11']
-  return spawn(ENGINE, [...own, '--app=data:text/html,', ...NO_NETWORK, ...QUIET, ...switches], {
+  const own = [
+    '--remote-debugging-pipe',
+    `--user-data-dir=${directory}`,
+    `--app=${prepareProfile(directory)}`,
+    '--ozone-platform=x11',
+  ]
+  return spawn(ENGINE, [...own, ...NO_NETWORK, ...QUIET, ...switches], {
     // Without a path it finds no program to hand the links of a page to.
     env: { ...process.env, PATH: '/nonexistent' },
     stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'],
@@ -60,7 +65,6 @@ function spawnEngine(directory: string, switches: readonly string[]): ChildProce
 
 /** Starts the engine with one window. It ends with this process, whatever ends that. */
 export function launchEngine(directory: string, switches: readonly string[] = []): Engine {
-  prepareProfile(directory)
   const child = spawnEngine(directory, switches)
   if (child.pid === undefined) {
     child.on('error', () => {})

@@ -1,5 +1,6 @@
 import { mkdirSync, readFileSync, readlinkSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { pathToFileURL } from 'node:url'
 
 const BLOCKED = 2
 
@@ -50,9 +51,15 @@ function endOrphan(directory: string): void {
   rmSync(lock, { force: true })
 }
 
-/** The caller holds the program's own lock, so nobody else uses the directory. */
-export function prepareProfile(directory: string): void {
+/**
+ * Gives the URL of the empty page that the window starts with: a file, so that the program's page can
+ * take over its process. The caller holds the program's own lock, so nobody else is there.
+ */
+export function prepareProfile(directory: string): string {
   mkdirSync(join(directory, 'Default'), { recursive: true, mode: 0o700 })
   endOrphan(directory)
   writeFileSync(join(directory, 'Default/Preferences'), JSON.stringify(PREFERENCES))
+  const blank = join(directory, 'blank.html')
+  writeFileSync(blank, '')
+  return pathToFileURL(blank).href
 }

@@ -77,18 +77,23 @@ export class ProgramPage extends EventEmitter<PageEvents> implements Page {
     this.#report(engine, session, frames)
     this.#awaitPaint(session, options.onPainted)
 
-    const { platform } = process
-    const [sandboxed, bridge] = await Promise.all([
-      isSandboxed(engine.browser),
-      this.#readBridge(options.bridge),
+    const install = async () => {
+      const [sandboxed, bridge] = await Promise.all([
+        isSandboxed(engine.browser),
+        this.#readBridge(options.bridge),
+      ])
+      const facts = { platform: process.platform, shellVersion, sandboxed, switches }
+      await installScripts(session, { ...options, facts, bridge })
+    }
+    // All at once: each answer waits for an engine that is busy starting.
+    await Promise.all([
       session.send('Page.enable'),
       session.send('Page.setLifecycleEventsEnabled', { enabled: true }),
       session.send('Runtime.enable'),
       session.send('Fetch.enable', { patterns: [{ urlPattern: '*' }] }),
       engine.browser.send('Browser.setDownloadBehavior', { behavior: 'deny' }),
+      install(),
     ])
-    const facts = { platform, shellVersion, sandboxed, switches }
-    await installScripts(session, { ...options, facts, bridge })
     return { navigate }
   }
 

@@ -1,4 +1,4 @@
-// A program that does what a test tells it, line by line: see `launch.ts`.
+// A program that does what a test tells it, line by line: see `desktop.ts`.
 import { mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { createInterface } from 'node:readline'
@@ -10,7 +10,7 @@ import {
   type WindowEvents,
   type WindowOptions,
 } from '../index.ts'
-import { type Bus, sessionBus } from '../linux/bus.ts'
+import type { Bus } from '../linux/bus.ts'
 
 /** What the program's own pages carry. */
 const POLICY = `default-src 'none'; script-src 'self' 'unsafe-inline';
@@ -51,7 +51,7 @@ const program = {
   profile,
   mediaUrl,
   /** A connection of its own, to play the desktop's part. */
-  openBus: sessionBus,
+  openBus: async () => (await import('../linux/bus.ts')).sessionBus(),
   async own(bus: Bus, name: string) {
     const daemon = { path: '/org/freedesktop/DBus', interface: 'org.freedesktop.DBus' }
     await bus.call({ ...daemon, name: daemon.interface }, 'RequestName', 'su', name, 0)

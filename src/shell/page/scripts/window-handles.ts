@@ -28,13 +28,14 @@ export function addWindowHandles(): void {
     return false
   }
 
-  const isDrag = (event: MouseEvent) =>
-    event.isTrusted && event.button === 0 && isDragRegion(event.target)
+  let isPressed = false
   addEventListener('pointerdown', (event) => {
-    if (isDrag(event)) follow(document.documentElement, event, '')
+    isPressed = event.isTrusted && event.button === 0 && isDragRegion(event.target)
+    if (isPressed) follow(document.documentElement, event, '')
   })
-  addEventListener('dblclick', (event) => {
-    if (isDrag(event)) note({ kind: 'double-press' })
+  // Its target is the one that follows the pointer by now.
+  addEventListener('mousedown', ({ detail }) => {
+    if (isPressed && detail === 2) note({ kind: 'double-press' })
   })
 
   const EDGES = {

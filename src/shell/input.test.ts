@@ -1,0 +1,94 @@
+import { writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, it, vi } from 'vitest'
+import { openDesktop } from './testing/launch.ts'
+
+const BODY = `<style>body { margin: 0 } header { height: 32px; app-region: drag }
+  button { app-region: no-drag; float: left }</style>
+  <header><button>menu</button></header><input autofocus value="text">`
+
+it('lets the page move its window, and gives the program F10', async () => {
+  const desktop = await openDesktop()
+  const program = await desktop.start()
+  await program.run(async ({ open, heard, listen }, body) => {
+    const menu = [
+      { label: '打开', click: () => heard.push('opened') },
+      'separator' as const,
+      { label: '退出', click: () => heard.push('quit') },
+    ]
+    const { window } = await open(body, '', { menu })
+    listen('focus', 'maximize')
+    window.show()
+  }, BODY)
+  const heard = () => program.run(({ heard }) => heard.splice(0))
+  await vi.waitFor(async () => expect(await heard()).toEqual(['focus']))
+  const place = async () => (await desktop.sh('wmctrl -lG')).split(/ +/).slice(2, 6).map(Number)
+  const drag = (x: number, y: number, byX: number, byY: number) =>
+    desktop.sh(`xdotool mousemove ${x} ${y} mousedown 1 sleep 0.1 \\
+      mousemove ${x + byX} ${y + byY} sleep 0.1 mouseup 1 sleep 0.1`)
+
+  const [x, y, width, height] = await place()
+  await drag(x + 600, y + 10, 40, 30)
+  expect(await place()).toEqual([x + 40, y + 30, width, height])
+  await drag(x + 40 + 10, y + 30 + 10, -40, -30)
+  expect(await place()).toEqual([x + 40, y + 30, width, height])
+  await drag(x + 41, y + 300, 100, 0)
+  expect(await place()).toEqual([x + 140, y + 30, width - 100, height])
+  await desktop.sh(`xdotool mousemove ${x + 600} ${y + 40} click --repeat 2 --delay 50 1`)
+  await vi.waitFor(async () => expect(await heard()).toEqual(['maximize']))
+
+  await desktop.sh('xdotool key F10 sleep 0.1 key Down key Return')
+  await vi.waitFor(async () => expect(await heard()).toEqual(['quit']))
+  await desktop.sh('xdotool key F10 sleep 0.1 key Escape sleep 0.1 key Return')
+  expect(await heard()).toEqual([])
+})
+
+it('keeps the keys of the engine from doing anything but editing', async () => {
+  const desktop = await openDesktop()
+  const program = await desktop.start()
+  await program.run(async ({ open, listen }, body) => {
+    const { window } = await open(body)
+    listen('focus', 'close', 'enterFullScreen')
+    window.show()
+  }, BODY)
+  const page = await program.page()
+  await vi.waitFor(() => program.run(({ heard }) => heard.length > 0 || Promise.reject()))
+  await page.evaluate('addEventListener("keydown", ({ key }) => (window.keys ??= []).push(key))')
+
+  await desktop.sh(`for key in ctrl+w ctrl+t ctrl+n ctrl+shift+n ctrl+p ctrl+r ctrl+u ctrl+f ctrl+j \\
+    ctrl+shift+i F1 F3 F5 F6 F7 F11 F12 alt+Left alt+Home ctrl+shift+w; do xdotool key $key; done; sleep 0.5`)
+  await desktop.sh('xdotool key ctrl+a ctrl+x n e w ctrl+v; sleep 0.2')
+
+  expect(await page.evaluate('document.querySelector("input").value')).toBe('newtext')
+  expect(await page.evaluate('window.keys')).toEqual(expect.arrayContaining(['w', 'F5', 'F12']))
+  expect(await program.run(({ heard }) => heard)).toEqual(['focus'])
+  expect(await desktop.sh('wmctrl -l')).toMatch(/^.* Quorl$/)
+})
+
+it('tells the bridge where dropped files lie', async () => {
+  const desktop = await openDesktop()
+  const program = await desktop.start()
+  const file = join(desktop.home, 'dropped 文件.txt')
+  writeFileSync(file, 'text')
+  await program.run(async ({ open, heard }) => {
+    const { window } = await open(
+      '<body ondragover="event.preventDefault()"><p>page</p>',
+      `addEventListener('drop', async (event) => {
+        const made = new File(['x'], 'made')
+        event.preventDefault()
+        console.log(JSON.stringify(await host.pathsOf([...event.dataTransfer.files, made])))
+      })`,
+    )
+    window.page.on('console', (text) => heard.push(text))
+  })
+  const page = await program.page()
+  const session = await page.context().newCDPSession(page)
+  for (const type of ['dragEnter', 'dragOver', 'drop'] as const) {
+    const data = { items: [], files: [file], dragOperationsMask: 1 }
+    await session.send('Input.dispatchDragEvent', { type, x: 20, y: 20, data })
+  }
+
+  await vi.waitFor(async () => expect(await program.run(({ heard }) => heard)).toHaveLength(1))
+  const [paths] = await program.run(({ heard }) => heard)
+  expect(JSON.parse(paths)).toEqual([file, ''])
+})

@@ -1,0 +1,87 @@
+import { once } from 'node:events'
+import { mkdtempSync, readFileSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { createInterface } from 'node:readline'
+import { text } from 'node:stream/consumers'
+import { chromium, type Page } from 'playwright-core'
+import { bundleProgram } from '../../../tools/build/bundle.ts'
+import { openTestLauncher } from '../../../tools/desktop/launch.ts'
+import type { TestProgram } from './program.ts'
+
+interface Answer {
+  readonly id: number
+  readonly ok: boolean
+  readonly value: unknown
+}
+
+/** A desktop of its own, on which the tests' program can be started. What `onEnd` is given closes it. */
+export async function createDesktop(onEnd: (close: () => void) => void) {
+  const folder = mkdtempSync(join(tmpdir(), 'quorl-shell-'))
+  await bundleProgram(join(import.meta.dirname, 'program.ts'), folder)
+  const launcher = await openTestLauncher()
+  onEnd(() => {
+    launcher.close()
+    rmSync(folder, { recursive: true })
+  })
+
+  async function start(...args: string[]) {
+    const child = launcher.launch(folder, {
+      args: ['--remote-debugging-port=0', ...args],
+      // The machine's own bus tells of sleep, which a test has to bring about.
+      env: { DBUS_SYSTEM_BUS_ADDRESS: launcher.env.DBUS_SESSION_BUS_ADDRESS },
+    })
+    onEnd(() => void child.kill('SIGKILL'))
+    child.stderr?.pipe(process.stderr)
+    const calls = new Map<number, PromiseWithResolvers<unknown>>()
+    const call = (id: number) => {
+      const waiting = Promise.withResolvers<unknown>()
+      calls.set(id, waiting)
+      return waiting.promise
+    }
+    const exited = once(child, 'exit').then(([code]) => {
+      for (const { reject } of calls.values()) reject(new Error(`The program ended with ${code}`))
+      return code
+    })
+    const started = call(0)
+    if (child.stdout) {
+      createInterface(child.stdout).on('line', (line) => {
+        const { id, ok, value }: Answer = JSON.parse(line)
+        if (ok) calls.get(id)?.resolve(value)
+        else calls.get(id)?.reject(new Error(String(value)))
+      })
+    }
+    await started
+
+    return {
+      child,
+      exited,
+      /** The program's page, driven past the program itself. */
+      async page(): Promise<Page> {
+        const file = join(launcher.home, 'profile/engine/DevToolsActivePort')
+        const [port] = readFileSync(file, 'utf8').split('\n')
+        const browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`)
+        const [page] = browser.contexts()[0].pages()
+        page.on('dialog', () => {}) // the program answers
+        return page
+      },
+      /** The function runs in the program, as text: it may use nothing around it. */
+      run<A extends unknown[], R>(run: (program: TestProgram, ...args: A) => R, ...values: A) {
+        const id = calls.size
+        const answered = call(id)
+        child.stdin?.write(`${JSON.stringify({ id, code: `${run}`, args: values })}\n`)
+        return answered as Promise<Awaited<R>>
+      },
+    }
+  }
+
+  return {
+    ...launcher,
+    start,
+    /** What a command of the desktop prints. */
+    async sh(command: string): Promise<string> {
+      const { stdout } = launcher.run('sh', { args: ['-c', command] })
+      return stdout ? (await text(stdout)).trim() : ''
+    },
+  }
+}
