@@ -1,4 +1,18 @@
-/** The account's conversations: its list of them, and how it keeps each. */
+/** The account's conversations, how it keeps each, and whom it knows and blocks. */
+export {
+  type Contact,
+  type ContactService,
+  type ContactsPorts,
+  type ContactsStore,
+  cmpByLastSeen,
+  createContactService,
+  createContactsStore,
+  displayContactName,
+  type PeerCard,
+  type RemoteContact,
+  type SeenSubject,
+  sortByLastSeen,
+} from './contacts/index.ts'
 export {
   type ConversationTimeline,
   type ConversationTimelinePorts,

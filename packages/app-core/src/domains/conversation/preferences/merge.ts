@@ -1,4 +1,4 @@
-import type { ConversationPreference, SyncedPreference } from './preference.ts'
+import { type ConversationPreference, type SyncedPreference, syncedPartOf } from './preference.ts'
 
 /** As the store keeps it: 0 for a time that is not set. */
 export interface RemotePreference extends SyncedPreference {
@@ -24,7 +24,7 @@ export function mergeRemote(
     action: 'apply',
     pref: {
       ...base,
-      ...remote,
+      ...syncedPartOf(remote),
       pinnedAt: remote.pinnedAt || undefined,
       muteUntil: remote.muteUntil || undefined,
       readWatermark: Math.max(base.readWatermark, remote.readWatermark),

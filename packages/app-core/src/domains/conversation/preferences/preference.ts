@@ -42,7 +42,7 @@ export const defaultPref = (sessionId: string): ConversationPreference => ({
   deleted: false,
 })
 
-export const syncedPartOf = (pref: ConversationPreference): SyncedPreference => {
+export const syncedPartOf = (pref: SyncedPreference): SyncedPreference => {
   const { pinned, pinnedAt, muted, muteUntil, readWatermark, version, updatedAt } = pref
   return { pinned, pinnedAt, muted, muteUntil, readWatermark, version, updatedAt }
 }

@@ -1,0 +1,137 @@
+import { describe, expect, it, vi } from 'vitest'
+import { BOB } from '../../message/testing/account.ts'
+import { chat, fromBob } from '../../message/testing/chat.ts'
+
+describe('opening a conversation', () => {
+  it('finds the one that is there, however the peer is written', async () => {
+    const { addConversation, convId, state } = await chat()
+    expect(addConversation(BOB.replace('did:vq:', 'did:vorlink:').toUpperCase(), 'Bob')).toBe(
+      convId,
+    )
+    expect(addConversation('did:vq:c4', ' Carol ')).not.toBe(convId)
+    expect(state.snapshot()).toMatchObject([{ name: 'Carol' }, { id: convId, name: undefined }])
+  })
+
+  it('makes a group anonymous once a message shows that it is, and never the reverse', async () => {
+    const { addGroupConversation, conversationIdForGroup, state } = await chat()
+    const id = addGroupConversation('ab', 'Sea')
+    expect(addGroupConversation('ab', '', 'privacy')).toBe(id)
+    expect(addGroupConversation('ab', '')).toBe(conversationIdForGroup('ab'))
+    expect(state.snapshot()[0]).toMatchObject({ id, kind: 'privacy', name: 'Sea' })
+  })
+})
+
+describe('a deleted conversation', () => {
+  it('is gone for good, even if the program ends before the catch-up does', async () => {
+    const {
+      appendIncomingMessage,
+      removeConversation,
+      setCatchUpBeforeDelete,
+      convId,
+      prefs,
+      ...alice
+    } = await chat()
+    appendIncomingMessage(BOB, fromBob(1))
+    const { promise: caughtUp, resolve: catchUp } = Promise.withResolvers<void>()
+    setCatchUpBeforeDelete(() => caughtUp)
+    prefs.setDeleted(alice.conversationSessionId(convId) ?? '', true)
+    removeConversation(convId)
+    await alice.leave()
+
+    const next = await chat(alice.installation)
+    expect(next.rows(next.convId)).toEqual([])
+    expect(next.prefs.isConvVisible(next.conversationSessionId(next.convId) ?? '')).toBe(false)
+    catchUp()
+  })
+
+  it('takes along what arrives during the catch-up, and comes back with the next message', async () => {
+    const { appendIncomingMessage, removeConversation, setCatchUpBeforeDelete, convId, ...alice } =
+      await chat()
+    appendIncomingMessage(BOB, fromBob(1))
+    const { promise: caughtUp, reject: goOffline } = Promise.withResolvers<void>()
+    setCatchUpBeforeDelete(() => caughtUp)
+    alice.setActiveConversation(convId)
+    removeConversation(convId)
+    expect(alice.state.activeConversationId).toBeNull()
+    appendIncomingMessage(BOB, fromBob(2))
+    goOffline(new Error('offline'))
+    await vi.waitFor(() => expect(alice.state.snapshot()).toEqual([]))
+    appendIncomingMessage(BOB, fromBob(3))
+    await alice.leave()
+
+    const next = await chat(alice.installation)
+    expect(next.state.snapshot()).toMatchObject([{ messages: [{ text: 'text 3' }] }])
+    expect(next.rows(next.convId)).toHaveLength(1)
+  })
+
+  it('is a group that nobody has written in, or none', async () => {
+    const { addGroupConversation, removeGroupConversationIfEmpty, state, chats, accounts } =
+      await chat()
+    const id = addGroupConversation('ab', 'Sea')
+    const db = accounts.getAccountDb()
+    if (!db) throw new Error('closed')
+    await chats.upsertMessage(db, id, { id: 'm1', fromMe: false, text: 'hi', ts: 1 })
+    expect(await removeGroupConversationIfEmpty('ab')).toBe(false)
+    await chats.deleteMessage(db, 'm1')
+    expect(await removeGroupConversationIfEmpty('ab')).toBe(true)
+    expect(await removeGroupConversationIfEmpty('cd')).toBe(false)
+    await vi.waitFor(() => expect(state.snapshot()).toHaveLength(1))
+  })
+})
+
+it('takes over what another device has read, and never less', async () => {
+  const { appendIncomingMessage, applyRemoteWatermark, conversation, ...alice } = await chat()
+  for (const seq of [1, 2, 3]) appendIncomingMessage(BOB, fromBob(seq))
+  const sessionId = alice.conversationSessionId(alice.convId) ?? ''
+  applyRemoteWatermark(sessionId, 1002)
+  expect(conversation()).toMatchObject({ unread: 1, lastReadTs: 1002 })
+  applyRemoteWatermark(sessionId, 1001)
+  expect(conversation()).toMatchObject({ unread: 1, lastReadTs: 1002 })
+})
+
+it('carries mutes and reading times of earlier builds over into the preferences', async () => {
+  const first = await chat()
+  first.appendIncomingMessage(BOB, fromBob(1))
+  first.markRead(first.convId)
+  const db = first.accounts.getAccountDb()
+  if (!db) throw new Error('closed')
+  await first.chats.setConversationMutedRow(db, first.convId, true)
+  await db.runAsync('DELETE FROM conv_pref')
+  await first.leave()
+
+  const { prefs, conversationSessionId, setConversationMuted, convId, leave, installation } =
+    await chat(first.installation)
+  const sessionId = conversationSessionId(convId) ?? ''
+  expect(prefs.getPref(sessionId)).toMatchObject({ muted: true, readWatermark: 1001 })
+  setConversationMuted(convId, false)
+  await leave()
+  expect((await chat(installation)).prefs.isConvMuted(sessionId)).toBe(false)
+})
+
+it('lists conversations as they were, offline and after a restart', async () => {
+  const { addConversation, appendIncomingMessage, prefs, conversationSessionId, ...alice } =
+    await chat()
+  const dids = ['a1', 'a2', 'a3', 'a4'].map((hex) => `did:vq:${hex.repeat(16)}`)
+  const sessions = dids.map((did, i) => {
+    appendIncomingMessage(did, { ...fromBob(i + 1), id: `${did}:1` })
+    return conversationSessionId(addConversation(did)) ?? ''
+  })
+  prefs.setPinned(sessions[0], true)
+  prefs.setMuted(sessions[1], true, 9000)
+  prefs.setDraft(sessions[2], { text: 'later', updatedAt: 8000 })
+  prefs.setHidden(sessions[3], true)
+  await alice.leave()
+
+  const next = await chat(alice.installation)
+  const entries = next.state.snapshot().flatMap(({ id, messages }) => {
+    const sessionId = next.conversationSessionId(id) ?? ''
+    const { draft } = next.prefs.getPref(sessionId)
+    const lastActiveAt = Math.max(draft?.updatedAt ?? 0, messages.at(-1)?.ts ?? 0)
+    return next.prefs.isConvVisible(sessionId) && messages.length > 0
+      ? [{ sessionId, lastActiveAt }]
+      : []
+  })
+  const listed = next.prefs.sortSessionsForList(entries).map(({ sessionId }) => sessionId)
+  expect(listed).toEqual([sessions[0], sessions[2], sessions[1]])
+  expect(next.prefs.isConvMuted(sessions[1], 8999)).toBe(true)
+})
