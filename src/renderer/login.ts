@@ -4,7 +4,7 @@ import { bindPairLogin, initialPairLoginView, type PairLoginView } from './pair-
 import type { LanguageChoice } from './product-ui/login/index.ts'
 import { createStore } from './state/index.ts'
 
-export const WELCOME_ROTATION_MS = 3000
+const WELCOME_ROTATION_MS = 3000
 
 export interface LoginView {
   readonly login: PairLoginView

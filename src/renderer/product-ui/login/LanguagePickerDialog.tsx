@@ -96,7 +96,7 @@ export function LanguagePickerDialog({
             <Picture {...loginAsset(code === draft ? 'languageSelected' : 'languageUnselected')} />
             <span>
               <span>
-                <bdi>{native}</bdi>
+                <bdi lang={code === 'system' ? locale : code}>{native}</bdi>
               </span>
               <span>{secondary}</span>
             </span>

@@ -1,4 +1,4 @@
-import { type Direction, directionOf, type UiLocale } from '@quorl/ui-shared/i18n'
+import { directionOf, type UiLocale } from '@quorl/ui-shared/i18n'
 import type { ReactNode } from 'react'
 import { TitleBar, type TitleBarProps, useScrollIndicators } from '../index.ts'
 import './LoginLayout.css'
@@ -14,11 +14,10 @@ export function LoginLayout({
   locale,
   children,
 }: LoginLayoutProps & { children: ReactNode }) {
-  const direction: Direction = directionOf(locale)
   return (
     <div className="login-layout" onScrollCapture={useScrollIndicators()}>
       <TitleBar {...titleBar} />
-      <main dir={direction} lang={locale}>
+      <main dir={directionOf(locale)} lang={locale}>
         {children}
       </main>
     </div>
