@@ -57,6 +57,7 @@ export interface WindowOptions {
   readonly minHeight: number
   /** Whether the desktop draws title bar and borders. Without, `app-region: drag` marks what moves it. */
   readonly frame: boolean
+  /** At most 128 pixels a side. */
   readonly icon?: Picture
   /** The bridge script's file. It runs before the scripts of every page, in a world of its own. */
   readonly bridge: string

@@ -1,18 +1,19 @@
-import { expect, it } from 'vitest'
-import { openDesktop } from './testing/launch.ts'
+import { expect } from 'vitest'
+import { onDesktop } from './testing/launch.ts'
 
-it('gives the page frozen records before its first script, and carries its calls', async () => {
-  const desktop = await openDesktop()
-  const program = await desktop.start()
+onDesktop(
+  'gives the page frozen records before its first script, and carries its calls',
+  async (desktop) => {
+    const program = await desktop.start()
 
-  const result = await program.run(async ({ shell, open }) => {
-    shell.ipc.handle('greet', (frame, request) => {
-      shell.ipc.post(frame, 'greeting', 'first')
-      return { request, url: frame.url, isMain: frame === frame.page.mainFrame }
-    })
-    const console = Promise.withResolvers<string>()
-    const { window, url } = await open(
-      `<script>
+    const result = await program.run(async ({ shell, open }) => {
+      shell.ipc.handle('greet', (frame, request) => {
+        shell.ipc.post(frame, 'greeting', 'first')
+        return { request, url: frame.url, isMain: frame === frame.page.mainFrame }
+      })
+      const console = Promise.withResolvers<string>()
+      const { window, url } = await open(
+        `<script>
         const early = [Object.isFrozen(demo), Object.isFrozen(demo.runtime), typeof host]
         const heard = []
         const stop = demo.onGreeting((text) => heard.push(text))
@@ -27,7 +28,7 @@ it('gives the page frozen records before its first script, and carries its calls
         }
         run()
       </script>`,
-      `const { platform, sandboxed, switches } = host
+        `const { platform, sandboxed, switches } = host
       host.expose('demo', {
         runtime: { platform, sandboxed, switches },
         greet: (request) => host.invoke('greet', request),
@@ -36,63 +37,66 @@ it('gives the page frozen records before its first script, and carries its calls
         fail: async () => { throw Object.assign(new Error('no'), { code: 'ERR_NO' }) },
         pass(listener) { try { listener() } catch ({ message, code }) { return [message, code] } },
       })`,
-    )
-    window.page.on('console', console.resolve)
-    return [JSON.parse(await console.promise), url]
-  })
+      )
+      window.page.on('console', console.resolve)
+      return [JSON.parse(await console.promise), url]
+    })
 
-  const [page, url] = result
-  expect(page).toEqual({
-    early: [true, true, 'undefined'],
-    heard: ['first'],
-    greeted: { request: { to: 'bob' }, url, isMain: true },
-    failed: ['no', 'ERR_NO'],
-    unhandled: 'Nobody handles nobody',
-    thrown: ['mine', 'ERR_MINE'],
-    runtime: { platform: 'linux', sandboxed: true, switches: ['--quorl-diagnostics'] },
-  })
-})
+    const [page, url] = result
+    expect(page).toEqual({
+      early: [true, true, 'undefined'],
+      heard: ['first'],
+      greeted: { request: { to: 'bob' }, url, isMain: true },
+      failed: ['no', 'ERR_NO'],
+      unhandled: 'Nobody handles nobody',
+      thrown: ['mine', 'ERR_MINE'],
+      runtime: { platform: 'linux', sandboxed: true, switches: ['--quorl-diagnostics'] },
+    })
+  },
+)
 
-it('lets go of everything that 100,000 calls with listeners brought along', async () => {
-  const desktop = await openDesktop()
-  const program = await desktop.start()
-  await program.run(async ({ shell, open }) => {
-    shell.ipc.handle('echo', (_, request) => request)
-    await open(
-      `<script>
+onDesktop(
+  'lets go of everything that 100,000 calls with listeners brought along',
+  async (desktop) => {
+    const program = await desktop.start()
+    await program.run(async ({ shell, open }) => {
+      shell.ipc.handle('echo', (_, request) => request)
+      await open(
+        `<script>
         const batch = async (size) => {
           for (let done = 0; done < size; done += 100) {
             await Promise.all(Array.from({ length: 100 }, (_, n) => demo.call({ n }, () => n)))
           }
         }
       </script>`,
-      `host.expose('demo', {
+        `host.expose('demo', {
         call: async (request, listener) => [await host.invoke('echo', request), listener()],
       })`,
-    )
-  })
-  const page = await program.page()
-  const session = await page.context().newCDPSession(page)
-
-  const measure = async () => {
-    // What the first collection finds gone is told to the other world, which lets go of its part.
-    for (let round = 0; round < 3; round++) {
-      await session.send('HeapProfiler.collectGarbage')
-      await page.evaluate('new Promise((resolve) => setTimeout(resolve))')
-    }
-    const { usedSize } = await session.send('Runtime.getHeapUsage')
-    const own = await program.run(() => {
-      process.getBuiltinModule('node:v8').setFlagsFromString('--expose-gc')
-      process.getBuiltinModule('node:vm').runInNewContext('gc')()
-      return process.memoryUsage().heapUsed
+      )
     })
-    return [usedSize, own]
-  }
-  await page.evaluate('batch(5000)')
-  const before = await measure()
-  await page.evaluate('batch(100_000)')
-  const after = await measure()
+    const page = await program.page()
+    const session = await page.context().newCDPSession(page)
 
-  // Ten bytes a call would be a megabyte.
-  for (const [index, bytes] of after.entries()) expect(bytes - before[index]).toBeLessThan(1e6)
-}, 60_000)
+    const measure = async () => {
+      // What the first collection finds gone is told to the other world, which lets go of its part.
+      for (let round = 0; round < 3; round++) {
+        await session.send('HeapProfiler.collectGarbage')
+        await page.evaluate('new Promise((resolve) => setTimeout(resolve))')
+      }
+      const { usedSize } = await session.send('Runtime.getHeapUsage')
+      const own = await program.run(() => {
+        process.getBuiltinModule('node:v8').setFlagsFromString('--expose-gc')
+        process.getBuiltinModule('node:vm').runInNewContext('gc')()
+        return process.memoryUsage().heapUsed
+      })
+      return [usedSize, own]
+    }
+    await page.evaluate('batch(5000)')
+    const before = await measure()
+    await page.evaluate('batch(100_000)')
+    const after = await measure()
+
+    // Ten bytes a call would be a megabyte.
+    for (const [index, bytes] of after.entries()) expect(bytes - before[index]).toBeLessThan(1e6)
+  },
+)

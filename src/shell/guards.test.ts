@@ -1,8 +1,7 @@
-import { expect, it } from 'vitest'
-import { openDesktop } from './testing/launch.ts'
+import { expect } from 'vitest'
+import { onDesktop } from './testing/launch.ts'
 
-it('lets no request of the page out, whichever way it is made', async () => {
-  const desktop = await openDesktop()
+onDesktop('lets no request of the page out, whichever way it is made', async (desktop) => {
   const program = await desktop.start()
 
   const port = await program.run(async ({ open, heard }) => {
@@ -71,8 +70,7 @@ it('lets no request of the page out, whichever way it is made', async () => {
   expect(connections).toEqual(['connection'])
 })
 
-it('stays on its page and opens no other', async () => {
-  const desktop = await openDesktop()
+onDesktop('stays on its page and opens no other', async (desktop) => {
   const program = await desktop.start()
   const url = await program.run(async ({ open, listen }) => {
     const { url } = await open(
@@ -114,8 +112,7 @@ it('stays on its page and opens no other', async () => {
   expect(await program.run(({ heard }) => heard)).toEqual([])
 })
 
-it('grants nothing that a page could ask for', async () => {
-  const desktop = await openDesktop()
+onDesktop('grants nothing that a page could ask for', async (desktop) => {
   const program = await desktop.start()
   await program.run(({ open }) => open('<p>page</p>').then(() => {}))
   const page = await program.page()

@@ -1,14 +1,13 @@
 import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { expect, it, vi } from 'vitest'
-import { openDesktop } from './testing/launch.ts'
+import { expect } from 'vitest'
+import { eventually, onDesktop } from './testing/launch.ts'
 
 const BODY = `<style>body { margin: 0 } header { height: 32px; app-region: drag }
   button { app-region: no-drag; float: left }</style>
   <header><button>menu</button></header><input autofocus value="text">`
 
-it('lets the page move its window, and gives the program F10', async () => {
-  const desktop = await openDesktop()
+onDesktop('lets the page move its window, and gives the program F10', async (desktop) => {
   const program = await desktop.start()
   await program.run(async ({ open, heard, listen }, body) => {
     const menu = [
@@ -21,30 +20,40 @@ it('lets the page move its window, and gives the program F10', async () => {
     window.show()
   }, BODY)
   const heard = () => program.run(({ heard }) => heard.splice(0))
-  await vi.waitFor(async () => expect(await heard()).toEqual(['focus']))
+  await eventually(async () => expect(await heard()).toEqual(['focus']))
   const place = async () => (await desktop.sh('wmctrl -lG')).split(/ +/).slice(2, 6).map(Number)
   const drag = (x: number, y: number, byX: number, byY: number) =>
-    desktop.sh(`xdotool mousemove ${x} ${y} mousedown 1 sleep 0.1 \\
-      mousemove ${x + byX} ${y + byY} sleep 0.1 mouseup 1 sleep 0.1`)
+    desktop.sh(`xdotool mousemove ${x} ${y} mousedown 1 sleep 0.5 \\
+      mousemove ${x + byX} ${y + byY} sleep 0.5 mouseup 1`)
+  const expectPlace = (...expected: number[]) =>
+    eventually(async () => expect(await place()).toEqual(expected))
 
   const [x, y, width, height] = await place()
   await drag(x + 600, y + 10, 40, 30)
-  expect(await place()).toEqual([x + 40, y + 30, width, height])
+  await expectPlace(x + 40, y + 30, width, height)
   await drag(x + 40 + 10, y + 30 + 10, -40, -30)
-  expect(await place()).toEqual([x + 40, y + 30, width, height])
+  await expectPlace(x + 40, y + 30, width, height)
   await drag(x + 41, y + 300, 100, 0)
-  expect(await place()).toEqual([x + 140, y + 30, width - 100, height])
+  await expectPlace(x + 140, y + 30, width - 100, height)
   await desktop.sh(`xdotool mousemove ${x + 600} ${y + 40} click --repeat 2 --delay 50 1`)
-  await vi.waitFor(async () => expect(await heard()).toEqual(['maximize']))
+  await eventually(async () => expect(await heard()).toEqual(['maximize']))
 
-  await desktop.sh('xdotool key F10 sleep 0.1 key Down key Return')
-  await vi.waitFor(async () => expect(await heard()).toEqual(['quit']))
-  await desktop.sh('xdotool key F10 sleep 0.1 key Escape sleep 0.1 key Return')
-  expect(await heard()).toEqual([])
+  const page = await program.page()
+  const isOpen = (open: boolean) =>
+    eventually(async () => {
+      expect(await page.evaluate('document.activeElement.matches("html > div")')).toBe(open)
+    })
+  await desktop.sh('xdotool key F10')
+  await isOpen(true)
+  await desktop.sh('xdotool key Escape')
+  await isOpen(false)
+  await desktop.sh('xdotool key F10')
+  await isOpen(true)
+  await desktop.sh('xdotool key Down key Return')
+  await eventually(async () => expect(await heard()).toEqual(['quit']))
 })
 
-it('keeps the keys of the engine from doing anything but editing', async () => {
-  const desktop = await openDesktop()
+onDesktop('keeps the keys of the engine from doing anything but editing', async (desktop) => {
   const program = await desktop.start()
   await program.run(async ({ open, listen }, body) => {
     const { window } = await open(body)
@@ -52,21 +61,22 @@ it('keeps the keys of the engine from doing anything but editing', async () => {
     window.show()
   }, BODY)
   const page = await program.page()
-  await vi.waitFor(() => program.run(({ heard }) => heard.length > 0 || Promise.reject()))
+  await eventually(async () => expect(await program.run(({ heard }) => heard)).toEqual(['focus']))
   await page.evaluate('addEventListener("keydown", ({ key }) => (window.keys ??= []).push(key))')
 
   await desktop.sh(`for key in ctrl+w ctrl+t ctrl+n ctrl+shift+n ctrl+p ctrl+r ctrl+u ctrl+f ctrl+j \\
-    ctrl+shift+i F1 F3 F5 F6 F7 F11 F12 alt+Left alt+Home ctrl+shift+w; do xdotool key $key; done; sleep 0.5`)
-  await desktop.sh('xdotool key ctrl+a ctrl+x n e w ctrl+v; sleep 0.2')
+    ctrl+shift+i F1 F3 F5 F6 F7 F11 F12 alt+Left alt+Home ctrl+shift+w; do xdotool key $key; done`)
+  await desktop.sh('xdotool key ctrl+a ctrl+x n e w ctrl+v')
 
-  expect(await page.evaluate('document.querySelector("input").value')).toBe('newtext')
+  await eventually(async () => {
+    expect(await page.evaluate('document.querySelector("input").value')).toBe('newtext')
+  })
   expect(await page.evaluate('window.keys')).toEqual(expect.arrayContaining(['w', 'F5', 'F12']))
   expect(await program.run(({ heard }) => heard)).toEqual(['focus'])
   expect(await desktop.sh('wmctrl -l')).toMatch(/^.* Quorl$/)
 })
 
-it('tells the bridge where dropped files lie', async () => {
-  const desktop = await openDesktop()
+onDesktop('tells the bridge where dropped files lie', async (desktop) => {
   const program = await desktop.start()
   const file = join(desktop.home, 'dropped 文件.txt')
   writeFileSync(file, 'text')
@@ -88,7 +98,7 @@ it('tells the bridge where dropped files lie', async () => {
     await session.send('Input.dispatchDragEvent', { type, x: 20, y: 20, data })
   }
 
-  await vi.waitFor(async () => expect(await program.run(({ heard }) => heard)).toHaveLength(1))
+  await eventually(async () => expect(await program.run(({ heard }) => heard)).toHaveLength(1))
   const [paths] = await program.run(({ heard }) => heard)
   expect(JSON.parse(paths)).toEqual([file, ''])
 })

@@ -1,8 +1,7 @@
-import { expect, it } from 'vitest'
-import { openDesktop } from './testing/launch.ts'
+import { expect } from 'vitest'
+import { onDesktop } from './testing/launch.ts'
 
-it('knows a caller by its document and the exact URL that this shows', async () => {
-  const desktop = await openDesktop()
+onDesktop('knows a caller by its document and the exact URL that this shows', async (desktop) => {
   const program = await desktop.start()
   const url = await program.run(async ({ shell, open, heard }) => {
     const frames: object[] = []

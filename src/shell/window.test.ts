@@ -1,6 +1,6 @@
 import { setTimeout as wait } from 'node:timers/promises'
-import { expect, it, vi } from 'vitest'
-import { openDesktop } from './testing/launch.ts'
+import { expect } from 'vitest'
+import { eventually, onDesktop } from './testing/launch.ts'
 
 const NOTICES = [
   'show',
@@ -20,49 +20,50 @@ type Command = 'hide' | 'maximize' | 'minimize' | 'restore' | 'show' | 'unmaximi
 /** Columns of `wmctrl -lG`. */
 const sizeOf = (line: string) => line.split(/ +/).slice(4, 6).map(Number)
 
-it('tells of every change of the window, and keeps size and place while it is hidden', async () => {
-  const desktop = await openDesktop()
-  const program = await desktop.start()
-  await program.run(async ({ open, listen }, notices) => {
-    await open('<p>page</p>')
-    listen(...notices)
-  }, NOTICES)
-  const heard = () => program.run(({ heard }) => heard.splice(0))
-  const after = async (command: Command | 'fullScreen' | 'window', ...expected: string[]) => {
-    await program.run(({ window }, name) => {
-      if (name === 'fullScreen' || name === 'window') window.setFullScreen(name === 'fullScreen')
-      else window[name]()
-    }, command)
-    const notices: string[] = []
-    await vi.waitFor(async () => {
-      notices.push(...(await heard()))
-      expect(notices).toEqual(expected)
-    })
-  }
+onDesktop(
+  'tells of every change of the window, and keeps size and place while it is hidden',
+  async (desktop) => {
+    const program = await desktop.start()
+    await program.run(async ({ open, listen }, notices) => {
+      await open('<p>page</p>')
+      listen(...notices)
+    }, NOTICES)
+    const heard = () => program.run(({ heard }) => heard.splice(0))
+    const after = async (command: Command | 'fullScreen' | 'window', ...expected: string[]) => {
+      await program.run(({ window }, name) => {
+        if (name === 'fullScreen' || name === 'window') window.setFullScreen(name === 'fullScreen')
+        else window[name]()
+      }, command)
+      const notices: string[] = []
+      await eventually(async () => {
+        notices.push(...(await heard()))
+        expect(notices).toEqual(expected)
+      })
+    }
 
-  expect(await desktop.sh('wmctrl -l')).toBe('')
-  await after('show', 'show', 'focus')
-  const [shown] = (await desktop.sh('wmctrl -lG')).split('\n')
-  expect(sizeOf(shown)).toEqual([1280, 832])
-  await after('maximize', 'maximize')
-  await after('hide', 'hide', 'blur')
-  expect(await desktop.sh('wmctrl -l')).toBe('')
-  await after('show', 'show', 'focus')
-  expect(await program.run(({ window }) => window.maximized)).toBe(true)
-  await after('unmaximize', 'unmaximize')
-  await after('fullScreen', 'enterFullScreen')
-  await after('window', 'leaveFullScreen')
-  await after('minimize', 'minimize', 'blur')
-  await after('restore', 'restore', 'focus')
-  await desktop.sh('wmctrl -r Quorl -e 0,100,50,10,10')
-  await after('hide', 'hide', 'blur')
-  await after('show', 'show', 'focus')
-  const [x, y, width, height] = (await desktop.sh('wmctrl -lG')).split(/ +/).slice(2, 6)
-  expect([x, y, width, height]).toEqual(['100', '50', '960', '600'])
-})
+    expect(await desktop.sh('wmctrl -l')).toBe('')
+    await after('show', 'show', 'focus')
+    const [shown] = (await desktop.sh('wmctrl -lG')).split('\n')
+    expect(sizeOf(shown)).toEqual([1280, 832])
+    await after('maximize', 'maximize')
+    await after('hide', 'hide', 'blur')
+    expect(await desktop.sh('wmctrl -l')).toBe('')
+    await after('show', 'show', 'focus')
+    expect(await program.run(({ window }) => window.maximized)).toBe(true)
+    await after('unmaximize', 'unmaximize')
+    await after('fullScreen', 'enterFullScreen')
+    await after('window', 'leaveFullScreen')
+    await after('minimize', 'minimize', 'blur')
+    await after('restore', 'restore', 'focus')
+    await desktop.sh('wmctrl -r Quorl -e 0,100,50,10,10')
+    await after('hide', 'hide', 'blur')
+    await after('show', 'show', 'focus')
+    const [x, y, width, height] = (await desktop.sh('wmctrl -lG')).split(/ +/).slice(2, 6)
+    expect([x, y, width, height]).toEqual(['100', '50', '960', '600'])
+  },
+)
 
-it('asks before it closes, and ends with its engine', async () => {
-  const desktop = await openDesktop()
+onDesktop('asks before it closes, and ends with its engine', async (desktop) => {
   const program = await desktop.start()
   await program.run(async ({ open, listen, heard }) => {
     const { window } = await open('<p>page</p>')
@@ -73,39 +74,41 @@ it('asks before it closes, and ends with its engine', async () => {
   })
   const heard = () => program.run(({ heard }) => heard)
 
-  await desktop.sh('sleep 0.3; wmctrl -c Quorl')
-  await vi.waitFor(async () => expect(await heard()).toEqual(['close']))
+  await eventually(async () => expect(await desktop.sh('wmctrl -l')).toContain('Quorl'))
   await desktop.sh('wmctrl -c Quorl')
-  await vi.waitFor(async () => expect(await heard()).toEqual(['close', 'close', 'closed']))
+  await eventually(async () => expect(await heard()).toEqual(['close']))
+  await desktop.sh('wmctrl -c Quorl')
+  await eventually(async () => expect(await heard()).toEqual(['close', 'close', 'closed']))
 
   // The next window gets an engine of its own.
   await program.run(({ open }) => open('<p>again</p>').then(({ window }) => window.show()))
-  await vi.waitFor(async () => expect(await desktop.sh('wmctrl -l')).toContain('Quorl'))
+  await eventually(async () => expect(await desktop.sh('wmctrl -l')).toContain('Quorl'))
 })
 
-it("reports a page whose process is gone, and doesn't outlive the program", async () => {
-  const desktop = await openDesktop()
-  const program = await desktop.start()
-  const [reason, isLost, isThere] = await program.run(async ({ open }) => {
-    const { window } = await open('<p>page</p>')
-    const gone = new Promise<string>((resolve) =>
-      window.page.once('gone', ({ reason }) => resolve(reason)),
-    )
-    window.page.load('chrome://crash').catch(() => {})
-    return [await gone, window.page.mainFrame === undefined, !window.destroyed]
-  })
-  expect([reason, isLost, isThere]).toEqual(['crashed', true, true])
+onDesktop(
+  "reports a page whose process is gone, and doesn't outlive the program",
+  async (desktop) => {
+    const program = await desktop.start()
+    const [reason, isLost, isThere] = await program.run(async ({ open }) => {
+      const { window } = await open('<p>page</p>')
+      const gone = new Promise<string>((resolve) =>
+        window.page.once('gone', ({ reason }) => resolve(reason)),
+      )
+      window.page.load('chrome://crash').catch(() => {})
+      return [await gone, window.page.mainFrame === undefined, !window.destroyed]
+    })
+    expect([reason, isLost, isThere]).toEqual(['crashed', true, true])
 
-  const engine = await desktop.sh(`pgrep -P ${program.child.pid} chromium`)
-  const state = () => desktop.sh(`ps -o stat= -p ${engine}`)
-  expect(await state()).toMatch(/^[RS]/)
-  program.child.kill('SIGKILL')
-  await wait(1000)
-  expect(await state()).toMatch(/^(Z|$)/)
-})
+    const engine = await desktop.sh(`pgrep -P ${program.child.pid} chromium`)
+    const state = () => desktop.sh(`ps -o stat= -p ${engine}`)
+    expect(await state()).toMatch(/^[RS]/)
+    program.child.kill('SIGKILL')
+    await wait(1000)
+    expect(await state()).toMatch(/^(Z|$)/)
+  },
+)
 
-it('brings the first instance forward instead of starting twice', async () => {
-  const desktop = await openDesktop()
+onDesktop('brings the first instance forward instead of starting twice', async (desktop) => {
   const program = await desktop.start()
   await program.run(({ shell, heard }) => {
     shell.on('secondInstance', (argv) => heard.push(argv.at(-1) ?? ''))

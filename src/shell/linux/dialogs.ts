@@ -33,9 +33,7 @@ export function createDialogs(parent: () => string | undefined): Dialogs {
       return ask(...kind, `--filename=${path}`, ...titled, ...filters.map(filterOf))
     },
     async error(message, detail) {
-      // Backslashes would start escapes.
-      const text = `${message}\n\n${detail}`.replaceAll('\\', '\\\\')
-      await ask('--error', '--no-markup', `--text=${text}`)
+      await ask('--error', '--no-markup', `--text=${message}\n\n${detail}`)
     },
   }
 }

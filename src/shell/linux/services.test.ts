@@ -1,12 +1,11 @@
-import { expect, it, vi } from 'vitest'
-import { openDesktop } from '../testing/launch.ts'
+import { expect, it } from 'vitest'
+import { eventually, onDesktop } from '../testing/launch.ts'
 import { openBus } from './bus.ts'
 import { openSafeStorage } from './safe-storage.ts'
 
 const PROGRAM = { id: 'quorl-desktop', name: 'Quorl', profile: '/nowhere' }
 
-it('encrypts with a key that the keyring keeps', async () => {
-  const desktop = await openDesktop()
+onDesktop('encrypts with a key that the keyring keeps', async (desktop) => {
   const first = await desktop.start()
   const sealed = await first.run(async ({ shell }) => {
     await shell.ready
@@ -40,8 +39,7 @@ it('encrypts nothing where there is no keyring', async () => {
   expect(() => safe.encryptString('text')).toThrow('ERR_SHELL_KEYRING')
 })
 
-it('puts an icon with its menu where the desktop shows them', async () => {
-  const desktop = await openDesktop()
+onDesktop('puts an icon with its menu where the desktop shows them', async (desktop) => {
   const program = await desktop.start()
 
   const result = await program.run(async ({ shell, openBus, own, heard }) => {
@@ -91,8 +89,7 @@ it('puts an icon with its menu where the desktop shows them', async () => {
   expect(result.pixels).toContain('[40,10,20,30]')
 })
 
-it('shows notifications and counts, and hears of sleep', async () => {
-  const desktop = await openDesktop()
+onDesktop('shows notifications and counts, and hears of sleep', async (desktop) => {
   const program = await desktop.start()
   const heard = () => program.run(({ heard }) => heard.splice(0))
 
@@ -114,7 +111,7 @@ it('shows notifications and counts, and hears of sleep', async () => {
   })
   expect(counted).toEqual([false, true])
   const notices: string[] = []
-  await vi.waitFor(async () => {
+  await eventually(async () => {
     notices.push(...(await heard()))
     expect(notices.slice(-2)).toEqual(['suspend', 'resume'])
   })
@@ -128,13 +125,12 @@ it('shows notifications and counts, and hears of sleep', async () => {
     }
     notification.show()
   })
-  await vi.waitFor(async () => expect(await heard()).toEqual(['show']))
+  await eventually(async () => expect(await heard()).toEqual(['show']))
   await desktop.sh('dunstctl action')
-  await vi.waitFor(async () => expect(await heard()).toContain('click'))
+  await eventually(async () => expect(await heard()).toContain('click'))
 })
 
-it('reads what was copied and copies text', async () => {
-  const desktop = await openDesktop()
+onDesktop('reads what was copied and copies text', async (desktop) => {
   const program = await desktop.start()
   const read = (format: string) =>
     program.run(async ({ shell }, format) => {
@@ -150,8 +146,7 @@ it('reads what was copied and copies text', async () => {
   expect(await read('text/uri-list')).toEqual([['text/uri-list'], 'file:///a'])
 })
 
-it('asks for files in dialogs of the desktop', async () => {
-  const desktop = await openDesktop()
+onDesktop('asks for files in dialogs of the desktop', async (desktop) => {
   const program = await desktop.start()
   const keys = (...names: string[]) =>
     desktop.sh(`until xdotool search --onlyvisible --class zenity; do sleep 0.1; done
@@ -174,8 +169,7 @@ it('asks for files in dialogs of the desktop', async () => {
   expect([chosen, cancelled]).toEqual([true, true])
 })
 
-it("opens the program's own links, files and nothing that isn't there", async () => {
-  const desktop = await openDesktop()
+onDesktop("opens the program's own links, files and nothing that isn't there", async (desktop) => {
   const program = await desktop.start()
   const link = 'kestroapp://apple-callback?state=12345678'
 
@@ -189,7 +183,7 @@ it("opens the program's own links, files and nothing that isn't there", async ()
     'quorl-desktop.desktop',
   )
   await program.run(({ shell }, link) => shell.system.openUrl(link), link)
-  await vi.waitFor(async () => expect(await program.run(({ heard }) => heard)).toEqual([link]))
+  await eventually(async () => expect(await program.run(({ heard }) => heard)).toEqual([link]))
 
   const missing = program.run(({ shell }) => shell.system.openPath('/nowhere/file.txt'))
   await expect(missing).rejects.toThrow('ERR_SHELL_OPEN')

@@ -47,6 +47,7 @@ export async function adoptWindow(
 ): Promise<NativeWindow> {
   const { x, root, atoms, read, write, request, ask } = display
   const window = await appearance(display, pid)
+  const icon = look.icon && iconWords(look.icon)
   let place: { x: number; y: number } | undefined
   let isOurs = false
   let state: WindowState = {
@@ -77,7 +78,7 @@ export async function adoptWindow(
     hints[17] = STATIC_GRAVITY
     write(window, 'WM_NORMAL_HINTS', 'WM_SIZE_HINTS', hints)
     if (!look.frame) write(window, '_MOTIF_WM_HINTS', '_MOTIF_WM_HINTS', [2, 0, 0, 0, 0])
-    if (look.icon) write(window, '_NET_WM_ICON', 'CARDINAL', iconWords(look.icon))
+    if (icon) write(window, '_NET_WM_ICON', 'CARDINAL', icon)
     const names = Buffer.from(`${program.id}\0${program.name}\0`)
     x.ChangeProperty(0, window, atoms.WM_CLASS, atoms.STRING, 8, names)
     // The manager forgot these when the window was hidden.
@@ -87,6 +88,14 @@ export async function adoptWindow(
     ]
     const words = kept.map((name) => atoms[name])
     write(window, '_NET_WM_STATE', 'ATOM', words)
+  }
+
+  /** The engine puts one of its own there whenever the page's changes. */
+  async function keepIcon(): Promise<void> {
+    const words = await read(window, '_NET_WM_ICON')
+    if (icon && words.some((word, index) => word !== icon[index])) {
+      write(window, '_NET_WM_ICON', 'CARDINAL', icon)
+    }
   }
 
   async function refresh(): Promise<void> {
@@ -125,10 +134,16 @@ export async function adoptWindow(
   x.ConfigureWindow(window, { width: look.width, height: look.height })
   x.ChangeWindowAttributes(window, { eventMask: eventMask.PropertyChange })
   dress()
-  const watched = [atoms.WM_STATE, atoms._NET_WM_STATE, atoms._NET_ACTIVE_WINDOW]
+  const watched = [
+    atoms.WM_STATE,
+    atoms._NET_ACTIVE_WINDOW,
+    atoms._NET_WM_ICON,
+    atoms._NET_WM_STATE,
+  ]
   display.onEvent(({ name, wid, atom }) => {
     if (name !== 'PropertyNotify' || (wid !== window && wid !== root)) return
-    if (watched.includes(atom)) refresh().catch(() => {}) // the window is gone
+    const follow = atom === atoms._NET_WM_ICON ? keepIcon : refresh
+    if (watched.includes(atom)) follow().catch(() => {}) // the window is gone
   })
 
   const { press, move, release } = createPointerMoves(display, window, look)
@@ -146,9 +161,10 @@ export async function adoptWindow(
       )
         .then(({ destX, destY }) => {
           place = { x: destX, y: destY }
-          withdraw()
         })
-        .catch(() => {})
+        .catch(() => {}) // the window is gone
+      // The server answers the question first, as it came first.
+      withdraw()
     },
     minimize: () => request(window, 'WM_CHANGE_STATE', [ICONIC, 0, 0, 0, 0]),
     restore: () => x.MapWindow(window),

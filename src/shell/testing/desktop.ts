@@ -15,15 +15,24 @@ interface Answer {
   readonly value: unknown
 }
 
+export type TestDesktop = Awaited<ReturnType<typeof createDesktop>>
+
+/** Built once for all tests of a process. */
+let built: Promise<string> | undefined
+
+async function build(): Promise<string> {
+  const folder = mkdtempSync(join(tmpdir(), 'quorl-shell-'))
+  process.on('exit', () => rmSync(folder, { recursive: true, force: true }))
+  await bundleProgram(join(import.meta.dirname, 'program.ts'), folder)
+  return folder
+}
+
 /** A desktop of its own, on which the tests' program can be started. What `onEnd` is given closes it. */
 export async function createDesktop(onEnd: (close: () => void) => void) {
-  const folder = mkdtempSync(join(tmpdir(), 'quorl-shell-'))
-  await bundleProgram(join(import.meta.dirname, 'program.ts'), folder)
+  built ??= build()
+  const folder = await built
   const launcher = await openTestLauncher()
-  onEnd(() => {
-    launcher.close()
-    rmSync(folder, { recursive: true })
-  })
+  onEnd(launcher.close)
 
   async function start(...args: string[]) {
     const child = launcher.launch(folder, {

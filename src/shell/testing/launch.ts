@@ -1,5 +1,10 @@
-import { onTestFinished } from 'vitest'
-import { createDesktop } from './desktop.ts'
+import { it, onTestFinished, vi } from 'vitest'
+import { createDesktop, type TestDesktop } from './desktop.ts'
 
-/** A desktop for one test. */
-export const openDesktop = () => createDesktop(onTestFinished)
+/** A test with a desktop of its own, on a machine that may be busy with others. */
+export function onDesktop(name: string, run: (desktop: TestDesktop) => Promise<void>): void {
+  it(name, { timeout: 120_000 }, async () => run(await createDesktop(onTestFinished)))
+}
+
+/** Once the check holds. */
+export const eventually = <T>(check: () => T) => vi.waitFor(check, { timeout: 30_000 })
