@@ -29,12 +29,11 @@ describe('a receipt', () => {
   })
 
   it('that is faster than the acknowledgement holds', async () => {
-    const { sendMessage, markSentRead, markSendFailed, attempts, state, lines, rows, convId } =
+    const { sendMessage, markSentRead, markSendFailed, attempts, lines, rows, convId } =
       await chat()
     sendMessage(convId, 'hello')
     const [row] = rows(convId)
-    const messages = [{ ...row, sentSeq: 7, sentDev: OWN_DEVICE }]
-    state.replace(convId, (conversation) => ({ ...conversation, messages }))
+    await attempts[0].options.rememberSeq?.(7)
     markSentRead(BOB, [{ deviceHex: OWN_DEVICE, seq: 7 }])
     markSendFailed(convId, row.id, 'ERR_TIMEOUT')
     expect(lines()).toEqual([[row.id, 'hello', 'read']])

@@ -45,6 +45,15 @@ export function createMessageResends(state: MessageState, ports: DeliveryPorts) 
       })
     },
 
+    /** Under which the text is about to leave: a receipt may be faster than the acknowledgement. */
+    noteNumber(rowId: string, sentSeq: number, sentDev: string): void {
+      const conversation = state.conversations.find((each) => rowOf(each, rowId))
+      if (!conversation) return
+      const { id: convId } = conversation
+      const row = changeRow(state, convId, rowId, (before) => ({ ...before, sentSeq, sentDev }))
+      if (row) writeMessage(convId, row)
+    },
+
     markSendFailed(convId: string, rowId: string, reason: string): void {
       const row = rowOf(conversationOf(state, convId), rowId)
       // Receipts tell the truth: the peer has it.

@@ -38,13 +38,14 @@ export interface FarSide {
 export type Messenger = ReturnType<typeof createMessenger>
 
 /** The timeline's flows, put together as the program does it. */
-export function createMessenger(account: Account, far: FarSide = {}) {
+export function createMessenger(account: Account, far: FarSide, deviceHex = OWN_DEVICE) {
   const { state, storage, chats, accounts, outboxRows, prefRows, clock } = account
   const serverTimeNow = () => clock.now
   const current = () => accounts.getAccountDb()
   const app = {
     foreground: true,
     signedOut: false,
+    refused: 0,
     blocked: new Set<string>(),
     privacy: DEFAULT_PRIVACY_PREFS,
   }
@@ -77,7 +78,10 @@ export function createMessenger(account: Account, far: FarSide = {}) {
       current,
       enqueue: outboxRows.enqueueOutbox,
       remove: outboxRows.removeOutbox,
-      rememberSeq: outboxRows.rememberOutboxSeq,
+      async rememberSeq(db, rowId, seq) {
+        await outboxRows.rememberOutboxSeq(db, rowId, seq)
+        resends.noteNumber(rowId, seq, deviceHex)
+      },
       holdInfo: outboxRows.outboxHoldInfoOf,
       hold: outboxRows.holdOutbox,
       bump: outboxRows.bumpOutbox,
@@ -135,7 +139,11 @@ export function createMessenger(account: Account, far: FarSide = {}) {
   })
   const incoming = createIncomingMessages(state, {
     writeMessage: persistMsg,
-    allowsIncoming: reads.allowsIncomingMsg,
+    allowsIncoming(peerDid) {
+      const isAllowed = reads.allowsIncomingMsg(peerDid)
+      if (!isAllowed) app.refused++
+      return isAllowed
+    },
     ensureConversation: timeline.addConversation,
     reviveConversation: revive,
     isForeground: () => app.foreground,
