@@ -8,18 +8,18 @@ const files = globSync('**/*.bench.ts', {
   exclude: (name) => name === 'node_modules' || name === 'out',
 }).filter((file) => wanted.every((word) => file.includes(word)))
 
-const time = (ms: number): string =>
-  ms < 1 ? `${(ms * 1000).toFixed(1)} µs` : `${ms.toFixed(1)} ms`
+const show = (value: number, unit = 'ms'): string =>
+  unit === 'ms' && value < 1 ? `${(value * 1000).toFixed(1)} µs` : `${value.toFixed(1)} ${unit}`
 
 const table = []
 for (const file of files.sort()) {
   const { default: bench }: { default: () => Promise<BenchRow[]> } = await import(resolve(file))
-  for (const { measured, noticed, figure, floor, target } of await bench()) {
+  for (const { measured, noticed, figure, floor, unit, target } of await bench()) {
     const ratio = figure / floor
     table.push({
       measured,
-      figure: time(figure),
-      floor: time(floor),
+      figure: show(figure, unit),
+      floor: show(floor, unit),
       ratio: ratio.toFixed(2),
       target: `${target}${ratio > target ? ' (missed)' : ''}`,
       noticed,

@@ -3,7 +3,7 @@ import { basename, join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { expect, it } from 'vitest'
 import type { DesktopGlobals } from '../bridge/index.ts'
-import { openDesktop } from './testing/desktop.ts'
+import { openDesktop } from './testing/launch.ts'
 
 /** What the page's scripts see. */
 type Scope = typeof globalThis & DesktopGlobals
@@ -36,8 +36,7 @@ it('keeps its one window through a close, another start and a crash of the page'
   await fresh.waitForSelector('text=Quorl')
   await expect.poll(() => windowOf(fresh)).toMatchObject({ visible: true })
 
-  program.quit()
-  expect(await program.exited).toBe(0)
+  expect(await program.quit()).toBe(0)
 }, 60_000)
 
 it('keeps secrets over a restart, where nobody else can read them', async () => {
@@ -52,8 +51,7 @@ it('keeps secrets over a restart, where nobody else can read them', async () => 
       (name) => (globalThis as Scope).desktopApp[name](),
       operation,
     )
-    program.quit()
-    expect(await program.exited).toBe(0)
+    expect(await program.quit()).toBe(0)
     return snapshot
   }
 

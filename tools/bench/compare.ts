@@ -2,9 +2,10 @@ export interface BenchRow {
   readonly measured: string
   /** What a person notices of it, in a few words. */
   readonly noticed: string
-  /** Both in milliseconds, from the same run. */
+  /** Both from the same run, in milliseconds unless `unit` says otherwise. */
   readonly figure: number
   readonly floor: number
+  readonly unit?: 'MiB'
   /** How many times the floor the figure may take. */
   readonly target: number
 }

@@ -30,6 +30,7 @@ export async function bundleProgram(entry: string, folder: string): Promise<void
     outdir: folder,
     outExtension: { '.js': '.mjs' },
     bundle: true,
+    splitting: true, // what is imported later is loaded later
     platform: 'node',
     target: 'node24',
     format: 'esm',

@@ -6,7 +6,6 @@ import { paths, type Shell, startShell } from '../../shell/index.ts'
 import { DesktopAppLog, desktopTrace, installDesktopLog } from '../log/index.ts'
 import { prepareAccountDatabaseDirectory } from '../storage/index.ts'
 import { readBuildInfo } from './build-info.ts'
-import { openProgram } from './open-program.ts'
 
 export interface StartOptions {
   readonly useTray: boolean
@@ -46,5 +45,7 @@ export async function startDesktop(program: string, options: StartOptions): Prom
 
   prepareAccountDatabaseDirectory(profile)
   const log = openLog(profile, program, shell)
+  // Loaded while the page's engine starts, which takes longer.
+  const { openProgram } = await import('./open-program.ts')
   await openProgram({ ...options, shell, log, profile, program })
 }

@@ -3,15 +3,9 @@ import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { createInterface } from 'node:readline'
-import { onTestFinished, vi } from 'vitest'
 import { buildProgram } from '../../../tools/build/program.ts'
 import { drivePage } from '../../../tools/desktop/drive-page.ts'
 import { openTestLauncher } from '../../../tools/desktop/launch.ts'
-
-/** For a machine that is busy with other tests. */
-const DEADLINE = { timeout: 20_000, interval: 20 }
-
-let built: Promise<string> | undefined
 
 async function build(): Promise<string> {
   const folder = mkdtempSync(join(tmpdir(), 'quorl-program-'))
@@ -20,12 +14,17 @@ async function build(): Promise<string> {
   return folder
 }
 
-/** A desktop for one test, on which the whole program can be started as often as it takes. */
-export async function openDesktop() {
+let built: Promise<string> | undefined
+
+/**
+ * A desktop of its own, on which the whole program can be started as often as it takes. What `onEnd`
+ * is given closes it.
+ */
+export async function createDesktop(onEnd: (close: () => void) => void) {
   built ??= build()
   const folder = await built
   const launcher = await openTestLauncher()
-  onTestFinished(launcher.close)
+  onEnd(launcher.close)
   const profile = join(launcher.home, '.config/Quorl Desktop')
 
   return {
@@ -34,25 +33,40 @@ export async function openDesktop() {
 
     start(args: readonly string[] = [], env: NodeJS.ProcessEnv = {}) {
       const child = launcher.launch(folder, { args, env })
-      onTestFinished(() => void child.kill('SIGKILL'))
-      const exited = once(child, 'exit').then(([code]) => code)
+      onEnd(() => void child.kill('SIGKILL'))
       const lines: string[] = []
+      const waiting = new Set<{ text: string; resolve(): void; reject(error: Error): void }>()
+
       for (const output of [child.stdout, child.stderr]) {
-        if (output) createInterface(output).on('line', (line) => lines.push(line))
+        if (!output) continue
+        createInterface(output).on('line', (line) => {
+          lines.push(line)
+          for (const { text, resolve } of waiting) if (line.includes(text)) resolve()
+        })
       }
+      const exited = once(child, 'exit').then(([code]): number => {
+        for (const { text, reject } of waiting) {
+          reject(new Error(`It ended without "${text}":\n${lines.join('\n')}`))
+        }
+        return code
+      })
 
       return {
-        /** What it has said on its console. */
+        pid: child.pid ?? 0,
+        /** What it has written to its console. */
         lines,
         /** Settles with its code. */
         exited,
-        said: (text: string, times = 1) =>
-          vi.waitFor(() => {
-            const found = lines.filter((line) => line.includes(text))
-            if (found.length < times) throw new Error(`"${text}" not in:\n${lines.join('\n')}`)
-          }, DEADLINE),
-        page: () => vi.waitFor(() => drivePage(join(profile, 'engine')), DEADLINE),
-        quit: (): boolean => child.kill('SIGTERM'),
+        /** Settles once a line holds the text. */
+        said(text: string): Promise<void> {
+          if (lines.some((line) => line.includes(text))) return Promise.resolve()
+          return new Promise((resolve, reject) => waiting.add({ text, resolve, reject }))
+        },
+        page: () => drivePage(join(profile, 'engine')),
+        quit(): Promise<number> {
+          child.kill('SIGTERM')
+          return exited
+        },
       }
     },
   }

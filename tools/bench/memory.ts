@@ -1,0 +1,21 @@
+import { readdirSync, readFileSync } from 'node:fs'
+
+/** Empty for a process that is gone by now. */
+function read(pid: number, file: string): string {
+  try {
+    return readFileSync(`/proc/${pid}/${file}`, 'utf8')
+  } catch {
+    return ''
+  }
+}
+
+const parentOf = (pid: number) => Number(/^PPid:\s+(\d+)/m.exec(read(pid, 'status'))?.[1])
+const kibOf = (pid: number) => Number(/^Pss:\s+(\d+)/m.exec(read(pid, 'smaps_rollup'))?.[1] ?? 0)
+
+/** What a process and all that it has started take up, in MiB. What they share counts once. */
+export function memoryOf(root: number): number {
+  const family = new Set([root])
+  const pids = readdirSync('/proc').map(Number).filter(Number.isInteger)
+  for (const pid of pids.sort((a, b) => a - b)) if (family.has(parentOf(pid))) family.add(pid)
+  return [...family].reduce((kib, pid) => kib + kibOf(pid), 0) / 1024
+}
