@@ -35,8 +35,6 @@ export interface GatedBatch {
   readonly pendingOnPage: ReadonlySet<ParsedMessage>
   /** Keeps how far the devices have been received. */
   commit(): Promise<void>
-  /** Forgets the devices of the batch, whose messages will come again. */
-  abort(): void
 }
 
 /** A ratchet jumps a thousand messages at most, so nothing out of turn may come near that. */
@@ -155,11 +153,6 @@ export async function gatedProcess(
 
     async commit() {
       await Promise.all(Array.from(senders, (sender) => sender.save()))
-    },
-    abort() {
-      for (const { accountHex, deviceHex } of senders) {
-        gate.resetInboundGateKey(deps, accountHex, deviceHex)
-      }
     },
   }
 }

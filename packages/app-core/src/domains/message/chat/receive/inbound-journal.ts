@@ -64,32 +64,23 @@ export function createInboundJournal(ports: JournalPorts) {
   const keyRequests = new Map<string, Promise<boolean>>()
   let merges = 0
 
-  async function entriesOf(
-    { sessions, self16 }: DecryptorDeps,
-    messages: readonly ReceivedMessage[],
-  ): Promise<JournalEntry[]> {
-    const gens = new Map<string, Promise<number>>()
-    return Promise.all(
-      messages.map(async (message) => {
-        const [senderHex, deviceHex] = [bytesToHex(message.sender), bytesToHex(message.deviceId)]
-        const sender = `${senderHex}|${deviceHex}`
-        const gen = gens.get(sender) ?? sessions.loadSessionGen(senderHex, deviceHex)
-        gens.set(sender, gen)
-        return {
-          id: message.id,
-          peerDid: conversationPeer(message, self16),
-          senderHex,
-          deviceHex,
-          seq: message.seq,
-          messageType: message.messageType,
-          wire: encodeMessage(messageFromEnvelope(message)),
-          plaintext: message.plaintext,
-          reason: message.failReason ?? null,
-          gen: await gen,
-        }
-      }),
-    )
+  /** Which of the sender's sessions should have opened the message. */
+  function genOf({ sessions }: DecryptorDeps, { plaintext, sender, deviceId }: ReceivedMessage) {
+    return plaintext ? -1 : sessions.loadSessionGen(bytesToHex(sender), bytesToHex(deviceId))
   }
+
+  const entryOf = async (deps: DecryptorDeps, message: ReceivedMessage): Promise<JournalEntry> => ({
+    id: message.id,
+    peerDid: conversationPeer(message, deps.self16),
+    senderHex: bytesToHex(message.sender),
+    deviceHex: bytesToHex(message.deviceId),
+    seq: message.seq,
+    messageType: message.messageType,
+    wire: encodeMessage(messageFromEnvelope(message)),
+    plaintext: message.plaintext,
+    reason: message.failReason ?? null,
+    gen: await genOf(deps, message),
+  })
 
   async function merge(
     { session, self16 }: DecryptorDeps,
@@ -190,7 +181,7 @@ export function createInboundJournal(ports: JournalPorts) {
       const store = openJournal(deps.session.did)
       if (!store) throw new Error('account library not open: cannot journal')
 
-      const entries = await entriesOf(deps, kept)
+      const entries = await Promise.all(kept.map((message) => entryOf(deps, message)))
       const ids = await journalUnderOwnIds(store, entries)
       const named = new Map(kept.map((message, index) => [message, ids.get(entries[index])]))
       return released.map((message) => {

@@ -74,7 +74,7 @@ export function createOrderGate() {
     hasBufferedSelfSync: (deps: DecryptorDeps): boolean =>
       waitingFor(deps).some((message) => isSelfSyncContent(message, deps.self16)),
 
-    /** What is stored of the device counts again. */
+    /** What is stored of the device counts again: messages that were not kept will come again. */
     resetInboundGateKey(deps: DecryptorDeps, accountHex: string, deviceHex: string): void {
       senders.delete(keyOf(deps, accountHex, deviceHex))
     },

@@ -8,8 +8,8 @@ import {
   type Message,
   MSG_TYPE,
 } from '../../../../lib/proto/index.ts'
-import { diskOf, start } from './testing/installation.ts'
-import { aliceAndBob, quiet } from './testing/scenes.ts'
+import { start } from './testing/installation.ts'
+import { aliceAndBob, diskOf, quiet } from './testing/scenes.ts'
 
 beforeEach(quiet)
 

@@ -1,10 +1,10 @@
-import { messageOf } from '../../../../lib/index.ts'
+import { bytesToHex, messageOf } from '../../../../lib/index.ts'
 import type { SessionLock } from '../session/index.ts'
 import { isCallMessageType } from '../wire/index.ts'
 import type { PageEnd } from './chain-line.ts'
 import { prepareDecryptor } from './decryptor.ts'
 import type { DecryptorDeps } from './decryptor-deps.ts'
-import { type GatePorts, gatedProcess } from './gated-receive.ts'
+import { type GatedBatch, type GatePorts, gatedProcess } from './gated-receive.ts'
 import type { InboundJournal } from './inbound-journal.ts'
 import type { ParsedMessage, ReceivedMessage } from './parsed-message.ts'
 
@@ -28,6 +28,16 @@ export interface ReceivedBatch {
   readonly pendingOnPage: ReadonlySet<ParsedMessage>
 }
 
+interface Request {
+  readonly deps: DecryptorDeps
+  readonly messages: readonly ParsedMessage[]
+  readonly options: BatchOptions
+  readonly answer: PromiseWithResolvers<ReceivedBatch>
+}
+
+/** Somebody who presses Enter waits for these at most. */
+const MESSAGES_AT_ONCE = 250
+
 const aborted = (messages: readonly ReceivedMessage[] = []): ReceivedBatch => ({
   outcome: 'aborted',
   messages: messages.filter(
@@ -37,49 +47,75 @@ const aborted = (messages: readonly ReceivedMessage[] = []): ReceivedBatch => ({
   pendingOnPage: new Set(),
 })
 
-/**
- * Takes messages from the network to the journal: opened in order, and each kept before the keys
- * that opened it are spent. Showing them is the caller's part.
- */
 export type BatchReceiver = ReturnType<typeof createBatchReceiver>
 
+/**
+ * Takes messages from the network to the journal: opened in order, and each kept before the keys
+ * that opened it are spent. Showing them is the caller's part. Batches that wait for the lock at the
+ * same time share the writes, which take longer than everything else.
+ */
 export function createBatchReceiver(ports: BatchPorts) {
   const { gate, timing, withSessionLock, journalReceived } = ports
+  const waiting = new Set<Request>()
 
-  async function process(
-    deps: DecryptorDeps,
-    messages: readonly ParsedMessage[],
-    { page, trace }: BatchOptions,
-  ): Promise<ReceivedBatch> {
-    const decryptor = await timing.timed('prepare', () => prepareDecryptor(deps, messages, timing))
-    trace?.('prepared')
-    const { decrypt } = decryptor
-    const gated = await timing.timed('gate', () =>
-      gatedProcess(ports, deps, messages, decrypt, page),
-    )
+  /** This request with the next ones of the same account; none where another took it along. */
+  function takeWith(request: Request): Request[] {
+    if (!waiting.has(request)) return []
+    const group = [request]
+    let size = request.messages.length
+    for (const other of waiting) {
+      size += other.messages.length
+      if (other === request || other.deps !== request.deps || size > MESSAGES_AT_ONCE) continue
+      group.push(other)
+    }
+    for (const taken of group) waiting.delete(taken)
+    return group
+  }
 
-    // The order counts: a stop may come between any two of these.
+  /** The order of the steps counts: the program may end between any two. */
+  async function receive(deps: DecryptorDeps, group: readonly Request[]): Promise<ReceivedBatch[]> {
+    const batches = group.map(({ messages, options: { page } }) => {
+      // Some kinds of messages are not among a store's pages, and wait for one that never comes.
+      const held = page?.reachedEnd ? gate.waitingIn(deps, page.peerDid) : []
+      return [...messages, ...held]
+    })
+    const messages = batches.flat()
+    const gated: GatedBatch[] = []
+    let flush: () => Promise<void>
     let kept: readonly ReceivedMessage[]
     try {
-      kept = await journalReceived(deps, gated.messages)
+      const prepared = await timing.timed('prepare', () => prepareDecryptor(deps, messages, timing))
+      for (const [index, { options }] of group.entries()) {
+        options.trace?.('prepared')
+        const pass = () => gatedProcess(ports, deps, batches[index], prepared.decrypt, options.page)
+        gated.push(await timing.timed('gate', pass))
+      }
+      flush = prepared.flush
+      kept = await journalReceived(
+        deps,
+        gated.flatMap((batch) => batch.messages),
+      )
     } catch (error) {
       console.warn('[receive-commit] 记账失败,整批作废(下次重拉):', messageOf(error))
-      gated.abort()
-      return aborted(gated.messages)
+      for (const { sender, deviceId } of messages) {
+        gate.resetInboundGateKey(deps, bytesToHex(sender), bytesToHex(deviceId))
+      }
+      return group.map((_, index) => aborted(gated[index]?.messages))
     }
-    try {
-      await timing.timed('flush', decryptor.flush)
-    } catch (error) {
+
+    await timing.timed('flush', flush).catch((error) => {
       console.warn('[receive-commit] 会话落盘失败(结局已在账上,不影响):', messageOf(error))
-    }
-    try {
-      await gated.commit()
-    } catch (error) {
+    })
+    await Promise.all(gated.map(({ commit }) => commit())).catch((error) => {
       const text = '[receive-commit] 闸门进度落盘失败(结局已在账上,重拉按 id 去重):'
       console.warn(text, messageOf(error))
-    }
-    trace?.('processed')
-    return { ...gated, outcome: 'committed', messages: kept }
+    })
+    const rest = [...kept]
+    return gated.map((batch) => ({
+      ...batch,
+      outcome: 'committed',
+      messages: rest.splice(0, batch.messages.length),
+    }))
   }
 
   return async function receiveBatch(
@@ -87,20 +123,25 @@ export function createBatchReceiver(ports: BatchPorts) {
     messages: readonly ParsedMessage[],
     options: BatchOptions = {},
   ): Promise<ReceivedBatch> {
-    const { priority, page, trace } = options
+    const { priority, trace } = options
     await deps.warmPeerAccountIks(messages)
     trace?.('lock_wait')
-    return withSessionLock(
+    const answer = Promise.withResolvers<ReceivedBatch>()
+    const request = { deps, messages, options, answer }
+    waiting.add(request)
+    await withSessionLock(
       async () => {
-        trace?.('lock_acquired')
-        // Some kinds of messages are not among a store's pages, and wait for one that never comes.
-        const waiting = page?.reachedEnd ? gate.waitingIn(deps, page.peerDid) : []
-        const batch = await deps.receiveBatches.run(() =>
-          process(deps, [...messages, ...waiting], options),
-        )
-        return batch ?? aborted()
+        const group = takeWith(request)
+        if (group.length === 0) return
+        for (const taken of group) taken.options.trace?.('lock_acquired')
+        const results = await deps.receiveBatches.run(() => receive(deps, group))
+        for (const [index, taken] of group.entries()) {
+          taken.options.trace?.('processed')
+          taken.answer.resolve(results?.[index] ?? aborted())
+        }
       },
       { priority },
     )
+    return answer.promise
   }
 }

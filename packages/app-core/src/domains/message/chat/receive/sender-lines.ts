@@ -40,23 +40,24 @@ export function createSenderLines(sessions: SessionStore, accountHex: string, de
     }
   }
 
-  async function saveChain(chain: string): Promise<void> {
-    const progress = lines.get(chain)?.progress
-    if (progress === undefined || chain === SEQ_CHAIN || saved.get(chain) === progress) return
-    await sessions.saveChainProgress(...place, chain, progress)
-    saved.set(chain, progress)
+  async function saveChains(): Promise<void> {
+    for (const chain of moved) {
+      const progress = lines.get(chain)?.progress
+      if (progress === undefined || chain === SEQ_CHAIN || saved.get(chain) === progress) continue
+      await sessions.saveChainProgress(...place, chain, progress)
+      saved.set(chain, progress)
+    }
+    moved.clear()
   }
 
   async function saveHighWater(): Promise<void> {
+    if (highestOpened < 0) return
     const before = await sessions.readPeerSeq(...place)
     if (highestOpened > (before ?? -1)) await sessions.savePeerSeq(...place, highestOpened)
     highestOpened = -1
   }
 
   return {
-    accountHex,
-    deviceHex,
-
     waiting: (): ParsedMessage[] =>
       [...lines.values()].flatMap((line) =>
         [...line.waiting()].flatMap(({ candidates }) => candidates),
@@ -85,11 +86,10 @@ export function createSenderLines(sessions: SessionStore, accountHex: string, de
       highestOpened = Math.max(highestOpened, seq)
     },
 
-    /** The chains first: a number without any chain is taken for the end of the history. */
     async save(): Promise<void> {
-      for (const chain of moved) await saveChain(chain)
-      moved.clear()
-      if (highestOpened >= 0) await saveHighWater()
+      // A number without any chain would be taken for the end of the history.
+      if (saved.size === 0) await saveChains()
+      await Promise.all([saveChains(), saveHighWater()])
     },
   }
 }

@@ -32,7 +32,7 @@ export function createAccounts() {
   return {
     /** The smaller of two accounts keeps its session when both start at once. */
     createAccount(digit: string): Account {
-      const did = `did:vq:${digit.repeat(32)}`
+      const did = `did:vq:${digit.repeat(32 / digit.length)}`
       const account: Account = { did, ik: generateAccountIk(), devices: [] }
       accounts.set(did, account)
       return account

@@ -1,15 +1,10 @@
-import { createChatDao, createPendingInboundDao } from '@quorl/persistence/dao'
+import { type ChatMessage, createChatDao, createPendingInboundDao } from '@quorl/persistence/dao'
+import type { DbWrite, DesktopDatabase } from '@quorl/persistence/database'
 import { immortal, type Life } from '../../../../../../../../test/headless/life.ts'
-import {
-  createDisk,
-  preferencesOn,
-  secretsOn,
-} from '../../../../../../../../test/headless/storage.ts'
-import { currentDatabase, dbWrite } from '../../../../../../../persistence/src/testing/database.ts'
 import { utf8 } from '../../../../../lib/index.ts'
 import { decodeMessage, MSG_TYPE } from '../../../../../lib/proto/index.ts'
-import { createKv } from '../../../../../storage/index.ts'
-import { createMessageDeps } from '../../dependencies.ts'
+import type { DeviceSession } from '../../../../identity/device/index.ts'
+import { createMessageDeps, type MessagePorts } from '../../dependencies.ts'
 import { createInboundRecovery } from '../../recovery/index.ts'
 import {
   createConversationClocks,
@@ -31,8 +26,7 @@ import {
 } from '../parsed-message.ts'
 import { createRealtimeIngress } from '../realtime-ingress.ts'
 import { createBatchReceiver } from '../receive-batch.ts'
-
-import { type Account, type Accounts, addDevice } from './accounts.ts'
+import type { Accounts } from './accounts.ts'
 
 export interface World {
   readonly accounts: Accounts
@@ -41,24 +35,22 @@ export interface World {
 }
 
 /** What one device keeps from one run of the program to the next. */
-export type Disk = Awaited<ReturnType<typeof diskOf>>
-
-export const diskOf = async (account: Account) => ({
-  ...createDisk(),
-  session: await addDevice(account),
-  db: await currentDatabase(),
-})
+export interface Disk {
+  readonly session: DeviceSession
+  readonly db: DesktopDatabase
+  readonly dbWrite: DbWrite
+  storage(life: Life): Pick<MessagePorts, 'kv' | 'secure'>
+}
 
 const { HELLO, MESSAGE } = MSG_TYPE
 
 /** Runs the program on a disk, until its life ends. */
 export async function start({ accounts, stored }: World, disk: Disk, life: Life = immortal) {
-  const { session, db } = disk
+  const { session, db, dbWrite } = disk
   const { did } = session
   const ports = createMessageDeps()
   ports.configureMessageDeps({
-    kv: createKv(preferencesOn(disk, life)),
-    secure: secretsOn(disk, life),
+    ...disk.storage(life),
     deviceSession: {
       loadDeviceSession: async () => session,
       subscribeDeviceSessionSaved: () => () => {},
@@ -90,7 +82,7 @@ export async function start({ accounts, stored }: World, disk: Disk, life: Life 
       life.write('failure', () => rows.notePendingMergeFailure(db, ...failure)),
   }
   const chats = createChatDao({
-    dbWrite,
+    dbWrite: (task) => task(), // each call is part of a job
     searchableText: (text) => text,
     parseMedia: () => null,
     mediaFrameReady: () => false,
@@ -105,6 +97,7 @@ export async function start({ accounts, stored }: World, disk: Disk, life: Life 
     /** What was confirmed, as ids. */
     receipts: [] as string[],
   }
+  const shownRows: [peerDid: string, row: ChatMessage][] = []
   const host = {
     withSessionLock,
     gate,
@@ -116,7 +109,21 @@ export async function start({ accounts, stored }: World, disk: Disk, life: Life 
     openJournal: () => journal,
     isPersistReady: () => true,
     beginMergeBatch() {},
-    endMergeBatch() {},
+    endMergeBatch() {
+      const batch = shownRows.splice(0)
+      if (batch.length === 0) return
+      void life.write('rows', () =>
+        dbWrite(() =>
+          db.withTransactionAsync(async () => {
+            for (const did of new Set(batch.map(([peer]) => peer))) {
+              const conversation = { id: did, did, unread: 0, messages: [] }
+              await chats.upsertConversation(db, conversation, 0)
+            }
+            for (const [did, row] of batch) await chats.upsertMessage(db, did, row)
+          }),
+        ),
+      )
+    },
     appendUndecryptable: (_: string, { id }: { id: string }) => void log.missing.push(id),
 
     async mergeDecrypted({ id, plaintext, ...message }: ReceivedMessage, self16: Uint8Array) {
@@ -124,17 +131,9 @@ export async function start({ accounts, stored }: World, disk: Disk, life: Life 
       const peerDid = conversationPeer(message, self16)
       const text = new TextDecoder().decode(plaintext)
       log.merged.push(text)
-      await life.write('row', async () => {
-        const conversation = { id: peerDid, did: peerDid, unread: 0, messages: [] }
-        await chats.upsertConversation(db, conversation, 0)
-        await chats.upsertMessage(db, peerDid, {
-          id,
-          fromMe: peerDid !== bytesToDid(message.sender),
-          text,
-          ts: message.timestamp,
-          order: orderOf(message),
-        })
-      })
+      const isMine = peerDid !== bytesToDid(message.sender)
+      const row = { id, fromMe: isMine, text, ts: message.timestamp, order: orderOf(message) }
+      shownRows.push([peerDid, row])
     },
   }
 
@@ -230,7 +229,7 @@ export async function start({ accounts, stored }: World, disk: Disk, life: Life 
 
     /** The texts of a conversation, as a restart would show them. */
     async shown(peerDid: string): Promise<string[]> {
-      const conversations = await chats.loadChats(db)
+      const conversations = await dbWrite(() => chats.loadChats(db))
       const conversation = conversations.find(({ id }) => id === peerDid)
       return (conversation?.messages ?? []).map(({ text }) => text)
     },

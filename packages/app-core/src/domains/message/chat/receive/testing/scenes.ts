@@ -1,6 +1,14 @@
 import { onTestFinished, vi } from 'vitest'
-import { createAccounts } from './accounts.ts'
-import { diskOf, start, type World } from './installation.ts'
+import {
+  createDisk,
+  preferencesOn,
+  secretsOn,
+} from '../../../../../../../../test/headless/storage.ts'
+import { createJobQueue } from '../../../../../../../persistence/src/database/job-queue.ts'
+import { currentDatabase } from '../../../../../../../persistence/src/testing/database.ts'
+import { createKv } from '../../../../../storage/index.ts'
+import { type Account, addDevice, createAccounts } from './accounts.ts'
+import { type Disk, start, type World } from './installation.ts'
 
 export function quiet(): void {
   const spies = [vi.spyOn(console, 'log'), vi.spyOn(console, 'warn')]
@@ -8,6 +16,20 @@ export function quiet(): void {
   onTestFinished(() => {
     for (const spy of spies) spy.mockRestore()
   })
+}
+
+/** A new device of the account. */
+export async function diskOf(account: Account): Promise<Disk> {
+  const disk = createDisk()
+  return {
+    session: await addDevice(account),
+    db: await currentDatabase(),
+    dbWrite: createJobQueue(),
+    storage: (life) => ({
+      kv: createKv(preferencesOn(disk, life)),
+      secure: secretsOn(disk, life),
+    }),
+  }
 }
 
 /** Two people with a device each, who have not met. */
