@@ -1,22 +1,12 @@
 import { once } from 'node:events'
-import { existsSync, readFileSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
-import { setTimeout as wait } from 'node:timers/promises'
-import { chromium, type Page } from 'playwright-core'
 import { type BenchRow, median } from '../../tools/bench/compare.ts'
+import { drivePage, paintedAt } from '../../tools/desktop/drive-page.ts'
 import { ENGINE } from './engine/index.ts'
 import { createDesktop } from './testing/desktop.ts'
 
 const ROUNDS = 7
 const PAGE = '<p>page</p>'
-
-/** By the page's own clock, which counts from the same time as ours. */
-const paintedAt = (page: Page): Promise<number> =>
-  page.evaluate(async () => {
-    const paints = () => performance.getEntriesByType('paint')
-    while (paints().length === 0) await new Promise((resolve) => setTimeout(resolve, 10))
-    return performance.timeOrigin + paints()[0].startTime
-  })
 
 export default async function firstPaint(): Promise<BenchRow[]> {
   const closers: (() => void)[] = []
@@ -34,7 +24,6 @@ export default async function firstPaint(): Promise<BenchRow[]> {
 
   async function bareEngine(): Promise<number> {
     const profile = join(desktop.home, 'bare')
-    const port = join(profile, 'DevToolsActivePort')
     const start = Date.now()
     const engine = desktop.run(ENGINE, {
       args: [
@@ -44,13 +33,9 @@ export default async function firstPaint(): Promise<BenchRow[]> {
         `--app=data:text/html,${PAGE}`,
       ],
     })
-    while (!existsSync(port)) await wait(10)
-    const address = `http://127.0.0.1:${readFileSync(port, 'utf8').split('\n')[0]}`
-    const browser = await chromium.connectOverCDP(address)
-    const painted = await paintedAt(browser.contexts()[0].pages()[0])
+    const painted = await paintedAt(await drivePage(profile))
     engine.kill()
     await once(engine, 'exit')
-    rmSync(port)
     return painted - start
   }
 

@@ -55,23 +55,17 @@ onDesktop(
     await after('window', 'leaveFullScreen')
     await after('minimize', 'minimize', 'blur')
     await after('restore', 'restore', 'focus')
-    await desktop.sh('wmctrl -r Quorl -e 0,100,50,10,10')
-    await after('hide', 'hide', 'blur')
-    await after('show', 'show', 'focus')
-    const [x, y, width, height] = (await desktop.sh('wmctrl -lG')).split(/ +/).slice(2, 6)
-    expect([x, y, width, height]).toEqual(['100', '50', '960', '600'])
-  },
-)
-
-onDesktop('asks before it closes, and ends with its engine', async (desktop) => {
-  const program = await desktop.start()
-  await program.run(async ({ open, listen, heard }) => {
-    const { window } = await open('<p>page</p>')
-    listen('close', 'closed')
-    window.show()
-    window.once('close', (event) => event.preventDefault())
-    window.page.on('gone', ({ reason }) => heard.push(reason))
-  })
+    const expectPlace = () =>
+    eventually(async () => {
+      const place = (await desktop.sh('wmctrl -lG')).split(/ +/).slice(2, 6)
+      expect(place).toEqual(['100', '50', '960', '600'])
+    })
+  await desktop.sh('wmctrl -r Quorl -e 0,100,50,10,10')
+  await expectPlace()
+  await after('hide', 'hide', 'blur')
+  await after('show', 'show', 'focus')
+  await expectPlace()
+})
   const heard = () => program.run(({ heard }) => heard)
 
   await eventually(async () => expect(await desktop.sh('wmctrl -l')).toContain('Quorl'))

@@ -1,11 +1,11 @@
 import { once } from 'node:events'
-import { mkdtempSync, readFileSync, rmSync } from 'node:fs'
+import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { createInterface } from 'node:readline'
 import { text } from 'node:stream/consumers'
-import { chromium, type Page } from 'playwright-core'
 import { bundleProgram } from '../../../tools/build/bundle.ts'
+import { drivePage } from '../../../tools/desktop/drive-page.ts'
 import { openTestLauncher } from '../../../tools/desktop/launch.ts'
 import type { TestProgram } from './program.ts'
 
@@ -65,15 +65,7 @@ export async function createDesktop(onEnd: (close: () => void) => void) {
     return {
       child,
       exited,
-      /** The program's page, driven past the program itself. */
-      async page(): Promise<Page> {
-        const file = join(launcher.home, 'profile/engine/DevToolsActivePort')
-        const [port] = readFileSync(file, 'utf8').split('\n')
-        const browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`)
-        const [page] = browser.contexts()[0].pages()
-        page.on('dialog', () => {}) // the program answers
-        return page
-      },
+      page: () => drivePage(join(launcher.home, 'profile/engine')),
       /** The function runs in the program, as text: it may use nothing around it. */
       run<A extends unknown[], R>(run: (program: TestProgram, ...args: A) => R, ...values: A) {
         const id = calls.size
