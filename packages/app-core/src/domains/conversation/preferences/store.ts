@@ -194,11 +194,11 @@ export function createConvPrefsStore<Db>(ports: ConvPrefsPorts<Db>) {
     getSnapshot: () => prefs,
 
     /** Never fails. What is changed meanwhile holds over what is read. */
-    loadConvPrefsForDid(did: string): Promise<void> {
+    async loadConvPrefsForDid(did: string): Promise<void> {
       if (ownerDid !== null && ownerDid !== did) forget()
       ownerDid = did
       reading ??= read(did)
-      return reading
+      await reading
     },
 
     clearConvPrefsInMemory(): void {

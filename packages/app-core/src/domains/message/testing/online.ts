@@ -60,7 +60,10 @@ function journalOf({ accounts, clock }: Account) {
 }
 
 /** A person at their program, with the real engine between them and the others. */
-export async function goOnline(net: ServiceNetwork, phone: PhoneAccount = net.phone.createAccount()) {
+export async function goOnline(
+  net: ServiceNetwork,
+  phone: PhoneAccount = net.phone.createAccount(),
+) {
   const desk = install(net)
   const { session } = await desk.enroll(phone)
   const { did, deviceId } = session
