@@ -108,9 +108,11 @@ export function createChainLine(start?: number) {
       return page.reachedEnd || rounds >= GAP_MAX_ROUNDS
     },
 
-    /** Gives up what is missing before the next message. */
-    skipGap(): void {
+    /** Gives up what is missing before the next message, and answers where that began. */
+    skipGap(): number | undefined {
+      const skipped = head
       head = first()
+      return skipped
     },
   }
 }

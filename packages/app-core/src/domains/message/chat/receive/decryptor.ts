@@ -26,26 +26,18 @@ export async function prepareDecryptor(
 ): Promise<PreparedDecryptor> {
   const { sessions } = deps
   const places = new Map(messages.map((message) => [deviceKeyOf(message), message]))
-  const accounts = new Set(messages.map(({ sender }) => bytesToHex(sender)))
   timing.bumpSync('sessionsLoaded', places.size)
 
-  const [accountIks, devices] = await Promise.all([
-    timing.timed('prepareIk', async () => {
-      const read = async (accountHex: string) =>
-        [accountHex, await deps.getPeerAccountIk(accountHex).catch(() => '')] as const
-      return new Map(await Promise.all([...accounts].map(read)))
-    }),
-    timing.timed('prepareSession', async () => {
-      const load = async ([key, { sender, deviceId }]: [string, ParsedMessage]) => {
-        const place = [bytesToHex(sender), bytesToHex(deviceId)] as const
-        return [key, await loadPeerDevice(sessions, ...place, deps.now())] as const
-      }
-      return new Map(await Promise.all([...places].map(load)))
-    }),
-  ])
+  const devices = await timing.timed('prepareSession', async () => {
+    const load = async ([key, { sender, deviceId }]: [string, ParsedMessage]) => {
+      const place = [bytesToHex(sender), bytesToHex(deviceId)] as const
+      return [key, await loadPeerDevice(sessions, ...place, deps.now())] as const
+    }
+    return new Map(await Promise.all([...places].map(load)))
+  })
 
   function open(message: ParsedMessage) {
-    const accountIk = accountIks.get(bytesToHex(message.sender))
+    const accountIk = deps.peerAccountIk(bytesToHex(message.sender))
     if (!accountIk) throw new OpenFailure('no-ik', '取不到对端 account-IK,跳过')
     const device = devices.get(deviceKeyOf(message))
     if (!device) throw new OpenFailure('storage', '会话存储暂不可读,本批不解')

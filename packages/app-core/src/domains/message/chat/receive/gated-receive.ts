@@ -19,6 +19,7 @@ import {
   sortByOrder,
 } from './parsed-message.ts'
 import { createPauses } from './pauses.ts'
+import type { SenderLines } from './sender-lines.ts'
 import type { ReceiveTiming } from './timing.ts'
 
 export interface GatePorts extends Pick<MessageDeps, 'chatDiag'> {
@@ -33,15 +34,12 @@ export interface GatedBatch {
   readonly gapPending: boolean
   /** The messages of the batch that wait, receipts aside. */
   readonly pendingOnPage: ReadonlySet<ParsedMessage>
-  /** Keeps how far the devices have been received. */
-  commit(): Promise<void>
+  /** Whose progress is to be saved, once the messages are safe. */
+  readonly senders: ReadonlySet<SenderLines>
 }
 
 /** A ratchet jumps a thousand messages at most, so nothing out of turn may come near that. */
 const BYPASS_MAX_LOOKAHEAD = 200
-
-const mayPass = ({ messageType }: ParsedMessage): boolean =>
-  isCallMessageType(messageType) || isOrderFreeControl(messageType)
 
 /**
  * Opens the messages of a batch in the order in which their devices sealed them, and with them those
@@ -58,58 +56,59 @@ export async function gatedProcess(
   const pause = createPauses()
   const released: ReceivedMessage[] = []
 
-  /** Answers what did not open, and nothing where one of the candidates did or none is genuine. */
+  /** Answers what may open later: nothing where one of the candidates opened, or none is genuine. */
   async function open(
     { position, candidates }: Waiting,
     { line, sender, chain }: Place,
-  ): Promise<ReceivedMessage | undefined> {
-    let failed: ReceivedMessage | undefined
+  ): Promise<ReceivedMessage[]> {
+    const failed = new Map<string, ReceivedMessage>()
     for (const message of candidates.splice(0)) {
       await pause()
       timing.noteWrapIndex(wrapIndexForDevice(message.bundle, deviceId))
       const start = performance.now()
       const opening = decrypt(message)
       timing.addSyncMs('gateDecrypt', performance.now() - start)
-      const received = { ...message, id: messageIdOf(message), plaintext: null, ...opening }
+      const id = messageIdOf(message)
+      const received = { ...message, id, plaintext: null, ...opening }
       if (received.plaintext) {
         line.leave(position, true)
         sender.noteMoved(chain)
         sender.noteOpened(message.seq)
         released.push(received)
-        return
+        return []
       }
-      if (received.failReason !== 'forged') failed ??= received
+      if (received.failReason !== 'forged') failed.set(id, received)
     }
-    if (!failed) line.refuse(position)
-    return failed
+    if (failed.size === 0) line.refuse(position)
+    return [...failed.values()]
   }
 
   async function drain(place: Place): Promise<void> {
     const { line, sender, chain } = place
     for (let next = line.next(); next; next = line.next()) {
       const failed = await open(next, place)
-      if (!failed) continue
+      if (failed.length === 0) continue
       line.leave(next.position, false)
       sender.noteMoved(chain)
       // A receipt that comes twice never opens, and that says nothing about the session.
-      if (!isReceipt(failed)) released.push(failed)
+      released.push(...failed.filter((message) => !isReceipt(message)))
     }
   }
 
   async function passAhead(place: Place): Promise<void> {
     const { line, sender } = place
-    for (const waiting of [...line.waiting()].filter(({ candidates }) =>
-      candidates.some(mayPass),
-    )) {
+    const mayPass = ({ candidates }: Waiting) =>
+      candidates.some(
+        ({ messageType }) => isCallMessageType(messageType) || isOrderFreeControl(messageType),
+      )
+    for (const waiting of [...line.waiting()].filter(mayPass)) {
       const lead = line.lead(waiting.position)
       const now = deps.now()
       if (lead > BYPASS_MAX_LOOKAHEAD) {
         const limit = `>${BYPASS_MAX_LOOKAHEAD}`
         console.warn(`[gate] 呼叫信令超前 ${lead} 条(${limit}),不旁路以免逼近 MAX_SKIP`)
       } else if (sender.hasOpened || retryDue({ ...waiting, reason: 'crypto' }, now)) {
-        const failed = await open(waiting, place)
-        if (!failed) continue
-        waiting.candidates.push(failed)
+        waiting.candidates.push(...(await open(waiting, place)))
         waiting.tries++
         waiting.lastTry = now
       }
@@ -150,9 +149,6 @@ export async function gatedProcess(
     messages: sortByOrder(released),
     gapPending: [...senders].some((sender) => sender.waiting().some((m) => !isReceipt(m))),
     pendingOnPage: new Set([...places].filter(isPending).map(([message]) => message)),
-
-    async commit() {
-      await Promise.all(Array.from(senders, (sender) => sender.save()))
-    },
+    senders,
   }
 }

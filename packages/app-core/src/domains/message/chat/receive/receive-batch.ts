@@ -65,8 +65,9 @@ export function createBatchReceiver(ports: BatchPorts) {
     let size = request.messages.length
     for (const other of waiting) {
       size += other.messages.length
-      if (other === request || other.deps !== request.deps || size > MESSAGES_AT_ONCE) continue
-      group.push(other)
+      const isAlike =
+        other.deps === request.deps && other.options.priority === request.options.priority
+      if (other !== request && isAlike && size <= MESSAGES_AT_ONCE) group.push(other)
     }
     for (const taken of group) waiting.delete(taken)
     return group
@@ -106,7 +107,8 @@ export function createBatchReceiver(ports: BatchPorts) {
     await timing.timed('flush', flush).catch((error) => {
       console.warn('[receive-commit] 会话落盘失败(结局已在账上,不影响):', messageOf(error))
     })
-    await Promise.all(gated.map(({ commit }) => commit())).catch((error) => {
+    const senders = new Set(gated.flatMap((batch) => [...batch.senders]))
+    await Promise.all(Array.from(senders, (sender) => sender.save())).catch((error) => {
       const text = '[receive-commit] 闸门进度落盘失败(结局已在账上,重拉按 id 去重):'
       console.warn(text, messageOf(error))
     })
@@ -124,7 +126,7 @@ export function createBatchReceiver(ports: BatchPorts) {
     options: BatchOptions = {},
   ): Promise<ReceivedBatch> {
     const { priority, trace } = options
-    await deps.warmPeerAccountIks(messages)
+    await timing.timed('prepareIk', () => deps.warmPeerAccountIks(messages))
     trace?.('lock_wait')
     const answer = Promise.withResolvers<ReceivedBatch>()
     const request = { deps, messages, options, answer }
@@ -134,11 +136,12 @@ export function createBatchReceiver(ports: BatchPorts) {
         const group = takeWith(request)
         if (group.length === 0) return
         for (const taken of group) taken.options.trace?.('lock_acquired')
-        const results = await deps.receiveBatches.run(() => receive(deps, group))
+        const results = deps.receiveBatches.run(() => receive(deps, group))
         for (const [index, taken] of group.entries()) {
-          taken.options.trace?.('processed')
-          taken.answer.resolve(results?.[index] ?? aborted())
+          taken.answer.resolve(results.then((batches) => batches?.[index] ?? aborted()))
         }
+        await results.catch(() => {}) // each caller has it
+        for (const taken of group) taken.options.trace?.('processed')
       },
       { priority },
     )

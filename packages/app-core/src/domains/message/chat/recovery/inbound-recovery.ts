@@ -15,6 +15,7 @@ import {
   placeOwed,
   type RealtimeIngress,
   type ReceivedMessage,
+  receivedFrom,
 } from '../receive/index.ts'
 import type { PlaintextSender } from '../send/index.ts'
 import type { SessionLock } from '../session/index.ts'
@@ -150,8 +151,10 @@ export function createInboundRecovery(ports: RecoveryPorts) {
     deps: DecryptorDeps,
     store: JournalStore,
     peerDid: string,
-    { senderHex, deviceHex }: JournalRow,
+    row: JournalRow,
   ): Promise<boolean> {
+    const { senderHex, deviceHex } = row
+    await deps.warmPeerAccountIks(receivedFrom(row))
     const { recovered, stillPending, maxTries, hopeless } = await withSessionLock(() =>
       retryPendingFor(ports, deps, store, senderHex, deviceHex),
     )

@@ -6,6 +6,7 @@ import { decodeMessage, MSG_TYPE } from '../../../../../lib/proto/index.ts'
 import type { DeviceSession } from '../../../../identity/device/index.ts'
 import { createMessageDeps, type MessagePorts } from '../../dependencies.ts'
 import { createInboundRecovery } from '../../recovery/index.ts'
+import { createSyncTiming } from '../../runtime/sync-timing.ts'
 import {
   createConversationClocks,
   createPlaintextSender,
@@ -48,9 +49,11 @@ const { HELLO, MESSAGE } = MSG_TYPE
 export async function start({ accounts, stored }: World, disk: Disk, life: Life = immortal) {
   const { session, db, dbWrite } = disk
   const { did } = session
+  const serverTimeNow = () => Date.now()
+  const storage = disk.storage(life)
   const ports = createMessageDeps()
   ports.configureMessageDeps({
-    ...disk.storage(life),
+    ...storage,
     deviceSession: {
       loadDeviceSession: async () => session,
       subscribeDeviceSessionSaved: () => () => {},
@@ -58,18 +61,15 @@ export async function start({ accounts, stored }: World, disk: Disk, life: Life 
   })
   const withSessionLock = createSessionLock()
   const gate = createOrderGate()
-  const timing = {
-    timed: <T>(_: string, step: () => Promise<T>) => step(),
-    addSyncMs() {},
-    countSync() {},
-    bumpSync() {},
-    noteWrapIndex() {},
-    noteSkipped() {},
-  }
-  const deps = await defaultDecryptorDeps({ ...ports, ...accounts, serverTimeNow: Date.now })
+  const timing = createSyncTiming(ports)
+  const deps = await defaultDecryptorDeps({
+    ...ports,
+    storeGetAccountIK: (account) => accounts.storeGetAccountIK(account),
+    serverTimeNow,
+  })
   if (!deps) throw new Error('no device')
 
-  const rows = createPendingInboundDao({ dbWrite, serverTimeNow: Date.now, isCountable })
+  const rows = createPendingInboundDao({ dbWrite, serverTimeNow, isCountable })
   const journal: JournalStore = {
     existingMessageIds: (ids, peer) => life.read(() => rows.existingMessageIds(db, ids, peer)),
     journalBatch: (entries) => life.write('journal', () => rows.journalBatch(db, entries)),
@@ -97,6 +97,7 @@ export async function start({ accounts, stored }: World, disk: Disk, life: Life 
     /** What was confirmed, as ids. */
     receipts: [] as string[],
   }
+  const state = { isCurrent: true, isPersistReady: true, mayReceive: true }
   const shownRows: [peerDid: string, row: ChatMessage][] = []
   const host = {
     withSessionLock,
@@ -105,9 +106,9 @@ export async function start({ accounts, stored }: World, disk: Disk, life: Life 
     chatDiag: ports.chatDiag,
     chatBoostPeer() {},
     deps: () => deps,
-    sameAccount: () => true,
+    sameAccount: () => state.isCurrent,
     openJournal: () => journal,
-    isPersistReady: () => true,
+    isPersistReady: () => state.isPersistReady,
     beginMergeBatch() {},
     endMergeBatch() {
       const batch = shownRows.splice(0)
@@ -143,6 +144,7 @@ export async function start({ accounts, stored }: World, disk: Disk, life: Life 
   /** Everything that the store has of a conversation, whatever was pulled before. */
   const pullPeer = async (peerDid: string): Promise<void> => {
     await inbox.replayDecrypted(peerDid, deps)
+    await recovery.sweepTerminal(peerDid, deps)
     await recovery.retryPending(peerDid, deps)
     const page = stored
       .map((payload) => envelopeFromMessage(decodeMessage(payload)))
@@ -162,7 +164,7 @@ export async function start({ accounts, stored }: World, disk: Disk, life: Life 
     ...createSequences(ports),
     ...createConversationClocks(ports),
     withSessionLock,
-    serverTimeNow: Date.now,
+    serverTimeNow,
     session: () => session,
     transport: () => transport,
     sameAccount: () => true,
@@ -192,8 +194,8 @@ export async function start({ accounts, stored }: World, disk: Disk, life: Life 
     mergeAll: inbox.mergeAll,
     noteRealtime: recovery.noteRealtime,
     pullPeer,
-    waitForBlockList: async () => true,
-    callRefLinked: () => false,
+    waitForBlockList: async () => state.mayReceive,
+    callRefLinked: () => true,
     allowsIncomingMsg: () => true,
     pullSelfSyncGap: async () => {},
     noteReceiptArrival() {},
@@ -205,8 +207,8 @@ export async function start({ accounts, stored }: World, disk: Disk, life: Life 
   })
 
   return {
-    did,
     deps,
+    storage,
     gate,
     host,
     inbox,
@@ -214,9 +216,11 @@ export async function start({ accounts, stored }: World, disk: Disk, life: Life 
     recovery,
     receiveBatch,
     log,
+    state,
     published,
     pullPeer,
     hear: ingress.onIncoming,
+    ingestPushedCall: ingress.ingestPushedCall,
 
     /** Answers what was published, and leaves it to the test who gets it. */
     async send(to: string, text: string, options?: SendOptions): Promise<Uint8Array> {

@@ -1,0 +1,43 @@
+import { beforeEach, expect, it, vi } from 'vitest'
+import { MSG_TYPE } from '../../../../lib/proto/index.ts'
+import { aliceAndBob, quiet } from './testing/scenes.ts'
+
+beforeEach(quiet)
+
+it('shows as missing what the timeline refuses three times', async () => {
+  const { alice, bob, a, b } = await aliceAndBob()
+  const merge = vi.spyOn(b.host, 'mergeDecrypted').mockRejectedValue(new Error('no such thing'))
+  await b.hear(await a.send(bob, 'hello'))
+  const [{ id }] = await b.journal.listByPeer(alice)
+  await b.pullPeer(alice)
+  await b.pullPeer(alice)
+  expect([merge.mock.calls.length, b.log.missing]).toEqual([3, []])
+  await b.pullPeer(alice)
+  expect([merge.mock.calls.length, b.log.missing]).toEqual([3, [id]])
+  expect(await b.journal.listByPeer(alice)).toEqual([])
+})
+
+it.each([
+  ['the timeline has not loaded', 'isPersistReady'],
+  ['another account has come', 'isCurrent'],
+  ['nobody knows who is blocked', 'mayReceive'],
+] as const)('keeps messages for later while %s', async (_, condition) => {
+  const { alice, bob, a, b } = await aliceAndBob()
+  const sent = [await a.send(bob, '1'), await a.send(bob, '2')]
+  b.state[condition] = false
+  for (const payload of sent) await b.hear(payload)
+  b.state[condition] = true
+  await b.pullPeer(alice)
+  expect(b.log.merged.slice(-2)).toEqual(['1', '2'])
+  expect(await b.shown(alice)).toEqual(['1', '2'])
+  expect(await b.journal.listByPeer(alice)).toEqual([])
+})
+
+it('answers a request for a key once, although a replay has it too', async () => {
+  const { bob, a, b } = await aliceAndBob()
+  const merge = vi.spyOn(b.host, 'mergeDecrypted')
+  await b.hear(await a.send(bob, 'which key?', { messageType: MSG_TYPE.GROUP_KEY_REQ }))
+  const [[request]] = merge.mock.calls
+  await Promise.all([b.inbox.mergeAll(b.deps, [request]), b.inbox.mergeAll(b.deps, [request])])
+  expect(merge).toHaveBeenCalledTimes(2)
+})
