@@ -1,8 +1,8 @@
+import type { ChatMessage, Conversation } from '@quorl/app-core/domains/message'
 import { describe, expect, it } from 'vitest'
 import type { DesktopDatabase, SqlValue } from '../database/index.ts'
 import { context, currentDatabase, dbWrite } from '../testing/database.ts'
 import { createChatDao } from './chat.ts'
-import type { ChatMessage, Conversation } from './message.ts'
 import { cursorOf } from './message-row.ts'
 
 const ALICE = 'did:vq:a11ce'

@@ -1,10 +1,10 @@
+import type { ChatMessage, Conversation, MediaFrame } from '@quorl/app-core/domains/message'
 import type { MessageOrder } from '@quorl/app-core/lib'
 import type { DbWrite, DesktopDatabase } from '../database/index.ts'
 import { decodeBody, encodeBody, ORDER_KEY } from '../migrations/index.ts'
-import type { ChatMessage, Conversation } from './message.ts'
 import { type MessageRow, MSG_COLS, rowToMessage } from './message-row.ts'
 import { searchMessages } from './message-search.ts'
-import { type MediaFrame, type MessageTexts, messageColumns } from './message-write.ts'
+import { type MessageTexts, messageColumns } from './message-write.ts'
 import { upsert } from './upsert.ts'
 
 const PAGE = 30

@@ -1,6 +1,7 @@
+import type { Contact } from '@quorl/app-core/domains/conversation'
 import { expect, it } from 'vitest'
 import { currentDatabase, dbWrite } from '../testing/database.ts'
-import { type Contact, createContactDao } from './contact.ts'
+import { createContactDao } from './contact.ts'
 
 const contacts = createContactDao({ dbWrite, serverTimeNow: () => 9 })
 

@@ -1,19 +1,6 @@
+import type { Contact } from '@quorl/app-core/domains/conversation'
 import type { DbWrite, DesktopDatabase } from '../database/index.ts'
 import { upsert } from './upsert.ts'
-
-export interface Contact {
-  did: string
-  state: 'single' | 'blocked'
-  remark?: string
-  /** Of two devices' remarks the later one wins. */
-  remarkAt?: number
-  nickname?: string
-  username?: string
-  avatarRef?: string
-  /** What the peer was before the block. */
-  prevState?: 'single' | 'stranger'
-  addedAt: number
-}
 
 export interface ContactDaoPorts {
   dbWrite: DbWrite

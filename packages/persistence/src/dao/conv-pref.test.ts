@@ -1,10 +1,11 @@
+import type { ConversationPreference } from '@quorl/app-core/domains/conversation'
 import { expect, it, onTestFinished, vi } from 'vitest'
 import { currentDatabase, dbWrite } from '../testing/database.ts'
-import { type ConvPrefRecord, createConvPrefDao } from './conv-pref.ts'
+import { createConvPrefDao } from './conv-pref.ts'
 
 const prefs = createConvPrefDao(dbWrite)
 
-const plain: ConvPrefRecord = {
+const plain: ConversationPreference = {
   sessionId: 's1',
   pinned: false,
   muted: true,

@@ -1,29 +1,10 @@
+import type {
+  ConversationDraft,
+  ConversationPreference,
+} from '@quorl/app-core/domains/conversation'
+import { messageOf } from '@quorl/app-core/lib'
 import type { DbWrite, DesktopDatabase } from '../database/index.ts'
 import { upsert } from './upsert.ts'
-
-export interface ConversationDraft {
-  text: string
-  mentions?: string[]
-  replyToMessageId?: string
-  updatedAt: number
-}
-
-/** What an account has set for one conversation. */
-export interface ConvPrefRecord {
-  /** The session address, which all devices compute alike. */
-  sessionId: string
-  pinned: boolean
-  pinnedAt?: number
-  muted: boolean
-  /** Absent: until unmuted. */
-  muteUntil?: number
-  readWatermark: number
-  version: number
-  updatedAt: number
-  hidden: boolean
-  deleted: boolean
-  draft?: ConversationDraft
-}
 
 export type ConvPrefDao = ReturnType<typeof createConvPrefDao>
 
@@ -50,8 +31,7 @@ function parseMentions(stored: string | null): string[] | undefined {
     const mentions: unknown = JSON.parse(stored)
     if (Array.isArray(mentions)) return mentions.filter((mention) => typeof mention === 'string')
   } catch (error) {
-    const message = error instanceof Error ? error.message : ''
-    console.warn('[conv-prefs] 草稿 mentions 解析失败(当无提及):', message)
+    console.warn('[conv-prefs] 草稿 mentions 解析失败(当无提及):', messageOf(error))
   }
 }
 
@@ -66,7 +46,7 @@ function draftOf(row: ConvPrefRow): ConversationDraft | undefined {
   }
 }
 
-function recordOf(row: ConvPrefRow): ConvPrefRecord {
+function recordOf(row: ConvPrefRow): ConversationPreference {
   const draft = draftOf(row)
   return {
     sessionId: row.session_id,
@@ -85,12 +65,12 @@ function recordOf(row: ConvPrefRow): ConvPrefRecord {
 
 export function createConvPrefDao(dbWrite: DbWrite) {
   return {
-    loadAllPrefs: (db: DesktopDatabase): Promise<ConvPrefRecord[]> =>
+    loadAllPrefs: (db: DesktopDatabase): Promise<ConversationPreference[]> =>
       dbWrite(async () =>
         (await db.getAllAsync<ConvPrefRow>('SELECT * FROM conv_pref')).map(recordOf),
       ),
 
-    async upsertPref(db: DesktopDatabase, record: ConvPrefRecord): Promise<void> {
+    async upsertPref(db: DesktopDatabase, record: ConversationPreference): Promise<void> {
       const { draft } = record
       const row = {
         session_id: record.sessionId,

@@ -1,4 +1,9 @@
 /** The queries of an account's database, by the records that they read and write. */
+export type {
+  ChatMessage,
+  Conversation,
+  MessageStatus,
+} from '@quorl/app-core/domains/message/timeline'
 export {
   type AvatarDisplayDao,
   type AvatarDisplayRow,
@@ -12,13 +17,8 @@ export {
   type MessagePage,
   type RecentFile,
 } from './chat.ts'
-export { type Contact, type ContactDao, createContactDao } from './contact.ts'
-export {
-  type ConversationDraft,
-  type ConvPrefDao,
-  type ConvPrefRecord,
-  createConvPrefDao,
-} from './conv-pref.ts'
+export { type ContactDao, createContactDao } from './contact.ts'
+export { type ConvPrefDao, createConvPrefDao } from './conv-pref.ts'
 export {
   createGroupDao,
   type GroupDao,
@@ -26,11 +26,9 @@ export {
   type GroupRole,
   type MyGroup,
 } from './group.ts'
-export type { ChatMessage, Conversation, MessageStatus } from './message.ts'
 export { type MessagePayload, packPayload, unpackPayload } from './message-payload.ts'
 export { cursorOf, type MessageRow, rowToMessage } from './message-row.ts'
 export type { SearchHit } from './message-search.ts'
-export type { MediaFrame } from './message-write.ts'
 export {
   createOutboxDao,
   type OutboxDao,
@@ -45,11 +43,4 @@ export {
   type PendingInboundItem,
   type PendingInboundMessage,
 } from './pending-inbound.ts'
-export {
-  createReceiptExclusionDao,
-  type ExclusionState,
-  type ReceiptCache,
-  type ReceiptExclusionDao,
-  type ReceiptKind,
-  type SeqRange,
-} from './receipt-exclusion.ts'
+export { createReceiptExclusionDao, type ReceiptExclusionDao } from './receipt-exclusion.ts'

@@ -1,5 +1,8 @@
-import { asList, asRecord, type JsonRecord } from '@quorl/app-core/lib'
-import type { ChatMessage } from './message.ts'
+import type { ChatMessage } from '@quorl/app-core/domains/message'
+import { asList, asRecord, type JsonRecord, messageOf } from '@quorl/app-core/lib'
+
+/** A record that is still being put together. */
+export type Draft<T> = { -readonly [Name in keyof T]: T[Name] }
 
 /** What a message carries besides its text. */
 export type MessagePayload = Pick<
@@ -60,13 +63,14 @@ const isEdit = (value: unknown): value is { text: string; ts: number } => {
   return typeof text === 'string' && typeof ts === 'number'
 }
 
-const isLink = (value: unknown): value is { url: string } => typeof asRecord(value).url === 'string'
+const isLink = (value: unknown): value is ChatMessage['linkPreview'] =>
+  typeof asRecord(value).url === 'string'
 
 function parse(stored: string): JsonRecord {
   try {
     return asRecord(JSON.parse(stored))
   } catch (error) {
-    console.warn('[db] 消息附件解析失败,按普通消息渲染:', error instanceof Error && error.message)
+    console.warn('[db] 消息附件解析失败,按普通消息渲染:', messageOf(error))
     return {}
   }
 }
@@ -75,7 +79,7 @@ function parse(stored: string): JsonRecord {
 export function unpackPayload(stored: string | null): MessagePayload {
   if (!stored) return {}
   const fields = parse(stored)
-  const payload: MessagePayload = {}
+  const payload: Draft<MessagePayload> = {}
   const pending = asList(fields.pendingMediaUris)
   if (pending.length > 0 && pending.length <= MAX_PENDING && pending.every(isPendingUri)) {
     payload.pendingMediaUris = [...pending]

@@ -1,7 +1,7 @@
+import type { ChatMessage } from '@quorl/app-core/domains/message'
 import { asRecord, LOCAL_DEV, type MessageOrder, parseJson } from '@quorl/app-core/lib'
 import { decodeBody } from '../migrations/index.ts'
-import type { ChatMessage, MessageStatus } from './message.ts'
-import { unpackPayload } from './message-payload.ts'
+import { type Draft, unpackPayload } from './message-payload.ts'
 
 export interface MessageRow {
   id: string
@@ -11,7 +11,7 @@ export interface MessageRow {
   pseudonym: string | null
   type: string
   body: string | null
-  status: MessageStatus | null
+  status: ChatMessage['status'] | null
   ts: number
   order_l: number | null
   order_c: number | null
@@ -66,7 +66,7 @@ function reactionsOf(stored: string): Record<string, string[]> | undefined {
   return entries.length > 0 ? Object.fromEntries(entries) : undefined
 }
 
-function addPayload(message: ChatMessage, stored: string): void {
+function addPayload(message: Draft<ChatMessage>, stored: string): void {
   const { pendingMediaUris, editedAt, ...others } = unpackPayload(stored)
   Object.assign(message, others)
   if (editedAt) message.editedAt = editedAt
@@ -78,7 +78,7 @@ function addPayload(message: ChatMessage, stored: string): void {
 }
 
 export function rowToMessage(row: MessageRow): ChatMessage {
-  const message: ChatMessage = {
+  const message: Draft<ChatMessage> = {
     id: row.id,
     fromMe: row.from_me !== 0,
     text: decodeBody(row.body),

@@ -1,14 +1,7 @@
+import type { ChatMessage, MediaFrame } from '@quorl/app-core/domains/message'
 import type { SqlValue } from '../database/index.ts'
 import { encodeBody } from '../migrations/index.ts'
-import type { ChatMessage } from './message.ts'
 import { packPayload } from './message-payload.ts'
-
-export interface MediaFrame {
-  mediaType: string
-  items?: readonly unknown[]
-  name?: string
-  mime: string
-}
 
 export interface MessageTexts {
   /** The words a person wrote, the same that the search index was filled with. */

@@ -1,4 +1,4 @@
-import { didHex } from '@quorl/app-core/lib'
+import { didKey } from '@quorl/app-core/lib'
 import type { DbWrite, DesktopDatabase, SqlValue } from '../database/index.ts'
 
 /** A received message, named by its sender's device and number. */
@@ -85,7 +85,6 @@ const UPSERT = `
   WHERE sender_hex = excluded.sender_hex`
 
 const didOf = (senderHex: string): string => `did:vq:${senderHex}`
-const bodyOf = (did: string | null): string => didHex(did ?? '').toLowerCase()
 
 /** The journal of messages that are received, but not yet on the timeline. */
 export function createPendingInboundDao(ports: PendingInboundDaoPorts) {
@@ -212,7 +211,8 @@ export function createPendingInboundDao(ports: PendingInboundDaoPorts) {
           ),
         key,
       )
-      return rows.filter((row) => !key || bodyOf(row.peer_did) === bodyOf(key)).map(({ id }) => id)
+      const isTheirs = (peerDid: string | null) => !key || didKey(peerDid ?? '') === didKey(key)
+      return rows.filter((row) => isTheirs(row.peer_did)).map(({ id }) => id)
     },
   }
 }

@@ -1,6 +1,7 @@
+import type { ExclusionState } from '@quorl/app-core/domains/message/chat/receipts'
 import { expect, it, onTestFinished, vi } from 'vitest'
 import { currentDatabase, dbWrite } from '../testing/database.ts'
-import { createReceiptExclusionDao, type ExclusionState } from './receipt-exclusion.ts'
+import { createReceiptExclusionDao } from './receipt-exclusion.ts'
 
 const receipts = createReceiptExclusionDao({ dbWrite })
 

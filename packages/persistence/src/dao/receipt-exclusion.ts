@@ -1,23 +1,12 @@
+import type {
+  ExclusionState,
+  ReceiptCache,
+  ReceiptKind,
+  SeqRange,
+} from '@quorl/app-core/domains/message/chat/receipts'
 import { parseJson } from '@quorl/app-core/lib'
 import type { DbWrite, DesktopDatabase } from '../database/index.ts'
 import { upsert } from './upsert.ts'
-
-/** Numbers of one sending device, from the first to the second, both of them included. */
-export type SeqRange = [lo: number, hi: number]
-
-export interface ExclusionState {
-  ranges: SeqRange[]
-  /** The last range is a run of refusals, which the next one makes longer. */
-  open: boolean
-}
-
-export interface ReceiptCache {
-  /** By device: the highest number that a receipt has confirmed. */
-  w: Record<string, number>
-  exclusions: Record<string, SeqRange[]>
-}
-
-export type ReceiptKind = 'delivered' | 'read'
 
 export type ReceiptExclusionDao = ReturnType<typeof createReceiptExclusionDao>
 

@@ -1,4 +1,4 @@
-import { createSerialQueue } from '@quorl/app-core/lib'
+import { createSerialQueue, messageOf } from '@quorl/app-core/lib'
 import { createAccountKeys, type KeyStore } from './account-key.ts'
 import { createJobQueue, type DbWrite } from './job-queue.ts'
 import type { DesktopDatabase, DesktopSqlDriver } from './ports.ts'
@@ -35,7 +35,6 @@ const SETTINGS = [
 ]
 
 const fileOf = (account: string): string => `kestro-${account}.db`
-const messageOf = (error: unknown): string => (error instanceof Error ? error.message : `${error}`)
 const unlock = (db: DesktopDatabase, key: string) => db.execAsync(`PRAGMA key = "x'${key}'"`)
 
 async function close(db: DesktopDatabase): Promise<void> {
