@@ -1,13 +1,8 @@
 import type { ErrorCode } from '@quorl/app-core/lib'
+import { CodeError } from '../lib/index.ts'
 
-export class DesktopDatabaseError extends Error {
+export class DesktopDatabaseError extends CodeError {
   override readonly name = 'DesktopDatabaseError'
-  readonly code: ErrorCode
-
-  constructor(code: ErrorCode) {
-    super(code)
-    this.code = code
-  }
 }
 
 /** What the log may say of a failure: an engine's message can hold parts of a statement. */
