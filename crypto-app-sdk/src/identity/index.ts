@@ -24,6 +24,7 @@ export {
 export {
   generateAccountIk,
   generateSignerKey,
+  holds,
   signPayload,
   verifyPayloadSig,
   wipeAccountIk,

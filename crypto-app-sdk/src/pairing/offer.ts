@@ -1,4 +1,4 @@
-import { type DeviceIdentity, signPayload, verifyPayloadSig } from '../identity/index.ts'
+import { type DeviceIdentity, holds, signPayload, verifyPayloadSig } from '../identity/index.ts'
 import {
   bytesToHex,
   generateX25519KeyPair,
@@ -51,10 +51,5 @@ export function createPairOffer(
 }
 
 /** Looks at the signature only: version and expiry are the caller's to check. */
-export function verifyPairOffer(offer: PairOffer): boolean {
-  try {
-    return verifyPayloadSig(offer.signerPub, pairOfferMessage(offer), hexToBytes(offer.sigD2))
-  } catch {
-    return false
-  }
-}
+export const verifyPairOffer = (offer: PairOffer): boolean =>
+  holds(() => verifyPayloadSig(offer.signerPub, pairOfferMessage(offer), hexToBytes(offer.sigD2)))
