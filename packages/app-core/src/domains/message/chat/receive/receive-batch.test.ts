@@ -1,4 +1,4 @@
-import { beforeEach, describe, expect, it } from 'vitest'
+import { beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest'
 import { mortal } from '../../../../../../../test/headless/life.ts'
 import {
   decodeBundle,
@@ -36,6 +36,19 @@ it('confirms what has arrived, and by device only up to the last', async () => {
   for (const place of [0, 2, 1]) await b.hear(sent[place])
   const device = a.deps.selfDevKeys.deviceId
   expect(b.log.receipts).toEqual([`${device}:1`, `${device}:3`])
+})
+
+it('reads the key of an account again when it does not fit, but not for every message', async () => {
+  vi.useFakeTimers({ toFake: ['performance'] })
+  onTestFinished(() => void vi.useRealTimers())
+  const { world, alice, bob, a, b } = await aliceAndBob()
+  const read = vi.spyOn(world.accounts, 'storeGetAccountIK')
+  read.mockResolvedValueOnce({ accountIkPub: 'ab'.repeat(32), valid: true })
+  for (const text of '12') await b.hear(await a.send(bob, text))
+  expect([b.log.merged, read.mock.calls.length]).toEqual([[], 1])
+  vi.advanceTimersByTime(60_000)
+  for (const text of '34') await b.hear(await a.send(bob, text))
+  expect([b.log.merged, read.mock.calls]).toEqual([[...'1234'], [[alice], [alice]]])
 })
 
 describe('a stranger', () => {

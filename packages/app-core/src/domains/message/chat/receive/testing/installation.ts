@@ -25,7 +25,7 @@ import {
   orderOf,
   type ReceivedMessage,
 } from '../parsed-message.ts'
-import { createRealtimeIngress } from '../realtime-ingress.ts'
+import { createRealtimeIngress, type IngressPorts } from '../realtime-ingress.ts'
 import { createBatchReceiver } from '../receive-batch.ts'
 import type { Accounts } from './accounts.ts'
 
@@ -188,7 +188,7 @@ export async function start({ accounts, stored }: World, disk: Disk, life: Life 
     sendPlaintext: sender.send,
     replenishOpks: async () => 0,
   })
-  const ingress = createRealtimeIngress({
+  const ingressPorts: IngressPorts = {
     ...host,
     receiveBatch,
     mergeAll: inbox.mergeAll,
@@ -204,7 +204,8 @@ export async function start({ accounts, stored }: World, disk: Disk, life: Life 
     async sendReceipt(_, marks) {
       log.receipts.push(...marks.map(({ deviceHex, seq }) => `${deviceHex}:${seq}`))
     },
-  })
+  }
+  const ingress = createRealtimeIngress(ingressPorts)
 
   return {
     deps,
@@ -212,6 +213,7 @@ export async function start({ accounts, stored }: World, disk: Disk, life: Life 
     gate,
     host,
     inbox,
+    ingressPorts,
     journal,
     recovery,
     receiveBatch,
