@@ -75,6 +75,18 @@ it('notices another network, even behind the same hint', () => {
   ])
 })
 
+it('starts and goes on where the system does not tell its addresses', () => {
+  const readNetwork = vi.fn(() => HOME).mockThrowOnce(new Error('EPERM'))
+  const desktop = createDesktopLifecycle(new EventEmitter(), readNetwork)
+  const heard: unknown[] = []
+  desktop.systemLifecycle.onEvent((event) => heard.push(event))
+  readNetwork.mockThrowOnce(new Error('EPERM'))
+  vi.advanceTimersByTime(2000)
+  expect(heard).toEqual([])
+  vi.advanceTimersByTime(4000)
+  expect(heard).toEqual([{ type: 'network', onlineHint: true, interfacesChanged: true }])
+})
+
 it('follows the system to sleep and back', () => {
   const { power, heard, window, moveTo } = setUp()
   window.change('focus', { visible: true, focused: true })

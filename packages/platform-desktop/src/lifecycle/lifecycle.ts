@@ -33,6 +33,15 @@ export type DesktopLifecycle = ReturnType<typeof createDesktopLifecycle>
 const onFailure = (error: unknown) =>
   console.warn('[desktop-lifecycle] listener_failed', { message: messageOf(error) })
 
+/** Nothing where the system does not say: the program goes on without it. */
+function sampleOf(readNetwork: () => NetworkSample): NetworkSample | undefined {
+  try {
+    return readNetwork()
+  } catch (error) {
+    console.warn('[desktop-lifecycle] network_sample_failed', { message: messageOf(error) })
+  }
+}
+
 /** Whether the user is here, and what the system does meanwhile. */
 export function createDesktopLifecycle(
   power: Emitter<'suspend' | 'resume'>,
@@ -43,7 +52,7 @@ export function createDesktopLifecycle(
   const eventListeners = createListeners<[event: SystemLifecycleEvent]>(onFailure)
   const windows = new Map<LifecycleWindow, () => void>()
   let state: AppState = 'background'
-  let network = readNetwork()
+  let network = sampleOf(readNetwork)
   let sleeping = false
   let quitting = false
   let disposed = false
@@ -65,15 +74,13 @@ export function createDesktopLifecycle(
 
   function sampleNetwork(): void {
     if (disposed || quitting) return
-    try {
-      const { onlineHint, interfaces } = readNetwork()
-      const interfacesChanged = interfaces !== network.interfaces
-      if (onlineHint === network.onlineHint && !interfacesChanged) return
-      network = { onlineHint, interfaces }
-      eventListeners.emit({ type: 'network', onlineHint, interfacesChanged })
-    } catch (error) {
-      console.warn('[desktop-lifecycle] network_sample_failed', { message: messageOf(error) })
-    }
+    const sample = sampleOf(readNetwork)
+    if (!sample) return
+    const { onlineHint, interfaces } = sample
+    const interfacesChanged = interfaces !== network?.interfaces
+    if (onlineHint === network?.onlineHint && !interfacesChanged) return
+    network = sample
+    eventListeners.emit({ type: 'network', onlineHint, interfacesChanged })
   }
 
   function onSuspend(): void {
