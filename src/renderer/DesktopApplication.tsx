@@ -3,7 +3,7 @@ import { useEffect, useState } from 'react'
 import type { ApplicationIdentity, DesktopGlobals, WindowSnapshot } from '../bridge/index.ts'
 import { bindApplication } from './application-binding.ts'
 import { LoginApplication } from './LoginApplication.tsx'
-import { DesktopWorkspace } from './workspace.tsx'
+import { DesktopWorkspace } from './workspace/index.ts'
 
 interface DesktopApplicationProps {
   bridge: DesktopGlobals

@@ -1,7 +1,7 @@
 import { expect, it, vi } from 'vitest'
 import type { BridgeResult, PairLoginState } from '../bridge/index.ts'
 import { bindPairLogin, type PairLoginView } from './pair-login-binding.ts'
-import { fakeQuery } from './testing/fake-bridge.ts'
+import { fakeQuery } from './testing/fake-query.ts'
 
 type Started = BridgeResult<{ readonly attemptId: string }>
 

@@ -1,8 +1,11 @@
 import type { ComponentPropsWithRef } from 'react'
 
-type PictureProps = Pick<ComponentPropsWithRef<'img'>, 'src' | 'width' | 'height' | 'className'>
+type PictureProps = Pick<
+  ComponentPropsWithRef<'img'>,
+  'src' | 'width' | 'height' | 'className' | 'alt'
+>
 
-/** A picture that only decorates: `<Picture {...shellAsset('logo')} />`. */
-export const Picture = ({ src, width, height, className }: PictureProps) => (
-  <img src={src} width={width} height={height} className={className} alt="" draggable={false} />
+/** `<Picture {...shellAsset('logo')} />`. Without an `alt` it only decorates. */
+export const Picture = ({ src, width, height, className, alt = '' }: PictureProps) => (
+  <img src={src} width={width} height={height} className={className} alt={alt} draggable={false} />
 )

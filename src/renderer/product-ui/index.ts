@@ -14,6 +14,7 @@ export {
 export { GroupAvatar } from './GroupAvatar.tsx'
 export { Picture } from './Picture.tsx'
 export { useScrollIndicators } from './scroll-indicators.ts'
+export { stepByArrows } from './step-by-arrows.ts'
 export { TitleBar, type TitleBarProps, type WindowActions } from './TitleBar.tsx'
 export { Toast, type ToastRequest } from './Toast.tsx'
 export { waitingText } from './waiting-text.tsx'

@@ -1,4 +1,5 @@
 /** How controllers hold state, and how components follow it. */
+export { follow } from './follow.ts'
 export { observeProductQuery, sameSession } from './product-query.ts'
 export { createStore, type Store, useStore } from './store.ts'
 export { useController } from './use-controller.ts'

@@ -5,35 +5,13 @@ import type {
   DesktopSession,
   PairLoginClient,
   PairLoginState,
-  SnapshotChange,
   WindowSnapshot,
 } from '../../bridge/index.ts'
+import { fakeConversations } from './fake-conversations.ts'
+import { fakeQuery } from './fake-query.ts'
 
 const MISSING: Capability = { available: false, code: 'ERR_CAPABILITY_UNAVAILABLE' }
 const DONE = { ok: true, value: undefined } as const
-
-/** A flow whose states a test decides. */
-export function fakeQuery<T>(session: DesktopSession, first: T) {
-  const listeners = new Set<(change: SnapshotChange<T>) => void>()
-  let snapshot = { session, revision: 1, data: first }
-
-  return {
-    get: () => snapshot.data,
-    emit(change: SnapshotChange<T>): void {
-      for (const listener of [...listeners]) listener(change)
-    },
-    publish(data: T): void {
-      snapshot = { ...snapshot, revision: snapshot.revision + 1, data }
-      this.emit({ kind: 'snapshot', snapshot })
-    },
-    getSnapshot: async () => ({ ok: true, value: snapshot }) as const,
-    async subscribe(listener: (change: SnapshotChange<T>) => void) {
-      listeners.add(listener)
-      listener({ kind: 'snapshot', snapshot })
-      return () => void listeners.delete(listener)
-    },
-  }
-}
 
 /** As long as a real one, which decides how fine the code is. */
 function createOffer(): string {
@@ -105,6 +83,7 @@ function fakeWindow() {
 export function createFakeBridge({ account = null }: { account?: string | null } = {}) {
   const session: DesktopSession = { account, generation: 1 }
   const pairLogin = fakePairLogin(session)
+  const conversations = fakeConversations(session)
   const available = { available: true } as const
 
   const desktopApp: Pick<DesktopClient, 'getIdentity' | 'subscribe'> = {
@@ -135,7 +114,9 @@ export function createFakeBridge({ account = null }: { account?: string | null }
     desktopApp,
     desktopWindow: fakeWindow(),
     desktopPairLogin: pairLogin.client,
+    desktopConversations: conversations.client,
+    desktopProfiles: { capability: MISSING },
     desktopGroups: { capability: MISSING },
   } as DesktopGlobals
-  return { bridge, pairLogin: pairLogin.query }
+  return { bridge, pairLogin: pairLogin.query, conversations }
 }

@@ -2,8 +2,14 @@ import { loginAsset } from '@quorl/ui-shared/assets'
 import { AppTextInput, PrimaryButton } from '@quorl/ui-shared/components'
 import { directionOf, type LoginText, type UiLocale } from '@quorl/ui-shared/i18n'
 import { R } from '@quorl/ui-shared/theme'
-import { type KeyboardEvent, useLayoutEffect, useRef, useState } from 'react'
-import { DesktopDialogHeading, DesktopModal, Picture, useScrollIndicators } from '../index.ts'
+import { useLayoutEffect, useRef, useState } from 'react'
+import {
+  DesktopDialogHeading,
+  DesktopModal,
+  Picture,
+  stepByArrows,
+  useScrollIndicators,
+} from '../index.ts'
 import { filterLanguageItems, type LanguageChoice, languagePickerItems } from './language-items.ts'
 import './LanguagePickerDialog.css'
 
@@ -13,14 +19,6 @@ interface LanguagePickerDialogProps {
   labels: LoginText['language']
   onConfirm: (choice: LanguageChoice) => void
   onDismiss: () => void
-}
-
-/** Where a key of the list leads, from the row at `index`. */
-const STEPS: Readonly<Record<string, (index: number, count: number) => number>> = {
-  ArrowDown: (index, count) => (index + 1) % count,
-  ArrowUp: (index, count) => (index - 1 + count) % count,
-  Home: () => 0,
-  End: (_, count) => count - 1,
 }
 
 export function LanguagePickerDialog({
@@ -39,16 +37,6 @@ export function LanguagePickerDialog({
   useLayoutEffect(() => {
     list.current?.querySelector('[aria-checked=true]')?.scrollIntoView({ block: 'nearest' })
   }, [])
-
-  function step(event: KeyboardEvent<HTMLDivElement>): void {
-    const rows = [...event.currentTarget.querySelectorAll('button')]
-    const from = rows.indexOf(document.activeElement as HTMLButtonElement)
-    const row = rows[STEPS[event.key]?.(from, rows.length) ?? -1]
-    if (!row) return
-    event.preventDefault()
-    row.focus()
-    row.click()
-  }
 
   return (
     <DesktopModal
@@ -81,7 +69,7 @@ export function LanguagePickerDialog({
         role="radiogroup"
         aria-labelledby="language-title"
         className="language-list"
-        onKeyDown={step}
+        onKeyDown={(event) => stepByArrows(event, { wraps: true })?.click()}
       >
         {items.map(({ code, native, secondary }) => (
           // biome-ignore lint/a11y/useSemanticElements: a radio button can't hold two lines of text

@@ -1,0 +1,23 @@
+import {
+  DESKTOP_CHAT_TEXT,
+  DESKTOP_CONVERSATIONS_TEXT,
+  type TextKey,
+  text,
+  type UiLocale,
+} from '@quorl/ui-shared/i18n'
+
+export type ConversationsText = ReturnType<typeof conversationsText>
+
+export function conversationsText(locale: UiLocale) {
+  const t = (key: TextKey) => text(locale, key)
+  return {
+    list: t('会话'),
+    search: t('搜索'),
+    create: t('新建聊天'),
+    connecting: t('网络连接中...'),
+    connectionFailed: t('网络连接失败'),
+    emptyTitle: t('还没有聊天'),
+    ...DESKTOP_CONVERSATIONS_TEXT[locale],
+    row: { pinned: t('置顶'), muted: t('免打扰'), read: DESKTOP_CHAT_TEXT[locale].read },
+  }
+}

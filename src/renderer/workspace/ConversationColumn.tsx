@@ -1,0 +1,66 @@
+import { EmptyHint, Spinner } from '@quorl/ui-shared/components'
+import { type TextKey, text } from '@quorl/ui-shared/i18n'
+import { useMemo } from 'react'
+import {
+  ConversationsPane,
+  conversationListItems,
+  conversationsText,
+  latest,
+} from '../conversations/index.ts'
+import { WORKSPACE_LOCALE } from '../workspace-locale.ts'
+import type { Workspace, WorkspaceView } from './workspace.ts'
+
+export const LABELS = conversationsText(WORKSPACE_LOCALE)
+
+const clock = new Intl.DateTimeFormat('zh-CN', {
+  hour: '2-digit',
+  minute: '2-digit',
+  hourCycle: 'h23',
+})
+const formatTime = (timestamp: number) => clock.format(timestamp)
+
+interface ConversationColumnProps {
+  control: Workspace
+  view: WorkspaceView
+}
+
+export function ConversationColumn({ control, view }: ConversationColumnProps) {
+  const { conversations, selectedId } = view
+  const entries = latest(conversations)
+  const items = useMemo(
+    () => conversationListItems(entries ?? [], formatTime, WORKSPACE_LOCALE, selectedId),
+    [entries, selectedId],
+  )
+  return (
+    <>
+      <ConversationsPane
+        items={items}
+        busy={conversations.status === 'loading'}
+        connection={view.connection}
+        selectedId={selectedId}
+        labels={LABELS}
+        onSelect={control.select}
+        onAppear={control.refreshProfile}
+        searchQuery={view.searchQuery}
+        onSearchChange={control.search}
+        onSearchSubmit={control.submitSearch}
+        onSearchCancel={control.cancelSearch}
+      />
+      {conversations.status === 'failed' && (
+        <div role="status" className="workspace-status">
+          <EmptyHint>{text(WORKSPACE_LOCALE, failureText(conversations.error.code))}</EmptyHint>
+        </div>
+      )}
+      {conversations.status === 'loading' && items.length === 0 && (
+        <div role="status" className="workspace-status">
+          <Spinner />
+        </div>
+      )}
+    </>
+  )
+}
+
+function failureText(code: string): TextKey {
+  if (code === 'ERR_CAPABILITY_UNAVAILABLE') return '暂未开放'
+  return code === 'ERR_UNAUTHENTICATED' ? '登录' : '操作失败'
+}

@@ -1,0 +1,75 @@
+import { EmptyHint, Spinner } from '@quorl/ui-shared/components'
+import { DESKTOP_SHELL_TEXT, text, type UiLocale } from '@quorl/ui-shared/i18n'
+import type { DesktopGlobals, DesktopSession, WindowSnapshot } from '../../bridge/index.ts'
+import { TitleBar, Toast } from '../product-ui/index.ts'
+import { useController, useStore } from '../state/index.ts'
+import { WORKSPACE_LOCALE } from '../workspace-locale.ts'
+import { ConversationColumn } from './ConversationColumn.tsx'
+import { ConversationPlace } from './ConversationPlace.tsx'
+import { DesktopShell } from './DesktopShell.tsx'
+import { createWorkspace, unreadTotal, type Workspace } from './workspace.ts'
+import './DesktopWorkspace.css'
+
+interface DesktopWorkspaceProps {
+  bridge: DesktopGlobals
+  session: DesktopSession
+  platform: WindowSnapshot['platform']
+  /** For the parts that follow the system's language. */
+  locale: UiLocale
+}
+
+/** What the window shows while an account is signed in. */
+export function DesktopWorkspace({ bridge, ...rest }: DesktopWorkspaceProps) {
+  const control = useController(() => createWorkspace(bridge))
+  return control && <WorkspaceScreen control={control} bridge={bridge} {...rest} />
+}
+
+interface WorkspaceScreenProps extends DesktopWorkspaceProps {
+  control: Workspace
+}
+
+function WorkspaceScreen({ control, bridge, platform }: WorkspaceScreenProps) {
+  const view = useStore(control.view)
+  const { window, toast } = view
+  const unread = unreadTotal(view)
+  const titleBar = {
+    state: window ?? { platform, maximized: false },
+    actions: control.window,
+    controlsAvailable: bridge.desktopWindow.capability.available,
+    labels: DESKTOP_SHELL_TEXT[WORKSPACE_LOCALE],
+  }
+
+  if (!window) {
+    return (
+      <>
+        <TitleBar {...titleBar} />
+        <div className="workspace-status">
+          {view.windowFailed ? (
+            <EmptyHint>{text(WORKSPACE_LOCALE, '操作失败')}</EmptyHint>
+          ) : (
+            <Spinner />
+          )}
+        </div>
+      </>
+    )
+  }
+
+  return (
+    <DesktopShell
+      {...titleBar}
+      sidebar={{
+        selected: 'conversations',
+        unreadLabel: unread > 0 ? String(unread) : undefined,
+        avatarUrl: view.accountAvatarUrl,
+        onNavigate: (tab) => tab === 'contacts' && control.onUnavailable(),
+        onOpenAccounts: control.onUnavailable,
+        onOpenSettings: control.openSettings,
+      }}
+      conversationLabel={text(WORKSPACE_LOCALE, '会话')}
+      conversations={<ConversationColumn control={control} view={view} />}
+      toast={toast && <Toast request={toast} onDismiss={control.dismissToast} />}
+    >
+      <ConversationPlace view={view} />
+    </DesktopShell>
+  )
+}

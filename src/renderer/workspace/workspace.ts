@@ -1,0 +1,187 @@
+import { text } from '@quorl/ui-shared/i18n'
+import type {
+  ConversationEntry,
+  ConversationListData,
+  DesktopGlobals,
+  DesktopSession,
+  ErrorCode,
+  FlowSnapshot,
+  WindowSnapshot,
+} from '../../bridge/index.ts'
+import { latest } from '../conversations/index.ts'
+import type { ToastRequest } from '../product-ui/index.ts'
+import { createStore, follow, sameSession } from '../state/index.ts'
+import { windowActions } from '../window-actions.ts'
+import { WORKSPACE_LOCALE } from '../workspace-locale.ts'
+
+type Chat = Pick<ConversationEntry, 'id' | 'kind' | 'name' | 'avatarUrl' | 'groupId'>
+
+export interface WorkspaceView extends ConversationListData {
+  readonly window?: WindowSnapshot
+  readonly windowFailed: boolean
+  /** Whose conversations they are. Nobody's while there is no list. */
+  readonly session?: DesktopSession
+  readonly selectedId?: string
+  /** Without a message yet, a chat may leave the list while it is open. */
+  readonly unlisted?: Chat
+  readonly searchQuery: string
+  readonly settingsOpen: boolean
+  readonly toast?: ToastRequest
+}
+
+const NO_LIST = {
+  session: undefined,
+  connection: 'unknown',
+  accountAvatarUrl: undefined,
+  selectedId: undefined,
+  unlisted: undefined,
+  searchQuery: '',
+} as const
+
+const PUBLIC_CODES: readonly string[] = [
+  'ERR_CAPABILITY_UNAVAILABLE',
+  'ERR_UNAUTHENTICATED',
+  'ERR_STALE_SESSION',
+  'ERR_DESKTOP_STOPPED',
+  'ERR_CONVERSATIONS_TRANSPORT',
+  'ERR_WINDOW_TRANSPORT',
+] satisfies ErrorCode[]
+
+function codeOf(error: unknown): ErrorCode {
+  const message = error instanceof Error ? error.message : ''
+  return PUBLIC_CODES.includes(message) ? (message as ErrorCode) : 'ERR_WORKSPACE_SUBSCRIBE'
+}
+
+/** The conversation in the chat's place, if there is one. */
+export function selectedChat({ conversations, selectedId, unlisted }: WorkspaceView) {
+  return latest(conversations)?.find(({ id }) => id === selectedId) ?? unlisted
+}
+
+/** What nobody has read yet, but for the chats that the user has muted. */
+export const unreadTotal = ({ conversations }: WorkspaceView): number =>
+  (latest(conversations) ?? []).reduce((sum, { muted, unread }) => sum + (muted ? 0 : unread), 0)
+
+export type Workspace = ReturnType<typeof createWorkspace>
+
+/** Where the user is in the workspace. Everything else is the main process's. */
+export function createWorkspace({
+  desktopWindow,
+  desktopConversations,
+}: Pick<DesktopGlobals, 'desktopWindow' | 'desktopConversations'>) {
+  const view = createStore<WorkspaceView>({
+    ...NO_LIST,
+    conversations: { status: 'loading' },
+    windowFailed: false,
+    settingsOpen: false,
+  })
+
+  const change = (changes: Partial<WorkspaceView>) => view.set({ ...view.get(), ...changes })
+
+  function notify(message: string): void {
+    const id = Number(view.get().toast?.id ?? 0) + 1
+    change({ toast: { id, message } })
+  }
+
+  function fail(code: ErrorCode): void {
+    console.warn('[desktop-workspace] operation_failed', { code })
+    notify(text(WORKSPACE_LOCALE, '操作失败'))
+  }
+
+  const refuse = () => notify(text(WORKSPACE_LOCALE, '暂未开放'))
+
+  function loseList(code: ErrorCode): void {
+    change({ ...NO_LIST, conversations: { status: 'failed', error: { code } } })
+  }
+
+  function showList({ session, data }: FlowSnapshot<ConversationListData>): void {
+    const before = view.get()
+    const isSame = before.session !== undefined && sameSession(before.session, session)
+    const previous = isSame ? latest(before.conversations) : undefined
+    const { connection, accountAvatarUrl, conversations } = data
+    const isListed =
+      conversations.status === 'ready' &&
+      conversations.value.some(({ id, preview }) => id === before.unlisted?.id && preview)
+    change({
+      // The same record, so that nothing is taken for another session's.
+      session: isSame ? before.session : session,
+      connection,
+      accountAvatarUrl,
+      // What was there stays in sight while it loads anew, and when that fails.
+      conversations:
+        conversations.status === 'ready' || !previous
+          ? conversations
+          : { ...conversations, previous },
+      unlisted: isListed ? undefined : before.unlisted,
+    })
+  }
+
+  function failToFollow(scope: 'window' | 'conversations', error: unknown): void {
+    const code = codeOf(error)
+    console.warn('[desktop-workspace] subscribe_failed', { code, scope })
+    if (scope === 'window') change({ windowFailed: true })
+    else loseList(code)
+  }
+
+  const leaveWindow = follow(
+    desktopWindow,
+    (window) => change({ window, windowFailed: false }),
+    (error) => failToFollow('window', error),
+  )
+
+  function followList(): () => void {
+    const { capability } = desktopConversations
+    if (!capability.available) {
+      loseList(capability.code)
+      return () => {}
+    }
+    return follow(
+      desktopConversations,
+      (event) => {
+        if (event.kind === 'snapshot') showList(event.snapshot)
+        else if (event.kind === 'error') loseList(event.error.code)
+        else change({ ...NO_LIST, conversations: { status: 'loading' } })
+      },
+      (error) => failToFollow('conversations', error),
+    )
+  }
+
+  const leaveList = followList()
+
+  return {
+    view,
+    window: windowActions(desktopWindow, fail),
+    onError: fail,
+    onNotice: notify,
+    onUnavailable: refuse,
+
+    select(id: string): void {
+      const row = latest(view.get().conversations)?.find((entry) => entry.id === id)
+      const isBare = row?.kind === 'direct' && row.preview === null
+      change({ selectedId: id, unlisted: isBare ? row : undefined })
+    },
+
+    refreshProfile(conversationId: string): void {
+      const { session } = view.get()
+      if (!session) return
+      void desktopConversations.perform({ action: 'refresh-profile', conversationId, session })
+    },
+
+    search: (searchQuery: string) => change({ searchQuery }),
+    submitSearch(query: string): void {
+      if (query.trim()) refuse()
+    },
+    cancelSearch: () => change({ searchQuery: '' }),
+
+    openSettings: () => change({ settingsOpen: true }),
+    closeSettings: () => change({ settingsOpen: false }),
+
+    dismissToast(id: ToastRequest['id']): void {
+      if (view.get().toast?.id === id) change({ toast: undefined })
+    },
+
+    close(): void {
+      leaveWindow()
+      leaveList()
+    },
+  }
+}
