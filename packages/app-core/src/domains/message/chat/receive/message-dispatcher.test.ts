@@ -37,13 +37,20 @@ type Ports = { [Name in keyof DispatcherPorts]: Mock<DispatcherPorts[Name]> }
 
 /** Every port answers nothing, unless the test says otherwise. */
 function dispatcher() {
+  const made = new Map<string, Mock>()
   const ports = new Proxy({} as Ports, {
-    get: (made, name: keyof DispatcherPorts) => (made[name] ??= vi.fn()),
+    get(_, name: string) {
+      const port = made.get(name) ?? vi.fn()
+      made.set(name, port)
+      return port
+    },
   })
   ports.serverTimeNow.mockReturnValue(NOW)
   ports.advanceRecvHlc.mockResolvedValue({ l: 0, c: 0 })
   const { mergeDecrypted } = createMessageDispatcher(ports)
-  return { ports, mergeDecrypted }
+  const called = () =>
+    [...made].filter(([, port]) => port.mock.calls.length > 0).map(([name]) => name)
+  return { ports, called, mergeDecrypted }
 }
 
 const order = { l: NOW, c: 1, dev: DEVICE, seq: 7 }
@@ -120,11 +127,9 @@ it.each<[string, Partial<ReceivedMessage>]>([
   ['a type of the future', { messageType: -1 }],
   ['a reaction that makes no sense', { messageType: REACTION, plaintext: utf8('\x0b') }],
 ])('takes %s nowhere', async (_, fields) => {
-  const { ports, mergeDecrypted } = dispatcher()
-  const harmless = ['serverTimeNow', 'notePushedRefDecoded', 'advanceRecvHlc']
+  const { called, mergeDecrypted } = dispatcher()
   await mergeDecrypted(message(fields), ME)
-  const called = Object.entries(ports).filter(([, port]) => port.mock.calls.length > 0)
-  expect(called.map(([name]) => name).filter((name) => !harmless.includes(name))).toEqual([])
+  expect(called().filter((name) => name !== 'notePushedRefDecoded')).toEqual([])
 })
 
 it('shows a text although the clock of its sender is far ahead', async () => {

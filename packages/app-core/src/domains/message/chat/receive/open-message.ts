@@ -127,6 +127,8 @@ export function openMessage(
   const now = deps.now()
   if (!message.bundle.grant) throw new OpenFailure('forged', 'wire bundle 缺 grant')
   const bundle = wireBundleToSdk(message.bundle, keys.deviceId)
+  // A sender seals one wrap for each device. More of them, which anybody can add, only take time.
+  if (hasWrapForDevice(message.bundle, keys.deviceId)) bundle.wraps.length = 1
   const attempt = attemptsAt(bundle, accountIk)
   const plaintext = session && attempt(session)
   if (plaintext) {

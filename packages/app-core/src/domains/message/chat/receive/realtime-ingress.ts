@@ -87,7 +87,8 @@ export function createRealtimeIngress(ports: IngressPorts) {
     priority: BatchOptions['priority'],
     source: MessageSource,
   ): Promise<void> {
-    const { message, messages, gapPending } = await onWakuPayloadAsync(deps, payload, priority)
+    const batch = await onWakuPayloadAsync(deps, payload, priority)
+    const { message, messages, gapPending, outcome } = batch
     const ctx = { msgs: messages.length, decrypted: messages.filter((m) => m.plaintext).length }
     if (!(await ports.mergeAll(deps, messages, source))) {
       chatDiag('receive', 'warn', '实时:账号上下文已变,本批留在原账号收件箱待重放', { ctx })
@@ -96,7 +97,7 @@ export function createRealtimeIngress(ports: IngressPorts) {
     chatDiag('receive', 'info', 'waku 到达', { ctx })
     fireDelivered(deps, messages)
     for (const received of messages) await ports.noteRealtime(deps, received)
-    if (gapPending) await closeGap(deps, message)
+    if (gapPending || outcome === 'aborted') await closeGap(deps, message)
   }
 
   async function onIncoming(

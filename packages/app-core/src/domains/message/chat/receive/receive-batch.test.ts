@@ -1,5 +1,5 @@
 import { beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest'
-import { mortal } from '../../../../../../../test/headless/life.ts'
+import { immortal, mortal } from '../../../../../../../test/headless/life.ts'
 import {
   decodeBundle,
   decodeMessage,
@@ -8,6 +8,8 @@ import {
   type Message,
   MSG_TYPE,
 } from '../../../../lib/proto/index.ts'
+import { CALL_MSG_TYPE } from '../wire/index.ts'
+import { createOrderGate } from './order-gate.ts'
 import { start } from './testing/installation.ts'
 import { aliceAndBob, diskOf, quiet } from './testing/scenes.ts'
 
@@ -28,6 +30,41 @@ it.each([
   expect(b.log.merged.join('')).toBe(shown)
   await b.pullPeer(alice)
   expect((await b.shown(alice)).join('')).toBe(shown)
+})
+
+it('lets a call pass the messages that it overtook, and shows both once', async () => {
+  const { alice, bob, a, b } = await aliceAndBob()
+  const texts = [await a.send(bob, '1'), await a.send(bob, '2')]
+  const ring = await a.send(bob, 'ring', { messageType: CALL_MSG_TYPE.INVITE_AUDIO })
+  const merge = vi.spyOn(b.host, 'mergeDecrypted')
+  b.ingressPorts.pullPeer = async () => {}
+  for (const payload of [ring, ring]) await b.hear(payload)
+  expect(merge).toHaveBeenCalledOnce()
+  for (const payload of texts) await b.hear(payload)
+  expect(merge).toHaveBeenCalledTimes(3)
+  expect(await b.shown(alice)).toEqual(['1', '2'])
+})
+
+it('shows on the other devices of an account what one of them sent', async () => {
+  const { world, alicesAccount, bob, a } = await aliceAndBob()
+  const phone = await start(world, await diskOf(alicesAccount))
+  for (const text of '12') await phone.hear(await a.send(bob, text))
+  expect([await phone.shown(bob), phone.log.receipts]).toEqual([['1', '2'], []])
+})
+
+it('keeps two accounts apart that know the same person', async () => {
+  const { world, alice, bob, a, bobsDisk } = await aliceAndBob()
+  const carol = world.accounts.createAccount('c')
+  const gate = createOrderGate()
+  const b = await start(world, bobsDisk, immortal, gate)
+  const c = await start(world, await diskOf(carol), immortal, gate)
+  const { selfDidHex, selfDevKeys } = a.deps
+  // From a version that knew only the last number of each device.
+  await b.deps.sessions.savePeerSeq(selfDidHex, selfDevKeys.deviceId, 10)
+
+  await b.hear(await a.send(bob, 'seen long ago'))
+  await c.hear(await a.send(carol.did, 'hello'))
+  expect([b.log.merged, await c.shown(alice)]).toEqual([[], ['hello']])
 })
 
 it('confirms what has arrived, and by device only up to the last', async () => {

@@ -46,7 +46,12 @@ export interface Disk {
 const { HELLO, MESSAGE } = MSG_TYPE
 
 /** Runs the program on a disk, until its life ends. */
-export async function start({ accounts, stored }: World, disk: Disk, life: Life = immortal) {
+export async function start(
+  { accounts, stored }: World,
+  disk: Disk,
+  life: Life = immortal,
+  gate = createOrderGate(),
+) {
   const { session, db, dbWrite } = disk
   const { did } = session
   const serverTimeNow = () => Date.now()
@@ -60,7 +65,6 @@ export async function start({ accounts, stored }: World, disk: Disk, life: Life 
     },
   })
   const withSessionLock = createSessionLock()
-  const gate = createOrderGate()
   const timing = createSyncTiming(ports)
   const deps = await defaultDecryptorDeps({
     ...ports,

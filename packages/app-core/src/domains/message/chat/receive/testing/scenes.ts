@@ -43,6 +43,7 @@ export async function aliceAndBob() {
     world,
     alice: alice.did,
     bob: bob.did,
+    alicesAccount: alice,
     a: await start(world, disk),
     b: await start(world, bobsDisk),
     bobsDisk,
