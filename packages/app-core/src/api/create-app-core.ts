@@ -1,4 +1,4 @@
-import { MessageState } from '../domains/message/index.ts'
+import { MessageState } from '../domains/message/timeline/index.ts'
 import {
   type ActiveCorePorts,
   AppCoreError,

@@ -1,16 +1,18 @@
 import type { ConversationTimeline } from '../domains/conversation/index.ts'
 import type {
-  Conversation,
   IncomingMessages,
   MessageMutations,
   MessageReads,
   MessageResends,
-  MessageState,
-  MessageStorage,
   OutgoingMessages,
   ReceiptApplication,
 } from '../domains/message/index.ts'
-import { conversationOf } from '../domains/message/index.ts'
+import {
+  type Conversation,
+  conversationOf,
+  type MessageState,
+  type MessageStorage,
+} from '../domains/message/timeline/index.ts'
 
 /** The operations of the timeline, by the names under which the application binds them. */
 const COMMANDS = [

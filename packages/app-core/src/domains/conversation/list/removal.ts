@@ -51,6 +51,7 @@ export function createRemoval<Db>(state: MessageState, ports: RemovalPorts<Db>) 
     const owner = state.ownerDid
     const db = persistable()
     const sessionId = sessionIdOf(conversation, owner)
+    if (sessionId && deleting.has(sessionId)) return
     ports.stopConversationFileSends(owner, convId)
     if (sessionId) deleting.add(sessionId)
     if (state.activeConversationId === convId) state.activeConversationId = null

@@ -96,8 +96,9 @@ export function createMessageReads(state: MessageState, ports: ReadPorts) {
     scope: string,
     rows: ChatMessage[],
   ): void {
-    const marks = send ? newMarks(scope, rows) : []
-    if (marks.length > 0) send?.(to, marks)
+    if (!send) return // they hear of it later: nothing counts as told
+    const marks = newMarks(scope, rows)
+    if (marks.length > 0) send(to, marks)
   }
 
   function tellPrivacyGroup(groupId: string, rows: readonly ChatMessage[]): void {

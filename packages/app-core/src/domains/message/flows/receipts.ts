@@ -82,12 +82,13 @@ export function createReceiptApplication(state: MessageState, ports: ReceiptAppl
     if (!conversation || marks.length === 0) return
     const { id: convId, groupId } = conversation
     const confirmationOf = confirmation(conversation, receipt)
+    const targetRank = rankOf(target) ?? 0
     const raised: ChatMessage[] = []
 
     const messages = conversation.messages.map((row) => {
       const { fromMe, sentSeq, status } = row
       const rank = rankOf(status) ?? -1
-      if (!fromMe || sentSeq === undefined || rank < 0 || rank >= Number(rankOf(target))) return row
+      if (!fromMe || sentSeq === undefined || rank < 0 || rank >= targetRank) return row
       const confirmed = confirmationOf(row, sentSeq)
       if (!confirmed) return row
       const next = { ...row, status: target, sentDev: confirmed.device }

@@ -20,7 +20,7 @@ export function createMessageResends(state: MessageState, ports: DeliveryPorts) 
     /** Ends in the outbox's `done` or `fail`, also where the message is gone. */
     async resend(convId: string, rowId: string, reuseSeq?: number): Promise<void> {
       const row = changeRow(state, convId, rowId, (before) =>
-        // It has arrived, as a receipt told; only the acknowledgement is missing.
+        // A receipt told that it has arrived: only the acknowledgement is missing.
         (rankOf(before.status) ?? 0) > 0
           ? before
           : { ...before, status: 'sending', error: undefined, ts: state.serverTimeNow() },

@@ -23,10 +23,29 @@ export const conversationOfGroup = (
 ): Conversation | undefined =>
   state.conversations.find((conversation) => conversation.groupId === groupId)
 
+type Rows = readonly ChatMessage[]
+
+/** By id. Each message of a long catch-up asks whether it is there already. */
+const indexes = new WeakMap<Rows, Map<string, ChatMessage>>()
+
+function indexOf(rows: Rows): Map<string, ChatMessage> {
+  const index = indexes.get(rows) ?? new Map(rows.map((row) => [row.id, row]))
+  indexes.set(rows, index)
+  return index
+}
+
 export const rowOf = (
   conversation: Conversation | undefined,
   rowId: string,
-): ChatMessage | undefined => conversation?.messages.find(({ id }) => id === rowId)
+): ChatMessage | undefined => conversation && indexOf(conversation.messages).get(rowId)
+
+function append(rows: Rows, row: ChatMessage): Rows {
+  const index = indexOf(rows)
+  const longer = [...rows, row]
+  indexes.delete(rows)
+  indexes.set(longer, index.set(row.id, row))
+  return longer
+}
 
 export const withUnread = (conversation: Conversation): Conversation => {
   const unread = unreadCountOf(conversation.messages, conversation.lastReadTs ?? 0)
@@ -60,10 +79,12 @@ export function dropRow(state: MessageState, convId: string, rowId: string): voi
 }
 
 /** At its place, wherever that is. */
-export const withOwnRow = (conversation: Conversation, row: ChatMessage): Conversation => ({
-  ...conversation,
-  messages: insertSorted(conversation.messages, row),
-})
+export function withOwnRow(conversation: Conversation, row: ChatMessage): Conversation {
+  const { messages } = conversation
+  const last = messages.at(-1)
+  const isLast = last === undefined || cmpMessage(last, row) <= 0
+  return { ...conversation, messages: isLast ? append(messages, row) : insertSorted(messages, row) }
+}
 
 /**
  * An old row comes with its page when the user gets there: alone above the loaded ones, it would
@@ -85,6 +106,6 @@ export function orderOfNewRow(
   sequence: number,
 ): MessageOrder {
   const last = conversation.messages.at(-1)?.order
-  const { l, c } = last && last.l > now ? last : { l: now, c: 0 }
+  const { l, c } = last && last.l >= now ? last : { l: now, c: 0 }
   return { l, c, dev: LOCAL_DEV, seq: sequence }
 }

@@ -4,8 +4,10 @@ import type { ChatMessage } from './message.ts'
 const SETTLED_CALLS: readonly unknown[] = ['answered', 'answered_elsewhere', 'rejected']
 
 export function countsAsUnread({ fromMe, system, call }: ChatMessage): boolean {
+  if (fromMe || system) return false
+  if (call === undefined) return true
   const { handled, result } = asRecord(call)
-  return !fromMe && !system && !handled && !SETTLED_CALLS.includes(result)
+  return !handled && !SETTLED_CALLS.includes(result)
 }
 
 export function unreadCountOf(rows: readonly ChatMessage[], watermark: number): number {
