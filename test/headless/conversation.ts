@@ -16,8 +16,8 @@ export async function network(options?: NetworkOptions) {
 
 const TIMEOUT_MS = 1_000
 
-export async function open(desk: Installation): Promise<Messenger> {
-  const messenger = await openMessenger(desk)
+async function open(desk: Installation, clockOffMs?: number): Promise<Messenger> {
+  const messenger = await openMessenger(desk, clockOffMs)
   await messenger.start()
   return messenger
 }
@@ -31,8 +31,8 @@ export async function join(net: ServiceNetwork, account: PhoneAccount = net.phon
 }
 
 /** The program starts again, on the same disk. */
-export const comeBack = (net: ServiceNetwork, { desk }: Messenger) =>
-  open(install(net, { disk: desk.disk, timeoutMs: TIMEOUT_MS }))
+export const comeBack = (net: ServiceNetwork, { desk }: Messenger, clockOffMs?: number) =>
+  open(install(net, { disk: desk.disk, waku: desk.waku }), clockOffMs)
 
 export async function aliceAndBob(options?: NetworkOptions) {
   const net = await network(options)
@@ -40,7 +40,8 @@ export async function aliceAndBob(options?: NetworkOptions) {
   return { net, alice, bob }
 }
 
-export const eventually = (check: () => Promise<void>) => vi.waitFor(check, { timeout: 20_000 })
+export const eventually = (check: () => Promise<void>, timeout = 20_000) =>
+  vi.waitFor(check, { timeout })
 
 export const arrive = (reader: Messenger, writer: Messenger, texts: string[]) =>
   eventually(async () => {

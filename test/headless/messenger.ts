@@ -9,6 +9,7 @@ import {
   createMessageEngine,
   createRelayRuntime,
   type HostPorts,
+  type RealtimeTransport,
   type SenderSlots,
 } from '@quorl/app-core/domains/message/chat/runtime'
 import { didKey, LOCAL_DEV, messageOf, singleFlight } from '@quorl/app-core/lib'
@@ -43,22 +44,24 @@ async function openDatabase({ disk, secure, life }: Installation, did: string) {
     await accountDb.closeAccountDb()
     rmSync(directory, { recursive: true, force: true })
   })
-  const dbWrite: DbWrite = (task, key) =>
-    life.write('the database', () => accountDb.dbWrite(task, key))
+  const dbWrite: DbWrite = (task, key) => life.write('rows', () => accountDb.dbWrite(task, key))
   return { db, dbWrite, accountDb }
 }
 
 export type Messenger = Awaited<ReturnType<typeof openMessenger>>
 
-/** The signed-in account's messaging, from the network to the rows of its database. */
-export async function openMessenger(desk: Installation) {
+/**
+ * The signed-in account's messaging, from the network to the rows of its database. Its clock may be
+ * off by some time that nothing corrects.
+ */
+export async function openMessenger(desk: Installation, clockOffMs = 0) {
   const session = await desk.device.loadDeviceSession()
   if (!session) throw new Error('nobody is signed in')
   const { did, deviceId } = session
-  const { services, gateway, kv, secure, waku } = desk
-  const { serverTimeNow } = services.clock
+  const { services, gateway, kv, secure, life, waku } = desk
+  const serverTimeNow = () => services.clock.serverTimeNow() + clockOffMs
   const { db, dbWrite, accountDb } = await openDatabase(desk, did)
-  const timeline = createTimeline(db, dbWrite)
+  const timeline = createTimeline(db, dbWrite, accountDb.dbWrite)
   const ports = { dbWrite, serverTimeNow }
   const journal = createPendingInboundDao({ ...ports, isCountable })
   const receipts = createReceiptExclusionDao(ports)
@@ -203,14 +206,25 @@ export async function openMessenger(desk: Installation) {
 
   const deps = createMessageDeps()
   deps.configureMessageDeps({ kv, secure, deviceSession: desk.device })
-  const engine = createMessageEngine({ deps, services, accounts: gateway })
+  const clock = { ...services.clock, serverTimeNow }
+  const engine = createMessageEngine({ deps, services: { ...services, clock }, accounts: gateway })
   const runtime = createRelayRuntime(engine, host)
-  onTestFinished(runtime.stop)
+  const transport: RealtimeTransport = {
+    ...waku,
+    get state() {
+      return waku.state
+    },
+    publish: (...message) => life.write('publish', () => waku.publish(...message)),
+  }
+  let isKilled = false
+  onTestFinished(async () => {
+    if (!isKilled) await runtime.stop()
+  })
 
   /** The connection was lost, or the system says that the network is back. */
   const reconnect = singleFlight(async (_: 'now') => {
     await runtime.whenSettled()
-    await runtime.reconnect(waku)
+    await runtime.reconnect(transport)
     await runtime.syncOffline()
   })
 
@@ -232,9 +246,11 @@ export async function openMessenger(desk: Installation) {
       await attempt(id)
     },
 
-    async start(): Promise<void> {
-      runtime.setBlockListGate(did, Promise.resolve())
-      await runtime.onAccountChanged(waku)
+    async start(blockList: Promise<void> = Promise.resolve()): Promise<void> {
+      runtime.setBlockListGate(did, blockList)
+      await runtime.onAccountChanged(transport)
+      // Spares the texts that wait a failure, and the tests a second.
+      await runtime.ensureWakuConnected()
       await outbox.resume()
       const release = waku.onFilterHealth(() => {
         if (waku.state === 'reconnecting') void reconnect('now')
@@ -243,13 +259,20 @@ export async function openMessenger(desk: Installation) {
     },
     reconnect: () => reconnect('now'),
 
-    /** How many texts are not known to have left. */
-    async waiting(): Promise<number> {
-      return (await queue.outboxIds(db)).size
-    },
+    /** How many texts are not known to have left, or are not shown yet. */
+    waiting: (): Promise<number> => timeline.count('outbox', 'pending_inbound'),
 
     received: (peerDid: string) => timeline.lines(peerDid, false),
     written: (peerDid: string) => timeline.lines(peerDid, true),
+
+    /** Whoever its life let wait goes on waiting. */
+    async kill(): Promise<void> {
+      isKilled = true
+      outbox.stop()
+      void runtime.stop()
+      await waku.disconnect()
+      await accountDb.closeAccountDb()
+    },
 
     /** As when the program ends in order. */
     async close(): Promise<void> {

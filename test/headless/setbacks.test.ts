@@ -1,15 +1,21 @@
+import { randomUUID } from 'node:crypto'
+import { asList, asRecord, bytesToB64 } from '@quorl/app-core/lib'
 import { expect, it } from 'vitest'
 import { aliceAndBob, areAll, arrive, comeBack, eventually } from './conversation.ts'
 import type { Messenger } from './messenger.ts'
 
 /** Texts go both ways again, whatever became of those before. */
-async function talk(alice: Messenger, bob: Messenger): Promise<void> {
-  await alice.write(bob.did, 'so?')
-  await bob.write(alice.did, 'well')
-  await eventually(async () => {
-    expect((await bob.received(alice.did)).at(-1)?.text).toBe('so?')
-    expect((await alice.received(bob.did)).at(-1)?.text).toBe('well')
-  })
+async function talk(alice: Messenger, bob: Messenger, patience?: number): Promise<void> {
+  const text = randomUUID()
+  await Promise.all([alice.write(bob.did, text), bob.write(alice.did, text)])
+  for (const [reader, writer] of [
+    [alice, bob],
+    [bob, alice],
+  ]) {
+    const hasHeard = async () =>
+      expect(await reader.received(writer.did)).toContainEqual({ text, status: null })
+    await eventually(hasHeard, patience)
+  }
 }
 
 const numbers = (count: number): string[] => Array.from({ length: count }, (_, i) => `${i}`)
@@ -38,3 +44,48 @@ it('finds together when both write first at the same moment', async () => {
   await arrive(alice, bob, ['b'])
   await talk(alice, bob)
 }, 30_000)
+
+it('starts a new session with somebody who has lost theirs', async () => {
+  const { net, alice, bob } = await aliceAndBob()
+  await talk(alice, bob)
+  await bob.close()
+  const { secrets } = bob.desk.disk
+  for (const key of [...secrets.keys()].filter((name) => name.startsWith('dr.')))
+    secrets.delete(key)
+
+  const back = await comeBack(net, bob)
+  for (const text of ['1', '2', '3']) await alice.write(bob.did, text)
+  await eventually(() => talk(alice, back, 1_000))
+}, 60_000)
+
+it('does without a one-time prekey that nobody holds any more', async () => {
+  const { net, alice, bob } = await aliceAndBob()
+  const pub = bytesToB64(new Uint8Array(32).fill(9))
+  const fault = net.faults.on(
+    { path: '/v1/users/prekey-bundle', times: 1 },
+    {
+      reply: ({ devices, ...reply }) => ({
+        ...reply,
+        devices: asList(devices).map((device) => ({ ...asRecord(device), oneTimePrekey: { pub } })),
+      }),
+    },
+  )
+  for (const text of ['1', '2', '3']) await alice.write(bob.did, text)
+  await eventually(() => talk(alice, bob, 1_000))
+  expect(fault.hits).toBe(1)
+}, 60_000)
+
+it.each([31 * 60_000, -31 * 60_000, 8 * 3_600_000, -8 * 3_600_000])(
+  'does not mind a clock that is off by %i ms',
+  async (clockOffMs) => {
+    const { net, alice, bob } = await aliceAndBob()
+    await talk(alice, bob)
+    await alice.close()
+    const off = await comeBack(net, alice, clockOffMs)
+    await talk(off, bob)
+    await talk(off, bob)
+    await off.close()
+    await talk(await comeBack(net, off), bob)
+  },
+  30_000,
+)

@@ -24,8 +24,10 @@ type Shown = Pick<
   | 'endMergeBatch'
 >
 
-/** An account's conversations as stored rows, and nobody who looks at them. */
-export function createTimeline(db: DesktopDatabase, dbWrite: DbWrite) {
+/**
+ * An account's conversations as stored rows. Tests look at them past the process, which may be dead.
+ */
+export function createTimeline(db: DesktopDatabase, dbWrite: DbWrite, look: DbWrite) {
   const rows = createChatDao({
     dbWrite: (task) => task(),
     searchableText: (text) => text,
@@ -136,14 +138,23 @@ export function createTimeline(db: DesktopDatabase, dbWrite: DbWrite) {
     load: () =>
       dbWrite(async () => {
         for (const { id } of await rows.loadConversationShells(db)) conversations.add(id)
+        // A restart by hand takes longer than these wait.
+        await db.runAsync('UPDATE outbox SET next_at = 0')
         return db.getAllAsync<{ id: string; conv_id: string; body: string }>(
           "SELECT id, conv_id, body FROM message WHERE status = 'sending'",
         )
       }),
 
+    count: (...tables: string[]): Promise<number> =>
+      look(async () => {
+        let count = 0
+        for (const table of tables) count += (await db.getAllAsync(`SELECT 1 FROM ${table}`)).length
+        return count
+      }),
+
     /** One side of a conversation, in order. */
     lines: (peerDid: string, fromMe: boolean): Promise<Line[]> =>
-      dbWrite(() =>
+      look(() =>
         db.getAllAsync<Line>(
           `SELECT CASE WHEN undecryptable THEN '?' ELSE search_text END AS text, status
            FROM message WHERE conv_id = ? AND from_me = ?

@@ -110,6 +110,7 @@ export function createRelayRuntime(
     reconnect: lifecycle.reconnect,
     whenSettled: lifecycle.whenSettled,
     setBlockListGate: lifecycle.setBlockListGate,
+    ensureWakuConnected: lifecycle.ensureWakuConnected,
     setRealtimeNeeded: lifecycle.setRealtimeNeeded,
     refreshRealtime: lifecycle.refreshRealtime,
     refreshRealtimeIfLost: lifecycle.refreshRealtimeIfLost,
