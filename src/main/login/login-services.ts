@@ -1,0 +1,141 @@
+import { type IdentityContext, identityContext } from '@quorl/app-core/domains/identity/accounts'
+import { createRemarkKey } from '@quorl/app-core/domains/identity/device'
+import {
+  createMessageDeps,
+  createMessageEngine,
+} from '@quorl/app-core/domains/message/chat/runtime'
+import {
+  createAccountGateway,
+  createServiceClient,
+  createSettingsGateway,
+} from '@quorl/app-core/gateways'
+import type { LogPort } from '@quorl/app-core/lib'
+import { createKv } from '@quorl/app-core/storage'
+import type { DesktopIdentity } from '../identity/index.ts'
+import { desktopTrace } from '../log/index.ts'
+import type { DesktopServices } from '../services/index.ts'
+import type { DesktopStorage } from '../storage/index.ts'
+import { createDesktopAccountLifecycle } from './accounts.ts'
+import { createActivation } from './activation.ts'
+import type { CleanupFactory } from './cleanup.ts'
+import { createDeviceStorage } from './device-storage.ts'
+import { createInstallation, createInstalledDevice } from './installation.ts'
+import { type AttachConversations, createLoginSource } from './login-source.ts'
+import { createRelayNetwork } from './network.ts'
+import type { PairLoginDeps } from './pair-login.ts'
+import { createPairing } from './pairing.ts'
+import { createRevocation } from './revocation.ts'
+import {
+  createSettingsAuthorizations,
+  type SettingsAuthorization,
+} from './settings-authorization.ts'
+
+const log: LogPort = {
+  trace(event, fields) {
+    desktopTrace(event, fields)
+    console.info('[desktop-core]', event)
+  },
+}
+
+export interface LoginServicesOptions {
+  readonly storage: Pick<DesktopStorage, 'preferences' | 'secureStorage'>
+  readonly config: DesktopServices
+  readonly attachConversations?: AttachConversations
+  readonly cleanup?: CleanupFactory
+  /** Of a program that shares its process with another one, as tests do. */
+  readonly context?: IdentityContext
+}
+
+export type LoginServices = ReturnType<typeof createLoginServices>
+
+/** What it takes to sign in, made once, and what all accounts share from then on. */
+export function createLoginServices(options: LoginServicesOptions) {
+  const { storage, config, attachConversations, cleanup, context = identityContext } = options
+  const { preferences, secureStorage } = storage
+  const kv = createKv(preferences)
+  const services = createServiceClient({
+    kv,
+    restUrls: () => relays.restUrls(),
+    bumpSync: (outcome) => engine.timing.bumpSync(outcome),
+    loadDeviceSession: () => device.loadDeviceSession(),
+  })
+  const { clock, store } = services
+  const relays = createRelayNetwork(config, storage, services)
+  const accountGateway = createAccountGateway(store)
+  const remarkKey = createRemarkKey(secureStorage)
+  const installation = createInstallation(kv)
+  const deviceStorage = createDeviceStorage(kv, secureStorage)
+  const device = createInstalledDevice({
+    ...installation,
+    ...accountGateway,
+    ...clock,
+    storage: deviceStorage,
+    log,
+  })
+
+  const deps = createMessageDeps()
+  deps.configureMessageDeps({ kv, secure: secureStorage, relays, deviceSession: device })
+  const engine = createMessageEngine({ deps, services, accounts: accountGateway })
+
+  const accounts = createDesktopAccountLifecycle({
+    ...accountGateway,
+    ...createSettingsGateway(store),
+    ...remarkKey,
+    ...clock,
+    context,
+    kv,
+    device,
+    cleanup,
+    environment: { config, log },
+  })
+  const { activateSession, signOut } = createActivation({
+    accounts,
+    device,
+    storage: deviceStorage,
+  })
+  const source = createLoginSource({
+    accounts,
+    device,
+    storage: deviceStorage,
+    config,
+    log,
+    attachConversations,
+    transport: relays.transport,
+  })
+
+  return {
+    source,
+    config,
+    kv,
+    preferences,
+    services,
+    engine,
+    device,
+    accounts,
+    directory: relays.directory,
+    prewarmRelays: relays.prewarmRelays,
+    installTagB64: installation.installTagB64,
+    signOut,
+    /** Disconnects; the accounts have to be closed by then. */
+    close: relays.close,
+
+    settingsAuthorization: createSettingsAuthorizations(accounts, device),
+    handleRevocation: createRevocation({ accounts, device, kv }),
+
+    pairing: (identity: DesktopIdentity, settings?: SettingsAuthorization): PairLoginDeps =>
+      createPairing(
+        {
+          ...installation,
+          ...accountGateway,
+          ...remarkKey,
+          ...clock,
+          ...relays,
+          accounts,
+          device,
+          activateSession,
+        },
+        identity,
+        settings,
+      ),
+  }
+}

@@ -1,0 +1,121 @@
+import type {
+  DeviceBundle,
+  DeviceSession,
+  DeviceSessionManager,
+  InstallationPorts,
+  RemarkKeyStore,
+} from '@quorl/app-core/domains/identity/device'
+import {
+  createPairAuthorization,
+  createPairSessionManager,
+  PairReceiver,
+  type PairTransport,
+  type PendingPair,
+} from '@quorl/app-core/domains/identity/pair'
+import type { AccountGateway } from '@quorl/app-core/gateways'
+import { didKey } from '@quorl/app-core/lib'
+import type { DesktopIdentity } from '../identity/index.ts'
+import { DesktopSessionError } from '../owner/index.ts'
+import type { DesktopAccountLifecycle } from './accounts.ts'
+import type { Activation } from './activation.ts'
+import type { PairLoginDeps } from './pair-login.ts'
+import type { SettingsAuthorization } from './settings-authorization.ts'
+
+export interface PairingPorts
+  extends InstallationPorts,
+    Pick<AccountGateway, 'storeGetAccountIK'>,
+    Pick<RemarkKeyStore, 'storeRemarkPdk'>,
+    Pick<Activation, 'activateSession'> {
+  readonly accounts: DesktopAccountLifecycle
+  readonly device: DeviceSessionManager
+  serverTimeNow(): number
+  connectedTransport(): Promise<PairTransport>
+}
+
+function wipe({ signerKey, pairEph, dev }: PendingPair): void {
+  for (const { secretKey } of [signerKey, pairEph, dev.ik, dev.spk, ...dev.opks]) secretKey.fill(0)
+}
+
+/** Signing in by a code: on the welcome page, or in the settings of another account. */
+export function createPairing(
+  ports: PairingPorts,
+  identity: DesktopIdentity,
+  settings?: SettingsAuthorization,
+): PairLoginDeps {
+  const { accounts, device, activateSession, serverTimeNow, connectedTransport } = ports
+  const { owner } = identity
+  const offers = createPairSessionManager(ports.deviceLabel)
+
+  async function publishDevice(session: DeviceSession, bundle: DeviceBundle): Promise<boolean> {
+    if (await device.publishDevice(session, bundle)) return true
+    throw new DesktopSessionError('ERR_PAIR_DEVICE_PUBLISH')
+  }
+
+  /** What a phone grants is taken only for an account that may sign in here. */
+  const authorizationFor = (signal: AbortSignal) =>
+    createPairAuthorization({
+      ...ports,
+      publishDevice,
+      async storeGetAccountIK(did) {
+        settings?.assertDid(did)
+        return ports.storeGetAccountIK(did)
+      },
+      recoverSuspendedDevice: (did) =>
+        settings ? settings.recoverDevice(did, signal) : device.recoverSuspendedDevice(did),
+    })
+
+  return {
+    session: owner.session,
+    now: serverTimeNow,
+    isCommitting: settings?.transferGuard?.isCommitting,
+    finishEnrollment: settings?.finishEnrollment,
+
+    assertStart() {
+      if (settings) return settings.assertOrigin()
+      const isFree = owner.ready && owner.session().account === null
+      if (isFree && accounts.removedDevice() === null) return
+      throw new DesktopSessionError('ERR_PAIR_ALREADY_AUTHENTICATED')
+    },
+
+    create() {
+      const created = offers.createPairSession(serverTimeNow())
+      const secret = offers.getPendingPair()
+      if (!secret) throw new DesktopSessionError('ERR_PAIR_CREATE')
+      return { ...created, secret }
+    },
+
+    async listen({ channelId }, receive) {
+      const receiver = new PairReceiver({
+        sharedTransport: connectedTransport,
+        temporaryTransport() {
+          throw new DesktopSessionError('ERR_PAIR_TRANSPORT_OWNER')
+        },
+      })
+      try {
+        await receiver.open()
+        receiver.listen(channelId, receive)
+        return () => receiver.close()
+      } catch (error) {
+        await receiver.close()
+        throw error
+      }
+    },
+
+    accept: (offer, message, secret, signal) =>
+      authorizationFor(signal).acceptPairGrant(offer, message, secret, () => {
+        signal.throwIfAborted()
+        settings?.assertOrigin()
+      }),
+
+    async activate({ did, session, identity: origin }, signal) {
+      const known = accounts.listAccounts().find((saved) => didKey(saved.did) === didKey(did))
+      const saved = { ...(origin ?? known), did }
+      await activateSession(identity, { saved, session, signal, settings })
+    },
+
+    release(secret) {
+      wipe(secret)
+      if (offers.getPendingPair() === secret) offers.setPendingPair(null)
+    },
+  }
+}
