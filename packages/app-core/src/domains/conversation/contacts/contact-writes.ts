@@ -2,7 +2,7 @@ import { AppCoreError, didKey, type ErrorCode, identityFieldLength } from '../..
 import type { Contact } from './contact.ts'
 import type { ContactService } from './service.ts'
 
-export const CONTACT_REMARK_MAX_UNITS = 24
+const CONTACT_REMARK_MAX_UNITS = 24
 
 /** Trimmed, and undefined for blanks. */
 export function checkedRemark(written: string | undefined): string | undefined {

@@ -15,7 +15,7 @@ export interface Merged {
 }
 
 /** The later remark counts; one that was taken away later too. */
-export function mergeRemoteContact(
+function mergeRemoteContact(
   contact: Contact | undefined,
   remote: RemoteContact,
   now: number,

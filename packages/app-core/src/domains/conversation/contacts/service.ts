@@ -2,7 +2,7 @@ import type { BlockGateway, NameCard } from '../../../gateways/index.ts'
 import { messageOf, normalizeDid } from '../../../lib/index.ts'
 import type { PeerCard } from './contact.ts'
 
-export interface RelationWrite {
+interface RelationWrite {
   readonly ok: boolean
   /** The store's time of the contact. */
   readonly updatedAt?: number

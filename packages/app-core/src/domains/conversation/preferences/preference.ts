@@ -57,7 +57,7 @@ export const isVisible = ({
   deleted,
 }: Pick<ConversationPreference, 'hidden' | 'deleted'>): boolean => !hidden && !deleted
 
-export interface ListEntry {
+interface ListEntry {
   readonly pref: ConversationPreference
   readonly lastActiveAt: number
 }

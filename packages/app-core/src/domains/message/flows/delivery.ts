@@ -70,7 +70,7 @@ export function confirmedConversationRowId(
   return isForeign ? suffixedRowId({ id, text }) : id
 }
 
-export function failureReason(error: unknown): string {
+function failureReason(error: unknown): string {
   const { code, message } = asRecord(error)
   return code ? `${code}: ${message ?? ''}` : messageOf(error) || '发送失败'
 }
@@ -80,7 +80,7 @@ const sentSeqOf = (error: unknown): number | undefined => {
   return Number.isSafeInteger(sentSeq) && Number(sentSeq) >= 0 ? Number(sentSeq) : undefined
 }
 
-export interface Delivery {
+interface Delivery {
   readonly conversation: Conversation
   readonly rowId: string
   readonly text: string

@@ -28,7 +28,7 @@ interface PeerMessage extends ArrivedMessage {
   readonly ref?: string
 }
 
-export interface IncomingNotice {
+interface IncomingNotice {
   readonly peerDid: string
   readonly ref: string
   readonly text: string

@@ -58,7 +58,7 @@ export interface MutationPorts {
   fetchLinkPreview(url: string): Promise<LinkPreview | null>
 }
 
-export interface Authorship {
+interface Authorship {
   readonly editorDid?: string
   readonly editorDeviceHex?: string
   readonly authorDid?: string
