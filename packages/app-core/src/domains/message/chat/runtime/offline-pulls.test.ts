@@ -1,6 +1,6 @@
 import { beforeEach, expect, it, onTestFinished, vi } from 'vitest'
 import { createMessageDeps } from '../dependencies.ts'
-import type { DecryptorDeps } from '../receive/index.ts'
+import type { DecryptorDeps, ReceivedMessage } from '../receive/index.ts'
 import { createOfflinePulls, type OfflinePullsPorts } from './offline-pulls.ts'
 import type { PulledPage } from './store-page.ts'
 import { createSyncTiming } from './sync-timing.ts'
@@ -45,7 +45,7 @@ function pulls(pages: PulledPage[] = []) {
     pullGroups: async () => {},
     completed: vi.fn(),
     listStrangers: async () => [],
-    replayDecrypted: vi.fn(async () => {}),
+    replayDecrypted: vi.fn(async () => []),
     sweepTerminal: async () => {},
     retryPending: async () => {},
     recovered() {},
@@ -101,11 +101,20 @@ it('asks for nothing while the block list is not known', async () => {
   expect(pullPage).not.toHaveBeenCalled()
 })
 
+it('confirms what was opened before the program ended, and is shown only now', async () => {
+  const { ports, pullPeer } = pulls()
+  const late = [{ id: 'a:1' }] as ReceivedMessage[]
+  ports.replayDecrypted = async () => late
+  const fireDelivered = vi.spyOn(ports, 'fireDelivered')
+  await pullPeer(did('a'))
+  expect(fireDelivered).toHaveBeenCalledWith(ports.deps(), late)
+})
+
 it('stops at the page during which another account comes', async () => {
   const { ports, pullPeer, pullPage } = pulls([MORE, MORE])
   const fireDelivered = vi.spyOn(ports, 'fireDelivered')
   ports.mergeAll = async () => false
   await pullPeer(did('a'))
   expect(pullPage).toHaveBeenCalledOnce()
-  expect(fireDelivered).not.toHaveBeenCalled()
+  expect(fireDelivered.mock.calls.flatMap(([, messages]) => messages)).toEqual([])
 })

@@ -86,7 +86,7 @@ export function createOfflinePulls(ports: OfflinePullsPorts) {
     const deps = ports.deps()
     if (!deps || !(await ports.waitForBlockList(deps.session))) return
     const steps = [
-      () => ports.replayDecrypted(peerDid, deps),
+      async () => ports.fireDelivered(deps, await ports.replayDecrypted(peerDid, deps)),
       () => ports.sweepTerminal(peerDid, deps),
       () => timing.timed('retryPending', () => ports.retryPending(peerDid, deps)),
     ]
