@@ -194,19 +194,25 @@ export function createInboundJournal(ports: JournalPorts) {
 
     mergeAll,
 
-    /** Shows what opened before and has not reached the timeline. Goes before every pull. */
-    async replayDecrypted(peerDid: string, deps: DecryptorDeps): Promise<void> {
+    /**
+     * Shows what opened before and has not reached the timeline, and answers it: its senders have not
+     * been told either. Goes before every pull.
+     */
+    async replayDecrypted(
+      peerDid: string,
+      deps: DecryptorDeps,
+    ): Promise<readonly ReceivedMessage[]> {
       const store = openJournal(deps.session.did)
       const rows = (await store?.listByPeer(peerDid).catch(() => [])) ?? []
       const opened = rows.filter(({ plaintext }) => plaintext)
-      if (!store || opened.length === 0) return
+      if (!store || opened.length === 0) return []
       const hasFailed = ({ tries }: JournalRow) => tries >= MERGE_MAX
       await giveUp(store, peerDid, opened.filter(hasFailed))
 
       const messages = opened.flatMap((row) => (hasFailed(row) ? [] : receivedFrom(row)))
       const ctx = { peer: peerDid, count: messages.length }
       chatDiag('receive', 'info', '收件箱重放:解开但未合入的消息', { ctx })
-      await mergeAll(deps, messages)
+      return (await mergeAll(deps, messages)) ? messages : []
     },
   }
 }
