@@ -1,18 +1,19 @@
 import type { PhoneAccount, ServiceNetwork } from '@quorl/dev-network'
 import { beforeEach, describe, expect, it, vi } from 'vitest'
-import { createPairLogin } from './index.ts'
+import { testEncryption } from '../../../packages/platform-desktop/src/storage/testing/encryption.ts'
+import type { CleanupFactory } from './cleanup.ts'
+import { NO_CLEANUP } from './lifecycle-ports.ts'
 import { createProfile, openNetwork, type Program, startProgram } from './testing/program.ts'
 
 let net: ServiceNetwork
 let alice: PhoneAccount
+let bob: PhoneAccount
 
 beforeEach(async () => {
   net = await openNetwork()
   alice = net.phone.createAccount()
+  bob = net.phone.createAccount()
 })
-
-const authenticated = expect.objectContaining({ phase: 'authenticated' })
-const failed = expect.objectContaining({ error: { code: 'ERR_PAIR_AUTHORIZATION' } })
 
 /** As its store lists them, besides the phone. */
 const devicesOf = ({ did }: PhoneAccount) =>
@@ -31,67 +32,67 @@ function breakPreference({ storage: { preferences } }: Program, broken: string) 
 describe('on the welcome page', () => {
   it('signs in by the phone, for this run and the next, until the user signs out', async () => {
     const profile = createProfile()
-    const first = await startProgram(net, profile)
-    expect([first.account(), await first.scan(alice)]).toEqual([null, authenticated])
+    const first = await startProgram(net, { profile })
+    expect([first.account(), await first.scan(alice)]).toEqual([null, 'authenticated'])
     expect(first.account()).toBe(alice.did)
     await first.stop()
 
-    const second = await startProgram(net, profile)
+    const second = await startProgram(net, { profile })
     expect(second.account()).toBe(alice.did)
     expect(await second.signOut(second.identity)).toEqual({ kind: 'welcome' })
     expect([second.account(), second.savedAccounts()]).toEqual([null, []])
     await second.stop()
 
-    const third = await startProgram(net, profile)
-    expect([third.account(), await third.scan(alice)]).toEqual([null, authenticated])
+    const third = await startProgram(net, { profile })
+    expect([third.account(), await third.scan(alice)]).toEqual([null, 'authenticated'])
     expect(devicesOf(alice)).toHaveLength(1)
   })
 
   it('leaves nothing behind of a sign-in that fails, and takes its device up again', async () => {
     const program = await startProgram(net)
     const { attachConversations, storage } = program
-    const attempts: [string, () => { mockRestore(): void }][] = [
-      [
-        'the device cannot be taken into use',
-        () => breakPreference(program, 'device.session.current'),
-      ],
-      ['the identity cannot be stored', () => breakPreference(program, 'auth.identity.v1')],
-      [
-        'the data cannot be opened',
-        () => attachConversations.mockRejectedValueOnce(new Error('no')),
-      ],
-    ]
-    for (const [reason, fail] of attempts) {
-      const { mockRestore } = fail()
-      expect(await program.scan(alice), reason).toEqual(failed)
-      mockRestore()
-      expect([program.account(), program.savedAccounts()], reason).toEqual([null, []])
+    const faults: Record<string, () => { mockRestore(): void }> = {
+      device: () => breakPreference(program, 'device.session.current'),
+      identity: () => breakPreference(program, 'auth.identity.v1'),
+      data: () => attachConversations.mockRejectedValueOnce(new Error('no')),
+    }
+    for (const [what, strike] of Object.entries(faults)) {
+      const fault = strike()
+      expect(await program.scan(alice), what).toBe('failed')
+      fault.mockRestore()
+      expect([program.account(), program.savedAccounts()], what).toEqual([null, []])
       const keys = await storage.preferences.keysWithPrefix('')
       expect(
         keys.filter((key) => /session|identity/.test(key)),
-        reason,
+        what,
       ).toEqual([])
     }
-    expect(await program.scan(alice)).toEqual(authenticated)
+    expect(await program.scan(alice)).toBe('authenticated')
     expect([program.account(), devicesOf(alice).length]).toEqual([alice.did, 1])
+  })
+
+  it('does not take an account for missing whose keys cannot be read', async () => {
+    const profile = createProfile()
+    const first = await startProgram(net, { profile })
+    await first.scan(alice)
+    await first.stop()
+
+    const encryption = {
+      ...testEncryption(),
+      decryptString: vi.fn().mockThrow(new Error('locked')),
+    }
+    await expect(startProgram(net, { profile, encryption })).rejects.toThrow(
+      'ERR_IDENTITY_INITIALIZE',
+    )
+    expect((await startProgram(net, { profile })).account()).toBe(alice.did)
   })
 })
 
-describe('in the settings of another account', () => {
-  /** Alice is signed in, and a code for others can be shown. */
-  async function openSettings() {
+describe('beside another account', () => {
+  it('signs in, and comes back to the first one when the user signs out', async () => {
     const program = await startProgram(net)
     await program.scan(alice)
-    const authorization = program.settingsAuthorization(program.identity, program.session())
-    const pairLogin = createPairLogin(program.pairing(program.identity, authorization))
-    const scan = (phone: PhoneAccount) => program.scan(phone, pairLogin)
-    return { program, scan }
-  }
-
-  it('adds an account, and comes back to the first one when the user signs out', async () => {
-    const { program, scan } = await openSettings()
-    const bob = net.phone.createAccount()
-    expect(await scan(bob)).toEqual(authenticated)
+    expect(await program.add(bob)).toBe('authenticated')
     expect([program.account(), program.savedAccounts()]).toEqual([bob.did, [alice.did, bob.did]])
 
     const onSelected = vi.fn()
@@ -101,17 +102,76 @@ describe('in the settings of another account', () => {
     expect([program.account(), program.savedAccounts()]).toEqual([alice.did, [alice.did]])
   })
 
-  it('comes back to the account from before when the new one cannot be opened', async () => {
-    const { program, scan } = await openSettings()
+  it('comes back to the first one when the new one cannot be opened', async () => {
+    const program = await startProgram(net)
+    await program.scan(alice)
     program.attachConversations.mockRejectedValueOnce(new Error('no'))
-    expect(await scan(net.phone.createAccount())).toEqual(failed)
+    expect(await program.add(bob)).toBe('failed')
     expect([program.account(), program.savedAccounts()]).toEqual([alice.did, [alice.did]])
   })
 
-  it('signs the same account in again without leaving it', async () => {
-    const { program, scan } = await openSettings()
+  it('signs the same account in once more without leaving it', async () => {
+    const program = await startProgram(net)
+    await program.scan(alice)
     const session = program.session()
-    expect(await scan(alice)).toEqual(authenticated)
+    expect(await program.add(alice)).toBe('authenticated')
     expect([program.session(), devicesOf(alice).length]).toEqual([session, 1])
+  })
+
+  it('passes over an account that has removed this device', async () => {
+    const program = await startProgram(net)
+    await program.scan(alice)
+    await program.add(bob)
+    net.state.accounts.get(alice.did)?.devices.delete(devicesOf(alice)[0])
+    expect(await program.signOut(program.identity)).toEqual({ kind: 'welcome' })
+    expect([program.account(), program.savedAccounts()]).toEqual([null, [alice.did]])
+    expect(await program.accounts.hasSavedDevice(alice.did)).toBe(false)
+  })
+})
+
+it('removes an account that is not signed in, unless something of it would stay behind', async () => {
+  const profile = createProfile()
+  const assertComplete = vi.fn()
+  const cleanup: CleanupFactory = (_kv, _clearWallet, clearDevice) => ({
+    run: (_did, removal) => removal(),
+    assertComplete,
+    rememberRemovedDevice: async () => {},
+    forgetRemovedDevice: clearDevice,
+    clearDevice,
+    hooks: { ...NO_CLEANUP, clearAccountScopedMemory() {} },
+  })
+  const program = await startProgram(net, { profile, cleanup })
+  const { accounts } = program
+  await program.scan(alice)
+  await program.add(bob)
+  await expect(accounts.removeIdentity(bob.did)).rejects.toThrow('ERR_ACCOUNT_CURRENT')
+
+  assertComplete.mockThrowOnce(new Error('ERR_ACCOUNT_CLEANUP'))
+  await expect(accounts.removeIdentity(alice.did)).rejects.toThrow('ERR_ACCOUNT_CLEANUP')
+  expect(program.savedAccounts()).toEqual([alice.did, bob.did])
+  expect(await accounts.removeIdentity(alice.did)).toBe('ok')
+  expect(program.savedAccounts()).toEqual([bob.did])
+  await program.stop()
+  expect((await startProgram(net, { profile })).savedAccounts()).toEqual([bob.did])
+})
+
+describe('after the account has let this device go', () => {
+  it('lets nobody sign in until the user has seen it, even after a restart', async () => {
+    const profile = createProfile()
+    const first = await startProgram(net, { profile })
+    await first.scan(alice)
+    const [removed] = devicesOf(alice)
+    await first.handleRevocation(first.identity, first.session(), 'deviceRemoved')
+    expect(first.account()).toBeNull()
+    await expect(first.scan(bob)).rejects.toThrow('ERR_PAIR_ALREADY_AUTHENTICATED')
+    await first.stop()
+
+    const second = await startProgram(net, { profile })
+    const { accounts, identity } = second
+    expect([second.account(), accounts.removedDevice()]).toEqual([null, alice.did])
+    await identity.transition({ select: accounts.selectAfterDeviceRemoval })
+    expect([second.account(), accounts.removedDevice()]).toEqual([null, null])
+    expect(await second.scan(alice)).toBe('authenticated')
+    expect(devicesOf(alice)).not.toContain(removed)
   })
 })

@@ -1,5 +1,4 @@
 import { randomUUID } from 'node:crypto'
-import { setTimeout as wait } from 'node:timers/promises'
 import type {
   PairChannelMessage,
   PairedDevice,
@@ -52,7 +51,8 @@ export interface PairLoginDeps {
 interface Attempt extends PairOfferSecrets {
   readonly id: string
   readonly controller: AbortController
-  timer?: NodeJS.Timeout
+  expiry?: NodeJS.Timeout
+  retry?: NodeJS.Timeout
   /** Ends its listening, once that has begun. */
   stop?: () => Promise<void>
   isHandled: boolean
@@ -114,7 +114,8 @@ export function createPairLogin(deps: PairLoginDeps) {
 
   function abandon(attempt: Attempt): Promise<void> {
     attempt.controller.abort()
-    clearTimeout(attempt.timer)
+    clearTimeout(attempt.expiry)
+    clearTimeout(attempt.retry)
     return stopListening(attempt)
   }
 
@@ -134,15 +135,12 @@ export function createPairLogin(deps: PairLoginDeps) {
 
   /** Nobody can tell by the code whether it is listened for, so a failure is not left at that. */
   async function listen(attempt: Attempt): Promise<void> {
-    const { offer, controller } = attempt
-    while (isCurrent(attempt) && !attempt.stop) {
-      try {
-        attempt.stop = await deps.listen(offer, (message) => receive(attempt, message))
-      } catch {
-        if (!isCurrent(attempt)) return
-        warn('listener_unavailable', 'ERR_PAIR_CONNECTION')
-        await wait(LISTEN_AGAIN_MS, undefined, controller).catch(() => {})
-      }
+    try {
+      attempt.stop = await deps.listen(attempt.offer, (message) => receive(attempt, message))
+    } catch {
+      if (!isCurrent(attempt)) return
+      warn('listener_unavailable', 'ERR_PAIR_CONNECTION')
+      attempt.retry = setTimeout(() => void listen(attempt), LISTEN_AGAIN_MS)
     }
     if (!isCurrent(attempt)) await stopListening(attempt)
   }
@@ -162,7 +160,7 @@ export function createPairLogin(deps: PairLoginDeps) {
       if (!isCurrent(attempt)) return
       if (!isCommitting(attempt) && deps.now() >= offer.expiry) return
       attempt.isActivating = true
-      clearTimeout(attempt.timer)
+      clearTimeout(attempt.expiry)
       await deps.activate(verified, signal)
       if (!isCurrent(attempt)) return
       await stopListening(attempt)
@@ -235,7 +233,7 @@ export function createPairLogin(deps: PairLoginDeps) {
     const { qr, offer } = secrets
     publish({ phase: 'waiting-scan', attemptId: id, qr, expiresAt: offer.expiry })
     const left = Math.max(0, offer.expiry - deps.now())
-    attempt.timer = setTimeout(expire, left, attempt)
+    attempt.expiry = setTimeout(expire, left, attempt)
     void listen(attempt)
     return { attemptId: id }
   }
@@ -250,6 +248,11 @@ export function createPairLogin(deps: PairLoginDeps) {
 
   return {
     getSnapshot: snapshot,
+
+    /** Whether the account is being changed right now. */
+    get activating(): boolean {
+      return active !== undefined && isCommitting(active)
+    },
 
     subscribe(listener: (change: SnapshotChange<PairLoginState>) => void): () => void {
       listener({ kind: 'snapshot', snapshot: snapshot() })

@@ -3,11 +3,12 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { createIdentityContext } from '@quorl/app-core/domains/identity/accounts'
 import { type PhoneAccount, type ServiceNetwork, startServiceNetwork } from '@quorl/dev-network'
+import type { StringEncryption } from '@quorl/platform-desktop/storage'
 import { expect, onTestFinished, vi } from 'vitest'
 import { testEncryption } from '../../../../packages/platform-desktop/src/storage/testing/encryption.ts'
-import type { PairLoginState } from '../../../bridge/index.ts'
 import { createDesktopIdentity } from '../../identity/index.ts'
 import { createDesktopStorage } from '../../storage/index.ts'
+import type { CleanupFactory } from '../cleanup.ts'
 import { createLoginServices, createPairLogin, type PairLogin } from '../index.ts'
 
 /** Long enough for a machine that is busy with other tests. */
@@ -28,15 +29,23 @@ export function createProfile(): string {
 
 export type Program = Awaited<ReturnType<typeof startProgram>>
 
+interface ProgramOptions {
+  readonly profile?: string
+  readonly encryption?: StringEncryption
+  readonly cleanup?: CleanupFactory
+}
+
 /** The main process without its window and without messages. */
-export async function startProgram(net: ServiceNetwork, profile = createProfile()) {
-  const storage = createDesktopStorage(profile, testEncryption(), 'linux')
+export async function startProgram(net: ServiceNetwork, options: ProgramOptions = {}) {
+  const { profile = createProfile(), encryption = testEncryption(), cleanup } = options
+  const storage = createDesktopStorage(profile, encryption, 'linux')
   /** What an account's core gets, unless a test lets that fail. */
   const attachConversations = vi.fn(async () => async () => {})
   const login = createLoginServices({
     storage,
     config: { proverBaseUrl: '', ...net.services },
     attachConversations,
+    cleanup,
     context: createIdentityContext(),
   })
   const { config, services, source } = login
@@ -58,6 +67,19 @@ export async function startProgram(net: ServiceNetwork, profile = createProfile(
   onTestFinished(stop)
   await identity.initialize()
 
+  /** The account's phone scans the code that is shown. Answers with what came of it. */
+  async function scan(phone: PhoneAccount, pairLogin: PairLogin = welcome): Promise<string> {
+    const state = () => pairLogin.getSnapshot().data
+    await pairLogin.start()
+    const shown = state()
+    if (shown.phase !== 'waiting-scan') throw new Error(`there is no code: ${shown.phase}`)
+    await vi.waitFor(() => {
+      net.phone.endorse(phone, shown.qr) // once more, until the program listens
+      expect(state().phase).not.toBe('waiting-scan')
+    }, DEADLINE)
+    return state().phase
+  }
+
   return {
     ...login,
     storage,
@@ -68,17 +90,12 @@ export async function startProgram(net: ServiceNetwork, profile = createProfile(
     account: () => identity.owner.session().account,
     savedAccounts: () => login.accounts.listAccounts().map(({ did }) => did),
 
-    /** The account's phone scans the code that is shown. Answers with what came of it. */
-    async scan(phone: PhoneAccount, pairLogin: PairLogin = welcome): Promise<PairLoginState> {
-      const state = () => pairLogin.getSnapshot().data
-      await pairLogin.start()
-      const shown = state()
-      if (shown.phase !== 'waiting-scan') throw new Error(`there is no code: ${shown.phase}`)
-      await vi.waitFor(() => {
-        net.phone.endorse(phone, shown.qr) // once more, until the program listens
-        expect(state().phase).not.toBe('waiting-scan')
-      }, DEADLINE)
-      return state()
+    scan,
+
+    /** The same in the settings of the account that is signed in. */
+    add(phone: PhoneAccount): Promise<string> {
+      const authorization = login.settingsAuthorization(identity, identity.owner.session())
+      return scan(phone, createPairLogin(login.pairing(identity, authorization)))
     },
   }
 }
