@@ -27,7 +27,7 @@ export async function join(net: ServiceNetwork, account: PhoneAccount = net.phon
   net.state.accounts.get(account.did)?.devices.delete(account.device.deviceId)
   const desk = install(net, { timeoutMs: TIMEOUT_MS })
   await desk.enroll(account)
-  return open(desk)
+  return { ...(await open(desk)), account }
 }
 
 /** The program starts again, on the same disk. */

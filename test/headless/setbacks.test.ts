@@ -1,8 +1,9 @@
 import { randomUUID } from 'node:crypto'
 import { asList, asRecord, bytesToB64 } from '@quorl/app-core/lib'
 import { expect, it } from 'vitest'
-import { aliceAndBob, areAll, arrive, comeBack, eventually } from './conversation.ts'
-import type { Messenger } from './messenger.ts'
+import { aliceAndBob, areAll, arrive, comeBack, eventually, join } from './conversation.ts'
+import { install } from './index.ts'
+import { type Messenger, openMessenger } from './messenger.ts'
 
 /** Texts go both ways again, whatever became of those before. */
 async function talk(alice: Messenger, bob: Messenger, patience?: number): Promise<void> {
@@ -89,3 +90,37 @@ it.each([31 * 60_000, -31 * 60_000, 8 * 3_600_000, -8 * 3_600_000])(
   },
   30_000,
 )
+
+it('goes on without a device that was revoked', async () => {
+  const { net, alice, bob } = await aliceAndBob()
+  const laptop = await join(net, bob.account)
+  await alice.write(bob.did, 'for both')
+  for (const device of [bob, laptop]) await arrive(device, alice, ['for both'])
+
+  const device = net.state.accounts.get(bob.did)?.devices.get(laptop.deviceId)
+  if (device) device.revoked = true
+  await talk(alice, bob)
+  await arrive(laptop, alice, ['for both'])
+}, 30_000)
+
+it('opens and confirms nothing until it knows who is blocked', async () => {
+  const { net, alice, bob } = await aliceAndBob()
+  await alice.write(bob.did, 'before')
+  await areAll(alice, bob, 'delivered', ['before'])
+  await bob.close()
+  await alice.write(bob.did, 'while away')
+  const back = await openMessenger(install(net, { disk: bob.desk.disk, waku: bob.desk.waku }))
+  await back.start(Promise.reject(new Error('ERR_NETWORK')))
+  await alice.write(bob.did, 'live')
+  await back.runtime.syncOffline({ afterCurrent: true })
+
+  await arrive(back, alice, ['before'])
+  expect(await back.waiting()).toBe(0)
+  const written = await alice.written(bob.did)
+  expect(written.map(({ status }) => status)).toEqual(['delivered', 'sent', 'sent'])
+
+  back.runtime.setBlockListGate(back.did, Promise.resolve())
+  await back.runtime.syncOffline({ afterCurrent: true })
+  await arrive(back, alice, ['before', 'while away', 'live'])
+  await areAll(alice, bob, 'delivered', ['before', 'while away', 'live'])
+}, 30_000)
