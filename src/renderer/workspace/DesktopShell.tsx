@@ -42,7 +42,7 @@ export function DesktopShell({
           {conversations}
         </section>
         <main className="shell-main">
-          {children}
+          <div className="shell-content">{children}</div>
           <div className="shell-toast" data-placement={toastPlacement}>
             {toast}
           </div>

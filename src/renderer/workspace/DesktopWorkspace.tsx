@@ -2,6 +2,7 @@ import { EmptyHint, Spinner } from '@quorl/ui-shared/components'
 import { DESKTOP_SHELL_TEXT, text, type UiLocale } from '@quorl/ui-shared/i18n'
 import type { DesktopGlobals, DesktopSession, WindowSnapshot } from '../../bridge/index.ts'
 import { TitleBar, Toast } from '../product-ui/index.ts'
+import { WorkspaceSettings } from '../settings/index.ts'
 import { useController, useStore } from '../state/index.ts'
 import { WORKSPACE_LOCALE } from '../workspace-locale.ts'
 import { ConversationColumn } from './ConversationColumn.tsx'
@@ -28,7 +29,7 @@ interface WorkspaceScreenProps extends DesktopWorkspaceProps {
   control: Workspace
 }
 
-function WorkspaceScreen({ control, bridge, platform }: WorkspaceScreenProps) {
+function WorkspaceScreen({ control, bridge, session, platform, locale }: WorkspaceScreenProps) {
   const view = useStore(control.view)
   const { window, toast } = view
   const unread = unreadTotal(view)
@@ -68,6 +69,17 @@ function WorkspaceScreen({ control, bridge, platform }: WorkspaceScreenProps) {
       conversationLabel={text(WORKSPACE_LOCALE, '会话')}
       conversations={<ConversationColumn control={control} view={view} />}
       toast={toast && <Toast request={toast} onDismiss={control.dismissToast} />}
+      overlays={
+        view.settingsOpen && (
+          <WorkspaceSettings
+            api={bridge.desktopProfiles}
+            session={session}
+            locale={locale}
+            fallbackAvatar={view.accountAvatarUrl}
+            onClose={control.closeSettings}
+          />
+        )
+      }
     >
       <ConversationPlace view={view} />
     </DesktopShell>

@@ -1,0 +1,11 @@
+import { desktopGlobals } from '../../bridge/index.ts'
+import { mountRenderer } from '../mount.tsx'
+import { FoundationCheck } from './FoundationCheck.tsx'
+import { createFoundationCheck } from './foundation-check.ts'
+
+const bridge = desktopGlobals()
+if (!bridge) throw new Error('ERR_DESKTOP_PRELOAD_UNAVAILABLE')
+
+const control = createFoundationCheck(bridge.desktopApp)
+addEventListener('pagehide', control.close, { capture: true, once: true })
+mountRenderer(<FoundationCheck control={control} runtime={bridge.desktopRuntime} />)

@@ -1,0 +1,164 @@
+import { expect, it, onTestFinished, vi } from 'vitest'
+import type {
+  BridgeResult,
+  ErrorCode,
+  MyProfileCommand,
+  MyProfileData,
+  MyProfileHandle,
+} from '../../bridge/index.ts'
+import { fakeQuery } from '../testing/fake-query.ts'
+import { createSettings } from './settings.ts'
+import { settingsText } from './settings-text.ts'
+
+const session = { account: 'did:vq:alice', generation: 1 }
+const labels = settingsText('en')
+const failure = (code: ErrorCode) => ({ ok: false, error: { code } }) as const
+
+const ALICE: MyProfileData = {
+  profile: {
+    status: 'ready',
+    value: { did: 'a1', shortDid: 'a…1', title: 'Alice', owner: null, cardQr: 'quorl://did/a1' },
+  },
+  editor: { status: 'closed' },
+  share: { status: 'closed' },
+}
+
+/** Settings over a profile that takes every command, until a test refuses some. */
+function openSettings() {
+  const warn = vi.spyOn(console, 'warn').mockReturnValue()
+  onTestFinished(() => warn.mockRestore())
+  const query = fakeQuery<MyProfileData>(session, ALICE)
+  const sent: { requestId: string; command: MyProfileCommand }[] = []
+  const refused = new Map<MyProfileCommand['action'], ErrorCode>()
+  const close = vi.fn()
+  const save = vi.fn<MyProfileHandle['saveCardQr']>()
+  const handle: MyProfileHandle = {
+    session,
+    ...query,
+    close,
+    saveCardQr: save,
+    avatars: { catalog: vi.fn(), pick: vi.fn(), release: vi.fn() },
+    targets: vi.fn(),
+    async execute(input) {
+      sent.push(input)
+      const code = refused.get(input.command.action)
+      if (code) return failure(code)
+      return { ok: true, value: { outcome: 'accepted', requestId: input.requestId } }
+    },
+  }
+  const mine = vi.fn(
+    async (): Promise<BridgeResult<MyProfileHandle>> => ({
+      ok: true,
+      value: handle,
+    }),
+  )
+  const onClose = vi.fn()
+  const api = { capability: { available: true }, mine } as const
+  const settings = createSettings({ api, session, labels, onClose })
+  onTestFinished(settings.close)
+  return {
+    ...settings,
+    query,
+    sent,
+    refused,
+    handleClosed: close,
+    save,
+    mine,
+    onClose,
+    profile: () => settings.view.get().profile,
+    toast: () => settings.view.get().toast?.message,
+    loaded: () => vi.waitFor(() => expect(settings.view.get().profile.status).toBe('ready')),
+  }
+}
+
+it('tells of a success once, when the program does', async () => {
+  const { copyDid, query, sent, loaded, view, toast, dismissToast } = openSettings()
+  await loaded()
+  query.publish({ ...ALICE, notice: { kind: 'did-copied', requestId: 'of an earlier visit' } })
+  expect(await copyDid()).toBe(true)
+  expect(toast()).toBeUndefined()
+
+  const requestId = sent[0]?.requestId ?? ''
+  query.publish({ ...ALICE, notice: { kind: 'did-copied', requestId } })
+  expect(toast()).toBe('DID copied')
+
+  dismissToast(requestId)
+  query.publish({ ...ALICE, notice: { kind: 'did-copied', requestId } })
+  expect(view.get().toast).toBeUndefined()
+})
+
+it('sends commands in their order, and leaves it to an editor to say that it failed', async () => {
+  const { edit, draft, submitEdit, query, sent, refused, loaded, toast } = openSettings()
+  await loaded()
+  refused.set('submit-editor', 'ERR_BUSY')
+  const editor = { status: 'nickname', phase: 'editing', value: 'Al' } as const
+
+  const opened = edit('nickname')
+  const accepted = draft('nickname', 'Alice in Wonderland')
+  const submitted = submitEdit()
+  await opened
+  query.publish({ ...ALICE, editor })
+
+  expect([await accepted, await submitted, toast()]).toEqual(['Al', false, undefined])
+  expect(sent.map(({ command }) => command.action)).toEqual([
+    'begin-edit',
+    'set-nickname',
+    'submit-editor',
+  ])
+
+  refused.set('begin-edit', 'ERR_BUSY')
+  await edit('username')
+  expect(toast()).toBe("That didn't work")
+})
+
+it('leaves an editor for another section only when the program has closed it', async () => {
+  const { choose, query, refused, loaded, view } = openSettings()
+  await loaded()
+  query.publish({ ...ALICE, editor: { status: 'nickname', phase: 'editing', value: '' } })
+  refused.set('cancel-editor', 'ERR_BUSY')
+  await choose('card')
+  expect(view.get().section).toBe('profile')
+
+  refused.clear()
+  await choose('card')
+  expect(view.get().section).toBe('card')
+})
+
+it('opens the profile anew after it was lost, and asks anew when it could not be read', async () => {
+  const { query, retry, mine, sent, loaded, profile, handleClosed } = openSettings()
+  await loaded()
+  query.emit({ kind: 'error', error: { code: 'ERR_PROFILE_QUERY' } })
+  expect(profile()).toEqual({ status: 'failed', error: { code: 'ERR_PROFILE_QUERY' } })
+  expect(handleClosed).toHaveBeenCalledOnce()
+
+  await retry()
+  expect([profile().status, mine.mock.calls.length]).toEqual(['ready', 2])
+
+  await retry()
+  expect(sent.map(({ command }) => command.action)).toEqual(['refresh'])
+})
+
+it('closes with its session', async () => {
+  const { query, loaded, onClose } = openSettings()
+  await loaded()
+  query.emit({ kind: 'invalidated' })
+  expect(onClose).toHaveBeenCalledOnce()
+})
+
+it('saves the card once at a time, and says nothing when the user thinks better of it', async () => {
+  const { save, saveCardQr, loaded, view, toast } = openSettings()
+  await loaded()
+  const answer = Promise.withResolvers<Awaited<ReturnType<typeof save>>>()
+  save.mockReturnValueOnce(answer.promise)
+  const first = saveCardQr()
+  await saveCardQr()
+  expect([save.mock.calls.length, view.get().cardBusy]).toEqual([1, true])
+
+  answer.resolve({ ok: true, value: { kind: 'cancelled' } })
+  await first
+  expect([toast(), view.get().cardBusy]).toEqual([undefined, false])
+
+  save.mockResolvedValueOnce({ ok: true, value: { kind: 'saved' } })
+  await saveCardQr()
+  expect(toast()).toBe('QR code saved')
+})
