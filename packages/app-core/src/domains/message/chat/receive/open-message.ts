@@ -146,7 +146,7 @@ export function openMessage(
     const plaintext = attempt(s)
     if (!plaintext) continue
     device.changed.add('archive')
-    if (!isNewer || (hello && device.awaitsAnswer)) return { plaintext, how: '归档会话' }
+    if (!isNewer || hello) return { plaintext, how: '归档会话' }
     use(device, s, id, now)
     return { plaintext, how: '归档会话转为当前会话' }
   }

@@ -20,7 +20,7 @@ it.each([
   ['with one that only the store has', [0, 2, 3], [0, 1, 2, 3], '1234'],
   ['with only the last one live', [3], [0, 1, 2, 3], '1234'],
   ['without one that never left', [0, 2, 3], [0, 2, 3], '134'],
-  ['with some that no store keeps', [0, 2, 3], [0], '134'],
+  ['with some that no store keeps', [0, 2, 3], [], '134'],
 ])('shows texts once, as they were written: %s', async (_, heard, stored, shown) => {
   const { world, alice, bob, a, b } = await aliceAndBob()
   const sent: Uint8Array[] = []
@@ -30,6 +30,21 @@ it.each([
   expect(b.log.merged.join('')).toBe(shown)
   await b.pullPeer(alice)
   expect((await b.shown(alice)).join('')).toBe(shown)
+})
+
+it('knows again what it has shown, even if it forgot how far it had come', async () => {
+  const { world, bob, a, b, bobsDisk } = await aliceAndBob()
+  const sent = [await a.send(bob, '1'), await a.send(bob, '2')]
+  for (const payload of sent) await b.hear(payload)
+  const { kv } = b.storage
+  await kv.removeMany(await kv.keysWithPrefix('dr.'))
+
+  const again = await start(world, bobsDisk)
+  for (const payload of sent) await again.hear(payload)
+  expect([again.log.merged, again.log.missing]).toEqual([[], []])
+  const { selfDidHex, selfDevKeys } = a.deps
+  const sessions = again.deps.sessions
+  expect(await sessions.loadSessionGen(selfDidHex, selfDevKeys.deviceId)).toBe(0)
 })
 
 it('lets a call pass the messages that it overtook, and shows both once', async () => {
@@ -95,20 +110,26 @@ describe('a stranger', () => {
     return encodeMessage({ ...message, ...change(message) })
   }
 
-  it('who claims a device of somebody else hides none of its messages', async () => {
+  it.each([
+    ['on the timeline', true],
+    ['in the journal', false],
+  ])('who claims a device of somebody else hides none of its messages: %s', async (_, isReady) => {
     const { world, alice, bob, a, b } = await aliceAndBob()
     const mallory = world.accounts.createAccount('c')
     const disk = await diskOf(mallory)
     const { deviceId } = a.deps.session
     const m = await start(world, { ...disk, session: { ...disk.session, deviceId } })
 
+    b.state.isPersistReady = isReady
     await b.hear(await m.send(bob, 'first'))
     await b.hear(await a.send(bob, 'hello'))
     await b.hear(await m.send(bob, 'second'))
     await b.hear(await a.send(bob, 'are you there?'))
-    await b.pullPeer(alice)
+    b.state.isPersistReady = true
+    for (const peer of [mallory.did, alice]) await b.pullPeer(peer)
     expect(await b.shown(alice)).toEqual(['hello', 'are you there?'])
     expect(await b.shown(mallory.did)).toEqual(['first', 'second'])
+    expect(await b.journal.listByPeer(alice)).toEqual([])
   })
 
   it('who writes in the name of somebody else is not heard at all', async () => {
