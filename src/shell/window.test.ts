@@ -56,23 +56,37 @@ onDesktop(
     await after('minimize', 'minimize', 'blur')
     await after('restore', 'restore', 'focus')
     const expectPlace = () =>
-    eventually(async () => {
-      const place = (await desktop.sh('wmctrl -lG')).split(/ +/).slice(2, 6)
-      expect(place).toEqual(['100', '50', '960', '600'])
-    })
-  await desktop.sh('wmctrl -r Quorl -e 0,100,50,10,10')
-  await expectPlace()
-  await after('hide', 'hide', 'blur')
-  await after('show', 'show', 'focus')
-  await expectPlace()
-})
+      eventually(async () => {
+        const place = (await desktop.sh('wmctrl -lG')).split(/ +/).slice(2, 6)
+        expect(place).toEqual(['100', '50', '960', '600'])
+      })
+    await desktop.sh('wmctrl -r Quorl -e 0,100,50,10,10')
+    await expectPlace()
+    await after('hide', 'hide', 'blur')
+    await after('show', 'show', 'focus')
+    await expectPlace()
+  },
+)
+
+onDesktop('asks before it closes, and ends with its engine', async (desktop) => {
+  const program = await desktop.start()
+  await program.run(async ({ open, listen, heard }) => {
+    const { window } = await open('<p>page</p>')
+    listen('close', 'closed')
+    window.show()
+    window.once('close', (event) => event.preventDefault())
+    window.page.on('gone', ({ reason }) => heard.push(reason))
+  })
   const heard = () => program.run(({ heard }) => heard)
 
   await eventually(async () => expect(await desktop.sh('wmctrl -l')).toContain('Quorl'))
   await desktop.sh('wmctrl -c Quorl')
   await eventually(async () => expect(await heard()).toEqual(['close']))
-  await desktop.sh('wmctrl -c Quorl')
-  await eventually(async () => expect(await heard()).toEqual(['close', 'close', 'closed']))
+  // The engine takes no click while it still puts its question about the last one away.
+  await eventually(async () => {
+    await desktop.sh('wmctrl -c Quorl')
+    expect(await heard()).toEqual(['close', 'close', 'closed'])
+  })
 
   // The next window gets an engine of its own.
   await program.run(({ open }) => open('<p>again</p>').then(({ window }) => window.show()))
