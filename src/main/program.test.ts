@@ -42,22 +42,21 @@ it('keeps its one window through a close, another start and a crash of the page'
 it('keeps secrets over a restart, where nobody else can read them', async () => {
   const desktop = await openDesktop()
 
-  async function check(operation: 'verifySelfCheck' | 'writeSelfCheck') {
-    const program = desktop.start()
-    await program.said('runtime_ready')
+  /** As an operator does it, on the page for that. */
+  async function check(button: 'verify' | 'write') {
+    const program = desktop.start(['--diagnostics'])
     const page = await program.page()
-    await page.waitForSelector('text=Quorl')
-    const snapshot = await page.evaluate(
-      (name) => (globalThis as Scope).desktopApp[name](),
-      operation,
-    )
+    await page.click(`[data-testid=foundation-${button}] button`)
+    const result = page.locator('[data-testid=foundation-result]')
+    await result.getByText('"database":true').waitFor()
+    const snapshot = JSON.parse((await result.textContent()) ?? '')
     expect(await program.quit()).toBe(0)
     return snapshot
   }
 
-  const found = { secureStorage: true, preferences: true, database: true, code: null }
-  expect(await check('writeSelfCheck')).toMatchObject({ ...found, restored: false })
-  expect(await check('verifySelfCheck')).toMatchObject({ ...found, restored: true })
+  const found = { secureStorage: true, preferences: true, code: null }
+  expect(await check('write')).toMatchObject({ ...found, phase: 'written', restored: false })
+  expect(await check('verify')).toMatchObject({ ...found, phase: 'verified', restored: true })
 
   const entries = readdirSync(desktop.profile, { recursive: true, withFileTypes: true })
     .filter(({ parentPath, name }) => !`${join(parentPath, name)}/`.includes('/engine/'))
