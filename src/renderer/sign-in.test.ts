@@ -1,6 +1,7 @@
 import { execFileSync } from 'node:child_process'
 import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, it } from 'vitest'
+import { keyboardOf } from './testing/keyboard.ts'
 import { openBrowser } from './testing/open-page.ts'
 
 let browser: Awaited<ReturnType<typeof openBrowser>>
@@ -39,18 +40,7 @@ it('shows codes that a reader takes from a plain picture of the screen', async (
 it('is all within reach of the keyboard, and the console stays silent', async () => {
   const complaints: string[] = []
   const page = await browser.open('usual', {}, (line) => complaints.push(line))
-  const press = async (...keys: string[]) => {
-    for (const key of keys) await page.keyboard.press(key)
-  }
-  const focused = () =>
-    page.evaluate(() => {
-      const { activeElement } = document
-      return activeElement?.getAttribute('aria-label') ?? activeElement?.textContent
-    })
-  const reach = async (name: string) => {
-    for (let tabs = 0; tabs < 20 && (await focused()) !== name; tabs++) await press('Tab')
-    expect(await focused()).toBe(name)
-  }
+  const { press, focused, reach } = keyboardOf(page)
   await page.getByRole('button', { name: '开始使用' }).waitFor()
 
   await reach('最大化窗口')

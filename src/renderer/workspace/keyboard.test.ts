@@ -1,0 +1,70 @@
+import { afterAll, beforeAll, expect, it } from 'vitest'
+import { keyboardOf } from '../testing/keyboard.ts'
+import { openBrowser } from '../testing/open-page.ts'
+
+let browser: Awaited<ReturnType<typeof openBrowser>>
+beforeAll(async () => {
+  browser = await openBrowser()
+})
+afterAll(() => browser.close())
+
+const account = `did:vq:${'a1'.repeat(16)}`
+
+it('leads through the workspace by keyboard, and the console stays silent', async () => {
+  const complaints: string[] = []
+  const page = await browser.open('usual', { account }, (line) => complaints.push(line))
+  const { press, focused, reach } = keyboardOf(page)
+  const selected = page.getByRole('button', { pressed: true })
+  const toast = page.getByTestId('desktop-toast')
+
+  await reach('搜索')
+  await page.keyboard.type('x')
+  await press('Enter')
+  expect(await toast.textContent()).toBe('暂未开放')
+  await press('Escape')
+  expect(await page.getByRole('textbox').inputValue()).toBe('')
+
+  await reach('搜索')
+  await press('Tab', 'ArrowDown', 'ArrowDown', 'ArrowUp', 'Enter')
+  expect(await selected.textContent()).toContain('李雷')
+  await press('End', 'ArrowDown', 'Space')
+  expect(await selected.textContent()).toContain('新朋友')
+
+  await reach('设置')
+  await press('Enter')
+  const dialog = page.getByRole('dialog', { name: '我的' })
+  await dialog.waitFor()
+  expect(await focused()).toBe('关闭')
+  await reach('我的')
+  await press('ArrowDown', 'ArrowDown', 'Enter')
+  expect([await focused(), await dialog.getByTestId('desktop-toast').textContent()]).toEqual([
+    '语言',
+    '暂未开放',
+  ])
+  await press('Escape')
+  await dialog.waitFor({ state: 'detached' })
+  expect(await focused()).toBe('设置')
+  expect(complaints).toEqual([])
+})
+
+it('refreshes the people whom the user sees, and no others', async () => {
+  const page = await browser.open('least', { account })
+  const list = page.getByRole('list', { name: '会话' })
+  await list.waitFor()
+  await page.evaluate(() => {
+    const { query, commands } = program.conversations
+    const { conversations } = query.get()
+    const [row] = conversations.status === 'ready' ? conversations.value : []
+    commands.length = 0
+    const value = Array.from({ length: 1000 }, (_, i) => ({ ...row, id: `row ${i}` }))
+    query.publish({ connection: 'connected', conversations: { status: 'ready', value } })
+  })
+  const refreshed = () =>
+    page.evaluate(() => program.conversations.commands.map(({ conversationId }) => conversationId))
+
+  await expect.poll(refreshed).toContain('row 7')
+  expect((await refreshed()).length).toBeLessThan(12)
+  await list.evaluate((element) => element.scrollTo(0, element.scrollHeight))
+  await expect.poll(refreshed).toContain('row 999')
+  expect((await refreshed()).length).toBeLessThan(24)
+})
