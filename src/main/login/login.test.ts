@@ -15,17 +15,21 @@ beforeEach(async () => {
   bob = net.phone.createAccount()
 })
 
-/** As its store lists them, besides the phone. */
-const devicesOf = ({ did }: PhoneAccount) =>
-  [...(net.state.accounts.get(did)?.devices.keys() ?? [])].slice(1)
+/** This installation, as the account's store lists it besides the phone. */
+const deviceOf = ({ did }: PhoneAccount) =>
+  [...(net.state.accounts.get(did)?.devices.keys() ?? [])].slice(1).join()
 
-/** Fails the writes of one preference until it is restored. */
-function breakPreference({ storage: { preferences } }: Program, broken: string) {
-  const { setString } = preferences
+/** Fails the changes of one preference until it is restored. */
+function breakPreference(
+  { storage: { preferences } }: Program,
+  change: 'setString' | 'remove',
+  broken: string,
+) {
+  const { [change]: work } = preferences
   return vi
-    .spyOn(preferences, 'setString')
-    .mockImplementation((key, text) =>
-      key === broken ? Promise.reject(new Error('ENOSPC')) : setString(key, text),
+    .spyOn(preferences, change)
+    .mockImplementation((key: string, text = '') =>
+      key === broken ? Promise.reject(new Error('ENOSPC')) : work(key, text),
     )
 }
 
@@ -35,6 +39,7 @@ describe('on the welcome page', () => {
     const first = await startProgram(net, { profile })
     expect([first.account(), await first.scan(alice)]).toEqual([null, 'authenticated'])
     expect(first.account()).toBe(alice.did)
+    const device = deviceOf(alice)
     await first.stop()
 
     const second = await startProgram(net, { profile })
@@ -45,22 +50,24 @@ describe('on the welcome page', () => {
 
     const third = await startProgram(net, { profile })
     expect([third.account(), await third.scan(alice)]).toEqual([null, 'authenticated'])
-    expect(devicesOf(alice)).toHaveLength(1)
+    expect(deviceOf(alice)).toBe(device)
   })
 
   it('leaves nothing behind of a sign-in that fails, and takes its device up again', async () => {
     const program = await startProgram(net)
     const { attachConversations, storage } = program
     const faults: Record<string, () => { mockRestore(): void }> = {
-      device: () => breakPreference(program, 'device.session.current'),
-      identity: () => breakPreference(program, 'auth.identity.v1'),
+      device: () => breakPreference(program, 'setString', 'device.session.current'),
+      identity: () => breakPreference(program, 'setString', 'auth.identity.v1'),
       data: () => attachConversations.mockRejectedValueOnce(new Error('no')),
     }
+    const devices = new Set<string>()
     for (const [what, strike] of Object.entries(faults)) {
       const fault = strike()
       expect(await program.scan(alice), what).toBe('failed')
       fault.mockRestore()
       expect([program.account(), program.savedAccounts()], what).toEqual([null, []])
+      devices.add(deviceOf(alice))
       const keys = await storage.preferences.keysWithPrefix('')
       expect(
         keys.filter((key) => /session|identity/.test(key)),
@@ -68,7 +75,17 @@ describe('on the welcome page', () => {
       ).toEqual([])
     }
     expect(await program.scan(alice)).toBe('authenticated')
-    expect([program.account(), devicesOf(alice).length]).toEqual([alice.did, 1])
+    expect([program.account(), [...devices]]).toEqual([alice.did, [deviceOf(alice)]])
+  })
+
+  it('stays signed in when signing out cannot be stored', async () => {
+    const program = await startProgram(net)
+    await program.scan(alice)
+    const fault = breakPreference(program, 'remove', 'auth.identity.v1')
+    await expect(program.signOut(program.identity)).rejects.toThrow('ENOSPC')
+    fault.mockRestore()
+    expect([program.account(), program.savedAccounts()]).toEqual([alice.did, [alice.did]])
+    expect(await program.accounts.hasSavedDevice(alice.did)).toBe(true)
   })
 
   it('does not take an account for missing whose keys cannot be read', async () => {
@@ -113,16 +130,16 @@ describe('beside another account', () => {
   it('signs the same account in once more without leaving it', async () => {
     const program = await startProgram(net)
     await program.scan(alice)
-    const session = program.session()
+    const before = [program.session(), deviceOf(alice)]
     expect(await program.add(alice)).toBe('authenticated')
-    expect([program.session(), devicesOf(alice).length]).toEqual([session, 1])
+    expect([program.session(), deviceOf(alice)]).toEqual(before)
   })
 
   it('passes over an account that has removed this device', async () => {
     const program = await startProgram(net)
     await program.scan(alice)
     await program.add(bob)
-    net.state.accounts.get(alice.did)?.devices.delete(devicesOf(alice)[0])
+    net.state.accounts.get(alice.did)?.devices.delete(deviceOf(alice))
     expect(await program.signOut(program.identity)).toEqual({ kind: 'welcome' })
     expect([program.account(), program.savedAccounts()]).toEqual([null, [alice.did]])
     expect(await program.accounts.hasSavedDevice(alice.did)).toBe(false)
@@ -160,7 +177,7 @@ describe('after the account has let this device go', () => {
     const profile = createProfile()
     const first = await startProgram(net, { profile })
     await first.scan(alice)
-    const [removed] = devicesOf(alice)
+    const removed = deviceOf(alice)
     await first.handleRevocation(first.identity, first.session(), 'deviceRemoved')
     expect(first.account()).toBeNull()
     await expect(first.scan(bob)).rejects.toThrow('ERR_PAIR_ALREADY_AUTHENTICATED')
@@ -172,6 +189,6 @@ describe('after the account has let this device go', () => {
     await identity.transition({ select: accounts.selectAfterDeviceRemoval })
     expect([second.account(), accounts.removedDevice()]).toEqual([null, null])
     expect(await second.scan(alice)).toBe('authenticated')
-    expect(devicesOf(alice)).not.toContain(removed)
+    expect(deviceOf(alice)).not.toBe(removed)
   })
 })
