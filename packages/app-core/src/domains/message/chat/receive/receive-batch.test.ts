@@ -5,7 +5,6 @@ import {
   decodeMessage,
   encodeBundle,
   encodeMessage,
-  type Message,
   MSG_TYPE,
 } from '../../../../lib/proto/index.ts'
 import { CALL_MSG_TYPE } from '../wire/index.ts'
@@ -104,59 +103,63 @@ it('reads the key of an account again when it does not fit, but not for every me
 })
 
 describe('a stranger', () => {
-  /** The message as somebody else would publish it who has seen it. */
-  const forge = (payload: Uint8Array, change: (message: Message) => Partial<Message>) => {
-    const message = decodeMessage(payload)
-    return encodeMessage({ ...message, ...change(message) })
-  }
-
   it.each([
     ['on the timeline', true],
     ['in the journal', false],
-  ])('who claims a device of somebody else hides none of its messages: %s', async (_, isReady) => {
+  ])('who claims a device of somebody else hides none of its messages: %s', async (_, isShown) => {
     const { world, alice, bob, a, b } = await aliceAndBob()
     const mallory = world.accounts.createAccount('c')
     const disk = await diskOf(mallory)
     const { deviceId } = a.deps.session
     const m = await start(world, { ...disk, session: { ...disk.session, deviceId } })
 
-    b.state.isPersistReady = isReady
+    const merge = vi.spyOn(b.host, 'mergeDecrypted')
+    if (!isShown) merge.mockRejectedValue(new Error('busy'))
     await b.hear(await m.send(bob, 'first'))
     await b.hear(await a.send(bob, 'hello'))
     await b.hear(await m.send(bob, 'second'))
     await b.hear(await a.send(bob, 'are you there?'))
-    b.state.isPersistReady = true
+    merge.mockRestore()
     for (const peer of [mallory.did, alice]) await b.pullPeer(peer)
     expect(await b.shown(alice)).toEqual(['hello', 'are you there?'])
     expect(await b.shown(mallory.did)).toEqual(['first', 'second'])
     expect(await b.journal.listByPeer(alice)).toEqual([])
   })
 
-  it('who writes in the name of somebody else is not heard at all', async () => {
-    const { world, alice, bob, a, b } = await aliceAndBob()
-    await b.hear(await a.send(bob, '1'))
-    const next = [await a.send(bob, '2'), await a.send(bob, '3'), await a.send(bob, '4')]
-    const sealed = next.map((payload) => {
-      const bundle = decodeBundle(decodeMessage(payload).messageContent)
-      const body = bundle.body.with(0, bundle.body[0] ^ 1)
-      return forge(payload, () => ({ messageContent: encodeBundle({ ...bundle, body }) }))
-    })
-    world.stored.length = 0
-    for (const payload of sealed) await b.hear(payload)
-    expect([b.log.receipts.length, b.log.missing, b.published]).toEqual([1, [], []])
-    expect(await b.journal.listByPeer(alice)).toEqual([])
-
-    for (const payload of next) await b.hear(payload)
-    expect(b.log.merged).toEqual(['1', '2', '3', '4'])
-  })
+  it.each([
+    ['live', false],
+    ['from the store', true],
+  ])(
+    'who writes in the name of somebody else is not heard, who comes %s is',
+    async (_, isStored) => {
+      const { world, alice, bob, a, b } = await aliceAndBob()
+      await b.hear(await a.send(bob, '1'))
+      const genuine = [await a.send(bob, '2'), await a.send(bob, '3'), await a.send(bob, '4')]
+      const forged = genuine.map((payload) => {
+        const message = decodeMessage(payload)
+        const bundle = decodeBundle(message.messageContent)
+        const body = bundle.body.with(0, bundle.body[0] ^ 1)
+        return encodeMessage({ ...message, messageContent: encodeBundle({ ...bundle, body }) })
+      })
+      if (!isStored) world.stored.length = 0
+      for (const payload of forged.toReversed()) await b.hear(payload)
+      if (!isStored) {
+        expect([b.log.receipts.length, b.log.missing, b.published]).toEqual([1, [], []])
+        expect(await b.journal.listByPeer(alice)).toEqual([])
+        for (const payload of genuine) await b.hear(payload)
+      }
+      expect(b.log.merged).toEqual(['1', '2', '3', '4'])
+    },
+  )
 
   it('who sends a copy with another key in it does not take the place of the message', async () => {
     const { bob, a, b } = await aliceAndBob()
     const genuine = await a.send(bob, 'hello')
-    const bundle = decodeBundle(decodeMessage(genuine).messageContent)
+    const message = decodeMessage(genuine)
+    const bundle = decodeBundle(message.messageContent)
     const wraps = bundle.wraps.map((wrap) => ({ ...wrap, wrap: wrap.wrap.with(60, 0) }))
     const messageContent = encodeBundle({ ...bundle, wraps })
-    await b.hear(forge(genuine, () => ({ messageContent })))
+    await b.hear(encodeMessage({ ...message, messageContent }))
     await b.hear(genuine)
     expect(b.log.merged).toEqual(['hello'])
   })
