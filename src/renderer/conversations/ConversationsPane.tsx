@@ -63,20 +63,16 @@ export function ConversationsPane({
         onKeyDown={(event) => stepByArrows(event)}
       >
         {items.map((item) => (
-          <li
+          <ConversationRow
             key={item.id}
-            ref={watch}
-            data-conversation-id={item.id}
-            onFocus={() => setFocusedId(item.id)}
-          >
-            <ConversationRow
-              {...item}
-              selected={item.id === selectedId}
-              isTabStop={item.id === tabStop}
-              labels={labels.row}
-              onSelect={onSelect}
-            />
-          </li>
+            {...item}
+            watch={watch}
+            selected={item.id === selectedId}
+            isTabStop={item.id === tabStop}
+            labels={labels.row}
+            onSelect={onSelect}
+            onFocus={setFocusedId}
+          />
         ))}
       </ul>
     </div>

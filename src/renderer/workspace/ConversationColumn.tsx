@@ -12,12 +12,13 @@ import type { Workspace, WorkspaceView } from './workspace.ts'
 
 export const LABELS = conversationsText(WORKSPACE_LOCALE)
 
-const clock = new Intl.DateTimeFormat('zh-CN', {
-  hour: '2-digit',
-  minute: '2-digit',
-  hourCycle: 'h23',
-})
-const formatTime = (timestamp: number) => clock.format(timestamp)
+const twoDigits = (value: number) => String(value).padStart(2, '0')
+
+/** Only the time of day, however long ago. */
+function formatTime(timestamp: number): string {
+  const date = new Date(timestamp)
+  return `${twoDigits(date.getHours())}:${twoDigits(date.getMinutes())}`
+}
 
 interface ConversationColumnProps {
   control: Workspace

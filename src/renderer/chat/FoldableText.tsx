@@ -1,0 +1,66 @@
+import { type ReactNode, useId, useLayoutEffect, useRef, useState } from 'react'
+import { flushSync } from 'react-dom'
+import { t } from './chat-text.ts'
+
+export const PREVIEW_LINES = 30
+
+/** Even a line that breaks early holds as many characters. */
+const SHORTEST_LINE = 14
+
+/** Whether it could be longer than its preview. Only such a text is worth measuring. */
+export const canFold = (text: string): boolean =>
+  text.length > PREVIEW_LINES && text.length / SHORTEST_LINE + text.split('\n').length > PREVIEW_LINES
+
+interface FoldableTextProps {
+  text: string
+  /** Stands at the end of the last line. */
+  meta: ReactNode
+}
+
+/** Shows the beginning of a very long text, and the rest when it is asked for. */
+export function FoldableText({ text, meta }: FoldableTextProps) {
+  const id = useId()
+  const body = useRef<HTMLParagraphElement>(null)
+  const [isLong, setIsLong] = useState(true)
+  const [isExpanded, setIsExpanded] = useState(false)
+
+  useLayoutEffect(() => {
+    if (body.current) setIsLong(body.current.scrollHeight > body.current.clientHeight)
+  }, [])
+
+  /** What the user looks at stays in place: the text while it grows, the button when it shrinks. */
+  function toggle(button: HTMLElement): void {
+    const still = isExpanded ? button : body.current
+    const viewport = button.closest('.desktop-messages-viewport')
+    if (!still || !viewport) return
+    const before = still.getBoundingClientRect().top
+    flushSync(() => setIsExpanded(!isExpanded))
+    viewport.scrollTop += still.getBoundingClientRect().top - before
+  }
+
+  if (!isLong) {
+    return (
+      <>
+        {text}
+        {meta}
+      </>
+    )
+  }
+  return (
+    <>
+      <p ref={body} id={id} className="folded-text" data-expanded={isExpanded}>
+        {text}
+      </p>
+      <button
+        type="button"
+        className="fold-toggle"
+        aria-expanded={isExpanded}
+        aria-controls={id}
+        onClick={(event) => toggle(event.currentTarget)}
+      >
+        {t(isExpanded ? '收起' : '展开')}
+      </button>
+      {meta}
+    </>
+  )
+}
