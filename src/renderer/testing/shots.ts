@@ -35,6 +35,17 @@ for (const size of ['usual', 'least'] as const) {
   )
   await shoot('code-refused')
 
+  const account = `did:vq:${'a1'.repeat(16)}`
+  const workspace = await browser.open(size, { account })
+  const shootWorkspace = (name: string) =>
+    workspace.screenshot({ path: join(folder, `${name}-${size}.png`) })
+  await workspace.getByRole('button', { name: /韩梅梅/ }).waitFor()
+  await shootWorkspace('workspace')
+  await workspace.getByRole('button', { name: /韩梅梅/ }).click()
+  await shootWorkspace('chat')
+  await workspace.getByRole('button', { name: '设置' }).click()
+  await shootWorkspace('settings')
+
   const arabic = await browser.open(size, { locale: 'ar' })
   await arabic.getByRole('button', { name: 'العربية' }).click()
   await arabic.screenshot({ path: join(folder, `arabic-${size}.png`) })
