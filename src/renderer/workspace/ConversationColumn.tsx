@@ -1,4 +1,5 @@
 import { EmptyHint, Spinner } from '@quorl/ui-shared/components'
+import { formatClockTime } from '@quorl/ui-shared/formatters'
 import { type TextKey, text } from '@quorl/ui-shared/i18n'
 import { useMemo } from 'react'
 import {
@@ -12,14 +13,6 @@ import type { Workspace, WorkspaceView } from './workspace.ts'
 
 export const LABELS = conversationsText(WORKSPACE_LOCALE)
 
-const twoDigits = (value: number) => String(value).padStart(2, '0')
-
-/** Only the time of day, however long ago. */
-function formatTime(timestamp: number): string {
-  const date = new Date(timestamp)
-  return `${twoDigits(date.getHours())}:${twoDigits(date.getMinutes())}`
-}
-
 interface ConversationColumnProps {
   control: Workspace
   view: WorkspaceView
@@ -29,7 +22,7 @@ export function ConversationColumn({ control, view }: ConversationColumnProps) {
   const { conversations, selectedId } = view
   const entries = latest(conversations)
   const items = useMemo(
-    () => conversationListItems(entries ?? [], formatTime, WORKSPACE_LOCALE, selectedId),
+    () => conversationListItems(entries ?? [], formatClockTime, WORKSPACE_LOCALE, selectedId),
     [entries, selectedId],
   )
   return (
