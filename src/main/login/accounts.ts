@@ -127,7 +127,7 @@ export function createDesktopAccountLifecycle(ports: DesktopAccountPorts) {
   async function isUsable(did: string): Promise<boolean> {
     if (operation.signingOut === undefined) return (await devices.find(did)) !== null
     const binding = await devices.check(did)
-    return typeof binding === 'object' && binding !== null && devices.isStill(binding)
+    return binding !== null && binding !== 'unconfirmed' && devices.isStill(binding)
   }
 
   async function activateSaved(did: string): Promise<boolean> {

@@ -14,8 +14,6 @@ import type { DesktopStorage } from '../storage/index.ts'
 const WAKU_CLUSTER_ID = 57_180
 const WAKU_SHARD = 0
 
-export type RelayNetwork = ReturnType<typeof createRelayNetwork>
-
 /** The relays that serve this installation, and the one connection that all its accounts share. */
 export function createRelayNetwork(
   { relaySeedUrl, relayRestUrls, relayPeer }: DesktopServices,

@@ -13,12 +13,10 @@ export type DeviceBinding = Pick<DeviceSession, 'did' | 'deviceId' | 'signerPub'
 
 type AccountState = 'valid' | 'revoked' | 'unknown'
 
-export const isSameDevice = (
-  a: Pick<DeviceSession, 'deviceId' | 'signerPub'>,
-  b: Pick<DeviceSession, 'deviceId' | 'signerPub'>,
-): boolean => a.deviceId === b.deviceId && a.signerPub === b.signerPub
+type DeviceKeys = Pick<DeviceSession, 'deviceId' | 'signerPub'>
 
-export type SavedDevices = ReturnType<typeof createSavedDevices>
+export const isSameDevice = (a: DeviceKeys, b: DeviceKeys): boolean =>
+  a.deviceId === b.deviceId && a.signerPub === b.signerPub
 
 /** The devices with which saved accounts can be signed in again, and whether they still may. */
 export function createSavedDevices(

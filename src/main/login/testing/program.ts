@@ -93,9 +93,12 @@ export async function startProgram(net: ServiceNetwork, options: ProgramOptions 
     scan,
 
     /** The same in the settings of the account that is signed in. */
-    add(phone: PhoneAccount): Promise<string> {
+    async add(phone: PhoneAccount): Promise<string> {
       const authorization = login.settingsAuthorization(identity, identity.owner.session())
-      return scan(phone, createPairLogin(login.pairing(identity, authorization)))
+      const pairLogin = createPairLogin(login.pairing(identity, authorization))
+      const outcome = await scan(phone, pairLogin)
+      await pairLogin.dispose()
+      return outcome
     },
   }
 }
