@@ -4,7 +4,8 @@ import { Avatar, GroupAvatar, Picture } from '../product-ui/index.ts'
 import { chatText, t } from './chat-text.ts'
 import './ChatHeader.css'
 
-interface ChatHeaderProps extends Pick<ConversationEntry, 'kind' | 'name' | 'avatarUrl' | 'groupId'> {
+interface ChatHeaderProps
+  extends Pick<ConversationEntry, 'kind' | 'name' | 'avatarUrl' | 'groupId'> {
   /** The second line. */
   subtitle?: string
   onVoice: () => void

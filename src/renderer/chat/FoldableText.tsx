@@ -9,7 +9,8 @@ const SHORTEST_LINE = 14
 
 /** Whether it could be longer than its preview. Only such a text is worth measuring. */
 export const canFold = (text: string): boolean =>
-  text.length > PREVIEW_LINES && text.length / SHORTEST_LINE + text.split('\n').length > PREVIEW_LINES
+  text.length > PREVIEW_LINES &&
+  text.length / SHORTEST_LINE + text.split('\n').length > PREVIEW_LINES
 
 interface FoldableTextProps {
   text: string

@@ -27,12 +27,7 @@ export const MessageList = memo(function MessageList({ messages, onRetry }: Mess
   return (
     <ol className="messages">
       {messages.map((message, index) => (
-        <MessageRow
-          key={message.id}
-          message={message}
-          dayLabel={labels[index]}
-          onRetry={onRetry}
-        />
+        <MessageRow key={message.id} message={message} dayLabel={labels[index]} onRetry={onRetry} />
       ))}
     </ol>
   )

@@ -7,6 +7,7 @@ import type {
   PairLoginState,
   WindowSnapshot,
 } from '../../bridge/index.ts'
+import { fakeChat } from './fake-chat.ts'
 import { fakeConversations } from './fake-conversations.ts'
 import { fakeQuery } from './fake-query.ts'
 
@@ -84,6 +85,7 @@ export function createFakeBridge({ account = null }: { account?: string | null }
   const session: DesktopSession = { account, generation: 1 }
   const pairLogin = fakePairLogin(session)
   const conversations = fakeConversations(session)
+  const chat = fakeChat(session)
   const available = { available: true } as const
 
   const desktopApp: Pick<DesktopClient, 'getIdentity' | 'subscribe'> = {
@@ -115,8 +117,10 @@ export function createFakeBridge({ account = null }: { account?: string | null }
     desktopWindow: fakeWindow(),
     desktopPairLogin: pairLogin.client,
     desktopConversations: conversations.client,
+    desktopChat: chat.client,
+    desktopMessages: chat.messages,
     desktopProfiles: { capability: MISSING },
     desktopGroups: { capability: MISSING },
   } as DesktopGlobals
-  return { bridge, pairLogin: pairLogin.query, conversations }
+  return { bridge, pairLogin: pairLogin.query, conversations, chat }
 }

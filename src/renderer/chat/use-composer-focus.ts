@@ -1,0 +1,38 @@
+import { type RefObject, useLayoutEffect, useRef } from 'react'
+import type { ComposerContext } from './composer-context.ts'
+
+interface FocusReasons {
+  context?: ComposerContext
+  isDisabled: boolean
+  focusRequest: number
+}
+
+/**
+ * Gives the composer the focus when there is something new to write to, when an edit was saved, and
+ * on request. What comes while it is disabled is not made up for.
+ */
+export function useComposerFocus(
+  input: RefObject<HTMLTextAreaElement | null>,
+  { context, isDisabled, focusRequest }: FocusReasons,
+): void {
+  const { key, isEdit = false, isSaving = false } = context ?? {}
+  const last = useRef({
+    key: undefined as string | undefined,
+    isEdit: false,
+    isSaving: false,
+    focusRequest,
+  })
+
+  useLayoutEffect(() => {
+    const before = last.current
+    last.current = { key, isEdit, isSaving, focusRequest }
+    const hasNewContext = key !== before.key
+    const isSaved = before.isSaving && !isSaving
+    if (isDisabled || !(hasNewContext || isSaved || focusRequest !== before.focusRequest)) return
+    const element = input.current
+    element?.focus({ preventScroll: true })
+    if (hasNewContext && (isEdit || before.isEdit)) {
+      element?.setSelectionRange(element.value.length, element.value.length)
+    }
+  }, [input, key, isEdit, isSaving, isDisabled, focusRequest])
+}

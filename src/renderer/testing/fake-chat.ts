@@ -1,0 +1,163 @@
+import type {
+  ChatClient,
+  ChatMessageView,
+  ChatScope,
+  ChatThreadHandle,
+  DesktopSession,
+  ErrorCode,
+  MessagesClient,
+  ThreadCommand,
+  ThreadSnapshot,
+} from '../../bridge/index.ts'
+import { fakeQuery } from './fake-query.ts'
+
+const PAGE = 30
+
+export const fakeMessage = (message: Partial<ChatMessageView> & { text?: string }) => {
+  const { text = '', ...rest } = message
+  const whole: ChatMessageView = {
+    id: '1',
+    timestamp: new Date(2026, 2, 1, 9, 5).getTime(),
+    fromMe: false,
+    status: null,
+    body: { kind: 'text', text },
+    reactions: [],
+    actions: [],
+    ...rest,
+  }
+  return whole
+}
+
+/** A conversation of the program behind the page. It does what it is told, unless a test refuses. */
+export function fakeThread(scope: ChatScope, history: readonly ChatMessageView[]) {
+  const commands: ThreadCommand[] = []
+  const cursorOf = (count: number) => (count < history.length ? `before ${count}` : null)
+  const query = fakeQuery<ThreadSnapshot>(scope.session, {
+    header: { conversationId: scope.conversationId, presence: 'unknown', name: '韩梅梅' },
+    messages: { status: 'ready', value: history.slice(-PAGE) },
+    olderCursor: cursorOf(PAGE),
+    composer: { mode: 'text', text: '' },
+    selection: { active: false, ids: [], confirmingDelete: false },
+    forward: { status: 'closed' },
+    operations: {},
+    attachments: { status: 'closed' },
+    downloads: {},
+    viewer: { status: 'closed' },
+  })
+
+  const messages = () => {
+    const { messages } = query.get()
+    return messages.status === 'ready' ? messages.value : []
+  }
+  const show = (value: readonly ChatMessageView[]) => ({ status: 'ready', value }) as const
+
+  function run(command: ThreadCommand, requestId: string): Partial<ThreadSnapshot> {
+    const { composer } = query.get()
+    switch (command.action) {
+      case 'set-text':
+        return { composer: { ...composer, text: command.text } }
+      case 'cancel-composer':
+        return { composer: { mode: 'text', text: composer.text } }
+      case 'submit-composer': {
+        const { text } = composer
+        const own = fakeMessage({ id: requestId, text, fromMe: true, status: 'sent' })
+        return {
+          composer: { mode: 'text', text: '' },
+          messages: show([...messages(), { ...own, timestamp: Date.now() }]),
+          lastComposerSendRequestId: requestId,
+        }
+      }
+      case 'load-older': {
+        const count = messages().length + PAGE
+        return { messages: show(history.slice(-count)), olderCursor: cursorOf(count) }
+      }
+      case 'retry-message':
+        return {
+          messages: show(
+            messages().map((message) =>
+              message.id === command.messageId ? { ...message, status: 'sending' } : message,
+            ),
+          ),
+        }
+      default:
+        return {}
+    }
+  }
+
+  const thread = {
+    query,
+    commands,
+    isClosed: false,
+    /** Gives the code with which a command is answered instead of being run. */
+    refuse: (_: ThreadCommand): ErrorCode | undefined => undefined,
+    change: (changes: Partial<ThreadSnapshot>) => query.publish({ ...query.get(), ...changes }),
+    add: (...more: ChatMessageView[]) =>
+      thread.change({ messages: show([...messages(), ...more]) }),
+  }
+
+  const handle: ChatThreadHandle = {
+    scope,
+    getSnapshot: query.getSnapshot,
+    subscribe: query.subscribe,
+    async execute({ requestId, command }) {
+      commands.push(command)
+      const code = thread.refuse(command)
+      if (code) return { ok: false, error: { code } }
+      const operations = {
+        ...query.get().operations,
+        [requestId]: { status: 'succeeded' } as const,
+      }
+      thread.change({ ...run(command, requestId), operations })
+      return { ok: true, value: { outcome: 'accepted', requestId } }
+    },
+    targets: async () => ({ ok: true, value: { items: [], nextCursor: null } }),
+    close() {
+      thread.isClosed = true
+    },
+  }
+  return { ...thread, handle }
+}
+
+const PHRASES = [
+  '好的',
+  '明天见',
+  '周五一起吃饭吗？',
+  '我刚下班，正在地铁上，大概半小时后到家。',
+  'ok',
+]
+
+/** As much of a chat as is asked for, with somebody who likes to talk. */
+export const fakeHistory = (count: number): ChatMessageView[] =>
+  Array.from({ length: count }, (_, index) => {
+    const fromMe = index % 3 === 0
+    return fakeMessage({
+      id: `m${index}`,
+      text: `${PHRASES[index % PHRASES.length]} ${index}`,
+      timestamp: new Date(2026, 2, 1, 9, 5).getTime() + (index - count) * 600_000,
+      fromMe,
+      status: fromMe ? 'read' : null,
+    })
+  })
+
+export function fakeChat(session: DesktopSession) {
+  const threads = new Map<string, ReturnType<typeof fakeThread>>()
+  const histories = new Map<string, readonly ChatMessageView[]>()
+  const visible: (string | null)[] = []
+
+  const client: ChatClient = {
+    capability: { available: true },
+    async open(scope) {
+      const history = histories.get(scope.conversationId) ?? fakeHistory(12)
+      const thread = fakeThread({ ...scope, session }, history)
+      threads.set(scope.conversationId, thread)
+      return { ok: true, value: thread.handle }
+    },
+  }
+  const messages: Pick<MessagesClient, 'setVisibleConversation'> = {
+    async setVisibleConversation(conversationId) {
+      visible.push(conversationId)
+      return { ok: true, value: undefined }
+    },
+  }
+  return { client, messages, threads, histories, visible }
+}
