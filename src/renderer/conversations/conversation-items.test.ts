@@ -6,20 +6,20 @@ import { conversationListItems } from './conversation-items.ts'
 const photo = {
   text: '照片',
   mediaType: 'image',
-  timestamp: 7,
+  timestamp: new Date(2026, 2, 1, 7, 5).getTime(),
   failed: false,
   receipt: 'read',
 } as const
 const group = { kind: 'group', mentionedMe: true, draftText: 'ok', preview: photo } as const
 
 it.each<[string, Partial<ConversationEntry>, boolean, unknown[]]>([
-  ['its last message', { preview: photo }, false, [undefined, '照片', 'image', true, 'at 7']],
-  ['its draft before all else', group, false, ['草稿：', 'ok', undefined, false, 'at 7']],
+  ['its last message', { preview: photo }, false, [undefined, '照片', 'image', true, '07:05']],
+  ['its draft before all else', group, false, ['草稿：', 'ok', undefined, false, '07:05']],
   [
     'no draft that stands in the composer',
     group,
     true,
-    ['[有人@我] ', '照片', 'image', true, 'at 7'],
+    ['[有人@我] ', '照片', 'image', true, '07:05'],
   ],
   ['nothing yet', {}, false, [undefined, '', undefined, false, '']],
   [
@@ -29,12 +29,7 @@ it.each<[string, Partial<ConversationEntry>, boolean, unknown[]]>([
     [undefined, '12 名成员', undefined, false, ''],
   ],
 ])('shows of a conversation %s', (_, entry, isOpen, shown) => {
-  const [item] = conversationListItems(
-    [fakeEntry(entry)],
-    (timestamp) => `at ${timestamp}`,
-    'zh-Hans',
-    isOpen ? '1' : undefined,
-  )
+  const [item] = conversationListItems([fakeEntry(entry)], 'zh-Hans', isOpen ? '1' : undefined)
   expect([
     item?.draftPrefix ?? item?.mentionPrefix,
     item?.preview,

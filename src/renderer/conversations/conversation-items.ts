@@ -1,3 +1,4 @@
+import { formatClockTime } from '@quorl/ui-shared/formatters'
 import { fill, text, type UiLocale } from '@quorl/ui-shared/i18n'
 import type { ConversationEntry, EntryPreview, LoadState } from '../../bridge/index.ts'
 
@@ -22,7 +23,6 @@ export interface ConversationListItem {
 
 function conversationItem(
   entry: ConversationEntry,
-  formatTime: (timestamp: number) => string,
   locale: UiLocale,
   isOpen: boolean,
 ): ConversationListItem {
@@ -44,7 +44,7 @@ function conversationItem(
     mentionPrefix: isMentioned ? text(locale, '[有人@我] ') : undefined,
     preview: draft ?? members ?? preview?.text ?? '',
     previewMediaType: draft ? undefined : preview?.mediaType,
-    timeLabel: preview ? formatTime(preview.timestamp) : '',
+    timeLabel: preview ? formatClockTime(preview.timestamp) : '',
     read: !draft && preview?.receipt === 'read',
     pinned: entry.pinned,
     muted: entry.muted,
@@ -59,8 +59,7 @@ export const latest = <T>(state: LoadState<T>): T | undefined =>
 /** The open conversation shows its last message, for its draft stands in the composer. */
 export const conversationListItems = (
   entries: readonly ConversationEntry[],
-  formatTime: (timestamp: number) => string,
   locale: UiLocale,
   openId?: string,
 ): readonly ConversationListItem[] =>
-  entries.map((entry) => conversationItem(entry, formatTime, locale, entry.id === openId))
+  entries.map((entry) => conversationItem(entry, locale, entry.id === openId))

@@ -1,5 +1,4 @@
 import { EmptyHint, Spinner } from '@quorl/ui-shared/components'
-import { formatClockTime } from '@quorl/ui-shared/formatters'
 import { type TextKey, text } from '@quorl/ui-shared/i18n'
 import { useMemo } from 'react'
 import {
@@ -22,7 +21,7 @@ export function ConversationColumn({ control, view }: ConversationColumnProps) {
   const { conversations, selectedId } = view
   const entries = latest(conversations)
   const items = useMemo(
-    () => conversationListItems(entries ?? [], formatClockTime, WORKSPACE_LOCALE, selectedId),
+    () => conversationListItems(entries ?? [], WORKSPACE_LOCALE, selectedId),
     [entries, selectedId],
   )
   return (

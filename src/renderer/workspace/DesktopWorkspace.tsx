@@ -81,7 +81,7 @@ function WorkspaceScreen({ control, bridge, session, platform, locale }: Workspa
         )
       }
     >
-      <ConversationPlace view={view} />
+      <ConversationPlace control={control} view={view} bridge={bridge} />
     </DesktopShell>
   )
 }

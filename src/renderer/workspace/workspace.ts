@@ -77,17 +77,17 @@ export function createWorkspace({
 
   const change = (changes: Partial<WorkspaceView>) => view.set({ ...view.get(), ...changes })
 
-  function notify(message: string): void {
+  function onNotice(message: string): void {
     const id = Number(view.get().toast?.id ?? 0) + 1
     change({ toast: { id, message } })
   }
 
-  function fail(code: ErrorCode): void {
+  function onError(code: ErrorCode): void {
     console.warn('[desktop-workspace] operation_failed', { code })
-    notify(text(WORKSPACE_LOCALE, '操作失败'))
+    onNotice(text(WORKSPACE_LOCALE, '操作失败'))
   }
 
-  const refuse = () => notify(text(WORKSPACE_LOCALE, '暂未开放'))
+  const onUnavailable = () => onNotice(text(WORKSPACE_LOCALE, '暂未开放'))
 
   function loseList(code: ErrorCode): void {
     change({ ...NO_LIST, conversations: { status: 'failed', error: { code } } })
@@ -149,10 +149,10 @@ export function createWorkspace({
 
   return {
     view,
-    window: windowActions(desktopWindow, fail),
-    onError: fail,
-    onNotice: notify,
-    onUnavailable: refuse,
+    window: windowActions(desktopWindow, onError),
+    onError,
+    onNotice,
+    onUnavailable,
 
     select(id: string): void {
       const row = latest(view.get().conversations)?.find((entry) => entry.id === id)
@@ -168,7 +168,7 @@ export function createWorkspace({
 
     search: (searchQuery: string) => change({ searchQuery }),
     submitSearch(query: string): void {
-      if (query.trim()) refuse()
+      if (query.trim()) onUnavailable()
     },
     cancelSearch: () => change({ searchQuery: '' }),
 
