@@ -49,7 +49,7 @@ export async function adoptWindow(
   const window = await appearance(display, pid)
   const icon = look.icon && iconWords(look.icon)
   let place: { x: number; y: number } | undefined
-  let isOurs = false
+  let isWanted = false
   let state: WindowState = {
     visible: false,
     minimized: false,
@@ -106,9 +106,8 @@ export async function adoptWindow(
     ])
     const visible = shown === NORMAL || shown === ICONIC
     const minimized = shown === ICONIC
-    // The engine showed it for a moment, before it was this program's.
-    if (visible && !isOurs) return
-    isOurs = true
+    // The engine showed it first, and a manager that was still at it shows it once more.
+    if (visible && !isWanted) return withdraw()
     const has = (name: Atom) => states.includes(atoms[name])
     state = {
       visible,
@@ -146,13 +145,15 @@ export async function adoptWindow(
     if (watched.includes(atom)) follow().catch(() => {}) // the window is gone
   })
 
+  await refresh()
+
   const { press, move, release } = createPointerMoves(display, window, look)
 
   return {
     id: `${window}`,
     show() {
       if (!state.visible) dress()
-      isOurs = true
+      isWanted = true
       x.MapWindow(window)
     },
     hide() {
@@ -164,6 +165,7 @@ export async function adoptWindow(
         })
         .catch(() => {}) // the window is gone
       // The server answers the question first, as it came first.
+      isWanted = false
       withdraw()
     },
     minimize: () => request(window, 'WM_CHANGE_STATE', [ICONIC, 0, 0, 0, 0]),

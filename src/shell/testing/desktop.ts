@@ -17,20 +17,11 @@ interface Answer {
 
 export type TestDesktop = Awaited<ReturnType<typeof createDesktop>>
 
-/** Built once for all tests of a process. */
-let built: Promise<string> | undefined
-
-async function build(): Promise<string> {
-  const folder = mkdtempSync(join(tmpdir(), 'quorl-shell-'))
-  process.on('exit', () => rmSync(folder, { recursive: true, force: true }))
-  await bundleProgram(join(import.meta.dirname, 'program.ts'), folder)
-  return folder
-}
-
 /** A desktop of its own, on which the tests' program can be started. What `onEnd` is given closes it. */
 export async function createDesktop(onEnd: (close: () => void) => void) {
-  built ??= build()
-  const folder = await built
+  const folder = mkdtempSync(join(tmpdir(), 'quorl-shell-'))
+  onEnd(() => rmSync(folder, { recursive: true }))
+  await bundleProgram(join(import.meta.dirname, 'program.ts'), folder)
   const launcher = await openTestLauncher()
   onEnd(launcher.close)
 
