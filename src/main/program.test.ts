@@ -1,7 +1,8 @@
 import { readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs'
 import { basename, join } from 'node:path'
+import { startServiceNetwork } from '@quorl/dev-network'
 import type { Page } from 'playwright-core'
-import { expect, it } from 'vitest'
+import { expect, it, onTestFinished } from 'vitest'
 import type { DesktopGlobals } from '../bridge/index.ts'
 import { openDesktop } from './testing/launch.ts'
 
@@ -12,6 +13,12 @@ const windowOf = (page: Page) =>
   page.evaluate(async () => {
     const answer = await (globalThis as Scope).desktopWindow.getSnapshot()
     return answer.ok && answer.value
+  })
+
+const accountOf = (page: Page) =>
+  page.evaluate(async () => {
+    const { session } = await (globalThis as Scope).desktopApp.getSnapshot()
+    return session.account
   })
 
 it('keeps its one window through a close, another start and a crash of the page', async () => {
@@ -71,9 +78,39 @@ it('keeps secrets over a restart, where nobody else can read them', async () => 
     'app-key-0.jsonl',
     'foundation-self-check.db',
     'preferences.json',
+    'preferences.json',
     'secrets.bin',
   ])
   expect([open, readable]).toEqual([[], []])
+}, 60_000)
+
+it('signs in by the code on its page, and finds the account after a restart', async () => {
+  const net = await startServiceNetwork()
+  onTestFinished(net.close)
+  const phone = net.phone.createAccount()
+  const desktop = await openDesktop()
+  const file = join(desktop.home, 'services.json')
+  writeFileSync(file, JSON.stringify(net.services))
+  const start = async () => {
+    const program = desktop.start([], { QUORL_SERVICES_FILE: file })
+    await program.said('runtime_ready')
+    return { program, page: await program.page() }
+  }
+
+  const first = await start()
+  await first.page.getByRole('button', { name: 'Get started' }).click()
+  await first.page.getByRole('img', { name: 'Sign in with QR code' }).waitFor()
+  const qr = await first.page.evaluate(async () => {
+    const answer = await (globalThis as Scope).desktopPairLogin.getSnapshot()
+    return answer.ok && answer.value.data.phase === 'waiting-scan' ? answer.value.data.qr : ''
+  })
+  net.phone.endorse(phone, qr)
+  await expect.poll(() => accountOf(first.page), { timeout: 10_000 }).toBe(phone.did)
+  expect(await first.program.quit()).toBe(0)
+
+  const second = await start()
+  await expect.poll(() => accountOf(second.page)).toBe(phone.did)
+  expect(await second.program.quit()).toBe(0)
 }, 60_000)
 
 it('ends with one line when it cannot read which services it belongs to', async () => {

@@ -1,6 +1,6 @@
 import { type AppCore, type AppCorePorts, createAppCore } from '@quorl/app-core/api'
-import type { ConfigPort, LogPort } from '@quorl/app-core/lib'
-import { desktopTrace } from '../log/index.ts'
+import type { ConfigPort } from '@quorl/app-core/lib'
+import { desktopCoreLog } from '../log/index.ts'
 import { DesktopSessionError } from '../owner/index.ts'
 
 /** What every core gets of the desktop. Without a service network there is no configuration. */
@@ -29,18 +29,11 @@ const NO_SERVICES: ConfigPort = {
   },
 }
 
-const log: LogPort = {
-  trace(event, fields) {
-    desktopTrace(event, fields)
-    console.info('[desktop-core]', event) // the log masks what fields may hold, the console does not
-  },
-}
-
 /** Stands in while nobody is signed in. */
 export const createUnauthenticatedCore = (ports: PlatformPorts): AppCore =>
   createAppCore({
     config: NO_SERVICES,
     ...ports,
-    log,
+    log: desktopCoreLog,
     account: { currentDid: () => null, onChange: () => () => {} },
   })

@@ -1,4 +1,4 @@
 /** The program's own record of what happened, without secrets and without messages. */
 export { DesktopAppLog, type LogInfo, type LogProfile } from './app-log.ts'
-export { desktopErrorCode, desktopTrace, installDesktopLog } from './installed.ts'
+export { desktopCoreLog, desktopErrorCode, desktopTrace, installDesktopLog } from './installed.ts'
 export { type PlayerRecord, parsePlayerLog } from './player-log.ts'

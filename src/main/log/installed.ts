@@ -1,3 +1,4 @@
+import type { LogPort } from '@quorl/app-core/lib'
 import type { DesktopAppLog } from './app-log.ts'
 
 let installed: Pick<DesktopAppLog, 'trace'> | undefined
@@ -8,6 +9,14 @@ export function installDesktopLog(log?: Pick<DesktopAppLog, 'trace'>): void {
 }
 
 export const desktopTrace: DesktopAppLog['trace'] = (ev, fields) => installed?.trace(ev, fields)
+
+/** What the cores trace. The log masks what fields may hold, the console does not. */
+export const desktopCoreLog: LogPort = {
+  trace(event, fields) {
+    desktopTrace(event, fields)
+    console.info('[desktop-core]', event)
+  },
+}
 
 /** What may be logged of any failure: its code, wherever it carries one. */
 export function desktopErrorCode(error: unknown, fallback: string): string {

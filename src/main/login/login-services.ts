@@ -9,10 +9,9 @@ import {
   createServiceClient,
   createSettingsGateway,
 } from '@quorl/app-core/gateways'
-import type { LogPort } from '@quorl/app-core/lib'
 import { createKv } from '@quorl/app-core/storage'
 import type { DesktopIdentity } from '../identity/index.ts'
-import { desktopTrace } from '../log/index.ts'
+import { desktopCoreLog as log } from '../log/index.ts'
 import type { DesktopServices } from '../services/index.ts'
 import type { DesktopStorage } from '../storage/index.ts'
 import { createDesktopAccountLifecycle } from './accounts.ts'
@@ -29,13 +28,6 @@ import {
   createSettingsAuthorizations,
   type SettingsAuthorization,
 } from './settings-authorization.ts'
-
-const log: LogPort = {
-  trace(event, fields) {
-    desktopTrace(event, fields)
-    console.info('[desktop-core]', event)
-  },
-}
 
 export interface LoginServicesOptions {
   readonly storage: Pick<DesktopStorage, 'preferences' | 'secureStorage'>

@@ -4,6 +4,7 @@ import type { MenuItem, Shell, ShellWindow } from '../../shell/index.ts'
 import { createDesktopIdentity } from '../identity/index.ts'
 import { createProductWindow, installDesktopIpc } from '../ipc/index.ts'
 import { type DesktopAppLog, desktopTrace } from '../log/index.ts'
+import { createLoginServices, createPairLogin } from '../login/index.ts'
 import { createDesktopPlatform } from '../platform/index.ts'
 import { rendererFileUrls, secureSession } from '../security/index.ts'
 import { createSelfCheckHost } from '../self-check/index.ts'
@@ -40,12 +41,19 @@ export async function openProgram(options: ProgramOptions): Promise<void> {
   const selfCheck = createSelfCheckHost(profile, program, shell.safe)
   quit.closeLater(selfCheck.close)
   const services = await readDesktopServices(profile)
-  const identity = createDesktopIdentity({
-    config: services,
-    lifecycle: platform.ports.lifecycle,
-    serverTimeNow: Date.now,
-  })
+  const login = services && createLoginServices({ storage, config: services })
+  if (login) quit.closeLater(login.close)
+  const identity = createDesktopIdentity(
+    {
+      config: services,
+      lifecycle: platform.ports.lifecycle,
+      serverTimeNow: login?.services.clock.serverTimeNow ?? Date.now,
+    },
+    login?.source,
+  )
   quit.closeLater(identity.stop)
+  const pairLogin = login && createPairLogin(login.pairing(identity))
+  if (pairLogin) quit.closeLater(pairLogin.dispose)
 
   const page = isDiagnostics ? 'diagnostics.html' : 'page.html'
   const entryUrl = pathToFileURL(join(program, page)).href
@@ -54,7 +62,8 @@ export async function openProgram(options: ProgramOptions): Promise<void> {
     owner: identity.owner,
     entryUrl,
     selfCheck,
-    removalPending: () => false,
+    pairLogin,
+    removalPending: () => login !== undefined && login.accounts.removedDevice() !== null,
     openServers: () => ({}),
   })
   quit.closeLater(ipc.drain)
@@ -80,7 +89,10 @@ export async function openProgram(options: ProgramOptions): Promise<void> {
       isDiagnostics,
       icon,
       menu,
-      switches: isDiagnostics ? ['--quorl-diagnostics'] : [],
+      switches: [
+        ...(isDiagnostics ? ['--quorl-diagnostics'] : []),
+        ...(pairLogin ? ['--quorl-pair-login'] : []),
+      ],
     })
     platform.attachWindow(window)
     ipc.attach(
@@ -103,6 +115,7 @@ export async function openProgram(options: ProgramOptions): Promise<void> {
   lifecycle.setTrayAvailable(tray)
   activation.begin()
   desktopTrace('log', { msg: 'runtime.ready', tray })
+  const core = identity.owner.session().account === null ? 'unauthenticated' : 'account'
   const versions = { platform: process.platform, shell: shell.versions.shell }
-  console.info('[desktop] runtime_ready', { ...versions, tray, core: 'unauthenticated' })
+  console.info('[desktop] runtime_ready', { ...versions, tray, core })
 }
