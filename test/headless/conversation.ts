@@ -1,3 +1,4 @@
+import { rmSync } from 'node:fs'
 import {
   type NetworkOptions,
   type PhoneAccount,
@@ -5,7 +6,7 @@ import {
   startServiceNetwork,
 } from '@quorl/dev-network'
 import { expect, onTestFinished, vi } from 'vitest'
-import { type Installation, install } from './index.ts'
+import { type Installation, immortal, install } from './index.ts'
 import { type Messenger, openMessenger } from './messenger.ts'
 
 export async function network(options?: NetworkOptions) {
@@ -16,8 +17,18 @@ export async function network(options?: NetworkOptions) {
 
 const TIMEOUT_MS = 1_000
 
-async function open(desk: Installation, clockOffMs?: number): Promise<Messenger> {
+/** Up, but not connected yet. */
+export async function boot(desk: Installation, clockOffMs?: number): Promise<Messenger> {
   const messenger = await openMessenger(desk, clockOffMs)
+  onTestFinished(async () => {
+    await messenger.close()
+    rmSync(messenger.directory, { recursive: true, force: true })
+  })
+  return messenger
+}
+
+async function open(desk: Installation, clockOffMs?: number): Promise<Messenger> {
+  const messenger = await boot(desk, clockOffMs)
   await messenger.start()
   return messenger
 }
@@ -32,7 +43,7 @@ export async function join(net: ServiceNetwork, account: PhoneAccount = net.phon
 
 /** The program starts again, on the same disk. */
 export const comeBack = (net: ServiceNetwork, { desk }: Messenger, clockOffMs?: number) =>
-  open(install(net, { disk: desk.disk, waku: desk.waku }), clockOffMs)
+  open(install(net, { ...desk, life: immortal }), clockOffMs)
 
 export async function aliceAndBob(options?: NetworkOptions) {
   const net = await network(options)

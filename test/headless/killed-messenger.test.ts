@@ -1,8 +1,8 @@
 import type { ServiceNetwork } from '@quorl/dev-network'
 import { expect, it } from 'vitest'
-import { aliceAndBob, areAll, arrive, comeBack, eventually } from './conversation.ts'
+import { aliceAndBob, areAll, arrive, boot, comeBack, eventually } from './conversation.ts'
 import { immortal, install, type Life, mortal } from './index.ts'
-import { type Messenger, openMessenger } from './messenger.ts'
+import type { Messenger } from './messenger.ts'
 
 /** Messages are kept in the rows of the database, in sessions and in counters. */
 const isOfMessages = (what: string): boolean => /^(rows|publish|dr\.|chat\.)/.test(what)
@@ -14,7 +14,7 @@ async function doomed(net: ServiceNetwork, { desk }: Messenger) {
     read: (make) => fate.read(make),
     write: (what, make) => (isOfMessages(what) ? fate.write(what, make) : fate.read(make)),
   }
-  const messenger = await openMessenger(install(net, { disk: desk.disk, life, waku: desk.waku }))
+  const messenger = await boot(install(net, { ...desk, life }))
   return {
     messenger,
     doom(writes: number): Promise<string> {

@@ -1,4 +1,4 @@
-import { mkdirSync, rmSync } from 'node:fs'
+import { mkdirSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { createOutbox, decodeOutboxPayload } from '@quorl/app-core/domains/message/chat/outbox'
@@ -21,7 +21,6 @@ import {
 import { createAccountDb, type DbWrite } from '@quorl/persistence/database'
 import { runMigrations } from '@quorl/persistence/migrations'
 import { createDesktopSqlDriver } from '@quorl/platform-desktop/sql'
-import { onTestFinished } from 'vitest'
 import type { Installation } from './installation.ts'
 import { createTimeline } from './timeline.ts'
 
@@ -30,7 +29,13 @@ type Slots = { [Name in keyof SenderSlots]?: Parameters<SenderSlots[Name]>[0] }
 const nothing = () => {}
 const done = async () => {}
 
-async function openDatabase({ disk, secure, life }: Installation, did: string) {
+/** What of an installation carries messages. */
+export type MessengerHome = Pick<
+  Installation,
+  'disk' | 'life' | 'kv' | 'secure' | 'device' | 'services' | 'gateway' | 'waku'
+>
+
+async function openDatabase({ disk, secure, life }: MessengerHome, did: string) {
   const directory = join(tmpdir(), `quorl-headless-${disk.installId}`)
   mkdirSync(directory, { recursive: true })
   const accountDb = createAccountDb({
@@ -40,12 +45,8 @@ async function openDatabase({ disk, secure, life }: Installation, did: string) {
     accountId: didKey,
   })
   const db = await accountDb.openAccountDb(did)
-  onTestFinished(async () => {
-    await accountDb.closeAccountDb()
-    rmSync(directory, { recursive: true, force: true })
-  })
   const dbWrite: DbWrite = (task, key) => life.write('rows', () => accountDb.dbWrite(task, key))
-  return { db, dbWrite, accountDb }
+  return { directory, db, dbWrite, accountDb }
 }
 
 export type Messenger = Awaited<ReturnType<typeof openMessenger>>
@@ -54,13 +55,13 @@ export type Messenger = Awaited<ReturnType<typeof openMessenger>>
  * The signed-in account's messaging, from the network to the rows of its database. Its clock may be
  * off by some time that nothing corrects.
  */
-export async function openMessenger(desk: Installation, clockOffMs = 0) {
+export async function openMessenger(desk: MessengerHome, clockOffMs = 0) {
   const session = await desk.device.loadDeviceSession()
   if (!session) throw new Error('nobody is signed in')
   const { did, deviceId } = session
   const { services, gateway, kv, secure, life, waku } = desk
   const serverTimeNow = () => services.clock.serverTimeNow() + clockOffMs
-  const { db, dbWrite, accountDb } = await openDatabase(desk, did)
+  const { directory, db, dbWrite, accountDb } = await openDatabase(desk, did)
   const timeline = createTimeline(db, dbWrite, accountDb.dbWrite)
   const ports = { dbWrite, serverTimeNow }
   const journal = createPendingInboundDao({ ...ports, isCountable })
@@ -160,7 +161,6 @@ export async function openMessenger(desk: Installation, clockOffMs = 0) {
       stopAll: nothing,
     },
   })
-  onTestFinished(outbox.stop)
 
   const slots: Slots = {}
   const slot =
@@ -216,10 +216,8 @@ export async function openMessenger(desk: Installation, clockOffMs = 0) {
     },
     publish: (...message) => life.write('publish', () => waku.publish(...message)),
   }
-  let isKilled = false
-  onTestFinished(async () => {
-    if (!isKilled) await runtime.stop()
-  })
+  let isOver = false
+  let unwatch = nothing
 
   /** The connection was lost, or the system says that the network is back. */
   const reconnect = singleFlight(async (_: 'now') => {
@@ -232,6 +230,7 @@ export async function openMessenger(desk: Installation, clockOffMs = 0) {
     did,
     deviceId,
     desk,
+    directory,
     runtime,
     slots,
     host,
@@ -252,10 +251,9 @@ export async function openMessenger(desk: Installation, clockOffMs = 0) {
       // Spares the texts that wait a failure, and the tests a second.
       await runtime.ensureWakuConnected()
       await outbox.resume()
-      const release = waku.onFilterHealth(() => {
+      unwatch = waku.onFilterHealth(() => {
         if (waku.state === 'reconnecting') void reconnect('now')
       })
-      onTestFinished(release)
     },
     reconnect: () => reconnect('now'),
 
@@ -267,7 +265,8 @@ export async function openMessenger(desk: Installation, clockOffMs = 0) {
 
     /** Whoever its life let wait goes on waiting. */
     async kill(): Promise<void> {
-      isKilled = true
+      isOver = true
+      unwatch()
       outbox.stop()
       void runtime.stop()
       await waku.disconnect()
@@ -276,6 +275,9 @@ export async function openMessenger(desk: Installation, clockOffMs = 0) {
 
     /** As when the program ends in order. */
     async close(): Promise<void> {
+      if (isOver) return
+      isOver = true
+      unwatch()
       outbox.stop()
       await runtime.whenSettled()
       await runtime.stop()

@@ -1,9 +1,9 @@
 import { randomUUID } from 'node:crypto'
 import { asList, asRecord, bytesToB64 } from '@quorl/app-core/lib'
 import { expect, it } from 'vitest'
-import { aliceAndBob, areAll, arrive, comeBack, eventually, join } from './conversation.ts'
+import { aliceAndBob, areAll, arrive, boot, comeBack, eventually, join } from './conversation.ts'
 import { install } from './index.ts'
-import { type Messenger, openMessenger } from './messenger.ts'
+import type { Messenger } from './messenger.ts'
 
 /** Texts go both ways again, whatever became of those before. */
 async function talk(alice: Messenger, bob: Messenger, patience?: number): Promise<void> {
@@ -109,7 +109,7 @@ it('opens and confirms nothing until it knows who is blocked', async () => {
   await areAll(alice, bob, 'delivered', ['before'])
   await bob.close()
   await alice.write(bob.did, 'while away')
-  const back = await openMessenger(install(net, { disk: bob.desk.disk, waku: bob.desk.waku }))
+  const back = await boot(install(net, bob.desk))
   await back.start(Promise.reject(new Error('ERR_NETWORK')))
   await alice.write(bob.did, 'live')
   await back.runtime.syncOffline({ afterCurrent: true })
