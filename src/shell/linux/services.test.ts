@@ -148,9 +148,10 @@ onDesktop('reads what was copied and copies text', async (desktop) => {
 
 onDesktop('asks for files in dialogs of the desktop', async (desktop) => {
   const program = await desktop.start()
-  const keys = (...names: string[]) =>
-    desktop.sh(`until xdotool search --onlyvisible --class zenity; do sleep 0.1; done
-      sleep 0.5; xdotool key ${names.join(' ')}`)
+  /** Until the dialog has the focus, and takes it. */
+  const answer = (key: string) =>
+    desktop.sh(`seen() { xdotool search --onlyvisible --class zenity; }
+      until seen; do sleep 0.1; done; while seen; do xdotool key ${key}; sleep 0.5; done`)
   const save = () =>
     program.run(async ({ shell, profile }) => {
       const path = `${profile}/log.jsonl`
@@ -158,13 +159,13 @@ onDesktop('asks for files in dialogs of the desktop', async (desktop) => {
       return (await shell.dialogs.save({ title: '导出日志', path, filters })) === path
     })
 
-  const [chosen] = await Promise.all([save(), keys('Return')])
+  const [chosen] = await Promise.all([save(), answer('Return')])
   const [cancelled] = await Promise.all([
     program.run(async ({ shell }) => (await shell.dialogs.open({ multiple: true })) === undefined),
-    keys('Escape'),
+    answer('Escape'),
   ])
   const error = program.run(({ shell }) => shell.dialogs.error('日志导出失败', 'C:\\new <b>'))
-  await Promise.all([error, keys('Escape')])
+  await Promise.all([error, answer('Escape')])
 
   expect([chosen, cancelled]).toEqual([true, true])
 })
