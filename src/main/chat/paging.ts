@@ -1,0 +1,33 @@
+import { randomUUID } from 'node:crypto'
+import type { AppCore } from '@quorl/app-core/api'
+import type { Conversation } from '@quorl/app-core/domains/message'
+import type { ErrorCode } from '@quorl/app-core/lib'
+import { DesktopSessionError } from '../owner/index.ts'
+
+/** Leads from the messages that are shown to older ones. A cursor is good for one page. */
+export function createPaging(staleCode: ErrorCode) {
+  let cursor: string | null = null
+  let oldest: string | undefined
+
+  return {
+    /** For what is shown now; null where there is nothing older. */
+    cursorFor({ messages: [first], hasMore }: Conversation): string | null {
+      if (!first || !hasMore) cursor = null
+      else if (cursor === null || first.id !== oldest) cursor = randomUUID()
+      oldest = first?.id
+      return cursor
+    },
+
+    async loadOlder(
+      { getConversation, loadOlderMessages }: AppCore['messages'],
+      conversationId: string,
+      given: string,
+    ): Promise<void> {
+      const isFirst = () => getConversation(conversationId)?.messages[0]?.id === oldest
+      if (given !== cursor || !isFirst()) throw new DesktopSessionError(staleCode)
+      await loadOlderMessages(conversationId)
+      const hasMore = getConversation(conversationId)?.hasMore
+      if (hasMore && isFirst()) throw new DesktopSessionError('ERR_MESSAGES_LOAD')
+    },
+  }
+}

@@ -1,0 +1,9 @@
+import type { Conversation } from '@quorl/app-core/domains/message'
+
+/** What stands above the conversation and in the list. */
+export function conversationName({ kind, name, did }: Conversation): string {
+  const given = name?.trim()
+  if (given) return given
+  if (kind === 'privacy') return '隐私群'
+  return kind === 'group' ? '群聊' : did
+}

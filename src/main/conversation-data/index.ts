@@ -1,0 +1,12 @@
+/** What the program has of the signed-in account, with or without a network. */
+
+export {
+  type ConversationData,
+  type ConversationDataOptions,
+  createConversationData,
+  type SystemEvents,
+} from './conversation-data.ts'
+export { conversationName } from './conversation-name.ts'
+export { dataOf, type FindData } from './find-data.ts'
+export type { AccountTransfers, ChatActions } from './installed.ts'
+export { oncePerTurn } from './once-per-turn.ts'

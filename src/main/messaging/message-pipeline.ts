@@ -1,0 +1,80 @@
+import { type AppCore, messageStateOf } from '@quorl/app-core/api'
+import { createPrivacyPreferences } from '@quorl/app-core/domains/identity/settings'
+import { createRelayRuntime } from '@quorl/app-core/domains/message/chat/runtime'
+import { createPrivacyGateway } from '@quorl/app-core/gateways'
+import type { WakuTransport } from '@quorl/platform-desktop/waku'
+import type { ConversationData, SystemEvents } from '../conversation-data/index.ts'
+import type { LoginServices } from '../login/index.ts'
+import { createChatActions } from './chat-actions.ts'
+import { createAccountContacts } from './contacts.ts'
+import { createEngineStorage } from './engine-storage.ts'
+import { createHostPorts } from './host-ports.ts'
+import { createPipelineLifecycle } from './pipeline-lifecycle.ts'
+import { createTextMessages, type Senders } from './text-messages.ts'
+import { createAccountTransferWork } from './transfer-work.ts'
+import { createTransfers } from './transfers.ts'
+
+export interface MessagePipelineOptions {
+  readonly core: AppCore
+  readonly data: ConversationData
+  readonly services: LoginServices
+  readonly transport: WakuTransport
+  readonly systemLifecycle: SystemEvents
+}
+
+export type MessagePipeline = ReturnType<typeof createMessagePipeline>
+
+/** Puts an account's messages onto its core: they begin to pass when the core starts. */
+export function createMessagePipeline(options: MessagePipelineOptions) {
+  const { core, data, services, transport, systemLifecycle } = options
+  const { store, swarm } = services.services
+  const { engine } = services
+  const state = messageStateOf(core)
+  const work = createAccountTransferWork()
+  const contacts = createAccountContacts(data, store)
+  const privacy = createPrivacyPreferences(createPrivacyGateway(store))
+  const senders: Senders = { text: null, read: null, edit: null, reaction: null }
+
+  const texts = createTextMessages(core, data, {
+    senders,
+    work,
+    contacts,
+    privacy,
+    noteReceiptState: engine.noteReceiptState,
+    pullPeerNow: (peerDid) => runtime.pullPeerNow(peerDid),
+  })
+  const storage = createEngineStorage(data.database, store.serverTimeNow)
+  const runtime = createRelayRuntime(
+    engine,
+    createHostPorts({ core, data, services, storage, contacts, texts, work, senders }),
+  )
+  const { stop, isRunning, ...connection } = createPipelineLifecycle({
+    core,
+    data,
+    swarm,
+    transport,
+    systemLifecycle,
+    contacts,
+    privacy,
+    texts,
+    work,
+    runtime,
+  })
+
+  data.installActions(createChatActions(core, senders, texts, state.serverTimeNow))
+  data.installTransfers(createTransfers({ core, data, texts, work, isRunning }))
+  state.bindCommands({
+    ...data.messages,
+    ...texts,
+    ...connection,
+    pullPeerNow: runtime.pullPeerNow,
+    settleReceipts: runtime.settleReceipts,
+  })
+
+  return {
+    async close(): Promise<void> {
+      await stop()
+      await engine.close()
+    },
+  }
+}
