@@ -11,18 +11,24 @@ const SIZES = {
   least: { width: 960, height: 600 },
 } as const
 
-/** The built page over a made-up program, in a browser without a window. */
-export async function openBrowser() {
+const PAGE = join(import.meta.dirname, 'page.tsx')
+
+/**
+ * The built page over a made-up program, in a browser without a window. React complains of more
+ * while it develops; for measurements it is the React that users get.
+ */
+export async function openBrowser({ entry = PAGE, measures = false } = {}) {
   const folder = mkdtempSync(join(tmpdir(), 'quorl-page-'))
   await buildPages(folder)
   await build({
-    entryPoints: { page: join(import.meta.dirname, 'page.tsx') },
+    entryPoints: { page: entry },
     outdir: folder,
     bundle: true,
     format: 'iife',
     jsx: 'automatic',
     external: ['*.svg', '*.png', '*.ttf'],
     logLevel: 'warning',
+    ...(measures && { minify: true, define: { 'process.env.NODE_ENV': '"production"' } }),
   })
   const browser = await chromium.launch({
     executablePath: '/usr/bin/chromium',
