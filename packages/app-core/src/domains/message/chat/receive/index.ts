@@ -1,32 +1,21 @@
 /** How messages arrive: opened in order, journaled, and taken to where they belong. */
 export { encodeMyGroupsSyncNotice } from './account-sync.ts'
 export { prepareDecryptor } from './decryptor.ts'
-export {
-  type DecryptorDeps,
-  type DecryptorPorts,
-  defaultDecryptorDeps,
-} from './decryptor-deps.ts'
+export { type DecryptorDeps, defaultDecryptorDeps } from './decryptor-deps.ts'
 export {
   createInboundJournal,
   type InboundJournal,
   type JournalPorts,
   type JournalStore,
-  type MessageSource,
   receivedFrom,
 } from './inbound-journal.ts'
 export { HOPELESS, isCountable, isHopeless, isTerminal, retryDue } from './journal-policy.ts'
-export {
-  createMessageDispatcher,
-  type DispatcherPorts,
-  type InboundCall,
-  type MessageDispatcher,
-} from './message-dispatcher.ts'
+export { createMessageDispatcher, type DispatcherPorts } from './message-dispatcher.ts'
 export { createOrderGate, type OrderGate } from './order-gate.ts'
 export {
   type FailReason,
   isFrom,
   isReceipt,
-  type ParsedMessage,
   type ReceivedMessage,
   sortByOrder,
 } from './parsed-message.ts'
@@ -39,10 +28,8 @@ export {
 } from './realtime-ingress.ts'
 export {
   type BatchOptions,
-  type BatchPorts,
   type BatchReceiver,
   createBatchReceiver,
-  type ReceivedBatch,
 } from './receive-batch.ts'
 export { isSelfRevoked } from './revocation.ts'
 export type { ReceiveTiming } from './timing.ts'

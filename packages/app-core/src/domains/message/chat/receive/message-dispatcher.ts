@@ -40,7 +40,7 @@ interface IncomingRow {
   readonly order: MessageOrder
 }
 
-export interface InboundCall {
+interface InboundCall {
   readonly messageType: number
   readonly plaintext: Uint8Array | null
   readonly peerDid: string
@@ -122,8 +122,6 @@ function readEnvelope(kind: string, body: Uint8Array): Partial<MessageEnvelope> 
     return {}
   }
 }
-
-export type MessageDispatcher = ReturnType<typeof createMessageDispatcher>
 
 /** Takes every one-to-one message to the part of the program that it is for. */
 export function createMessageDispatcher(ports: DispatcherPorts) {
@@ -216,8 +214,6 @@ export function createMessageDispatcher(ports: DispatcherPorts) {
   }
 
   return {
-    noteCallRef,
-
     /** Fails where the message must be shown again later. */
     async mergeDecrypted(
       message: ReceivedMessage,
