@@ -6,7 +6,7 @@ import { DEADLINE, type Desk, startDesk } from './testing/headless.ts'
 let net: ServiceNetwork
 
 beforeEach(async () => {
-  net = await startServiceNetwork()
+  net = await startServiceNetwork({ now: () => Date.now() }) // a test may let time pass
   onTestFinished(net.close)
 })
 
@@ -15,7 +15,7 @@ const eventually = (check: () => Promise<void>) => vi.waitFor(check, DEADLINE)
 async function listOf({ conversations }: Desk) {
   const answer = await conversations.getSnapshot()
   const list = answer.ok && answer.value.data.conversations
-  if (!list || list.status !== 'ready') throw new Error('there is no list')
+  if (list?.status !== 'ready') throw new Error('there is no list')
   return list.value
 }
 
@@ -143,6 +143,34 @@ it('keeps what is written without a relay, and brings it once', async () => {
       expect(lines.map(([, text]) => text).sort()).toEqual(['from alice', 'from bob', 'hello'])
       expect(lines.map(([, , status]) => status)).not.toContain('sending')
     }
+  })
+}, 60_000)
+
+it('says so when a text never gets away, and sends it when it is asked to', async () => {
+  const { alice, bob } = await aliceAndBob()
+  const [relay] = net.relays
+  await relay.stop()
+  vi.useFakeTimers({ shouldAdvanceTime: true })
+  onTestFinished(() => void vi.useRealTimers())
+  await write(alice.chat, 'anybody?')
+  const status = async () => (await linesOf(alice.chat))[1][2]
+  const start = Date.now()
+  while ((await status()) === 'sending') await vi.advanceTimersByTimeAsync(1000)
+  expect(await status()).toBe('failed')
+  expect(Date.now() - start).toBeGreaterThan(380_000)
+  vi.useRealTimers()
+
+  await relay.restart()
+  for (const { desk } of [alice, bob]) {
+    desk.window.turn(false)
+    desk.window.turn(true) // whoever comes back to the program is connected again at once
+  }
+  const { messages } = await dataOf(alice.chat)
+  const [, { id }] = messages.status === 'ready' ? messages.value : []
+  await command(alice.chat, { action: 'retry-message', messageId: id })
+  await eventually(async () => {
+    expect((await linesOf(bob.chat)).map(([, text]) => text)).toEqual(['hello', 'anybody?'])
+    expect(await status()).toBe('delivered')
   })
 }, 60_000)
 

@@ -150,14 +150,15 @@ export function createSelfCheck(ports: SelfCheckPorts) {
   const operations = { write, verify, clear }
 
   async function run(operation: Operation): Promise<void> {
-    const common = { version, instance, lastOperation: operation }
+    const record = (phase: SelfCheckSnapshot['phase'], code: ErrorCode | null, found: Findings) => {
+      snapshot = { version, instance, phase, lastOperation: operation, code, ...found }
+    }
     try {
-      const findings = await operations[operation]()
-      snapshot = { ...common, phase: PHASES[operation], code: null, ...findings }
+      record(PHASES[operation], null, await operations[operation]())
     } catch (error) {
       const code = codeOf(error)
       console.warn('[desktop-self-check] operation_failed', { operation, code })
-      snapshot = { ...common, phase: 'failed', code, ...NOTHING }
+      record('failed', code, NOTHING)
     }
   }
 

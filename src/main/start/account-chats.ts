@@ -1,5 +1,5 @@
 import type { AppCore } from '@quorl/app-core/api'
-import type { KeyStore } from '@quorl/persistence/database'
+import type { IdentityContext } from '@quorl/app-core/domains/identity/accounts'
 import { createDesktopSqlDriver } from '@quorl/platform-desktop/sql'
 import {
   type ConversationData,
@@ -8,64 +8,73 @@ import {
 } from '../conversation-data/index.ts'
 import { createConversations, listedConversationPref } from '../conversations/index.ts'
 import { createChatServer, type DesktopWindow, type WindowServers } from '../ipc/index.ts'
-import type { AttachConversations, LoginServices } from '../login/index.ts'
+import {
+  type AttachConversations,
+  createLoginServices,
+  type LoginServices,
+} from '../login/index.ts'
 import { createMessages, createMessagesServer } from '../messages/index.ts'
 import { createMessagePipeline } from '../messaging/index.ts'
 import type { DesktopOwner } from '../owner/index.ts'
 import { bindUnreadBadge } from '../platform/index.ts'
+import type { DesktopServices } from '../services/index.ts'
+import type { DesktopStorage } from '../storage/index.ts'
 
 export interface AccountChatsOptions {
+  readonly config: DesktopServices
+  readonly storage: DesktopStorage
   /** Where the accounts' databases lie. */
-  readonly directory: string
-  readonly secureStorage: KeyStore
+  readonly databases: string
   readonly systemLifecycle: SystemEvents
+  /** Of a program that shares its process with another one, as tests do. */
+  readonly context?: IdentityContext
   /** Answers whether the desktop shows it. */
   setBadge(count: number): boolean
   copyText(text: string): Promise<void>
 }
 
-export type AccountChats = ReturnType<typeof createAccountChats>
-
-/** The chats of whichever account is signed in, and the ways of the windows into them. */
+/** Signing in, the chats of whichever account has, and the ways of the windows into them. */
 export function createAccountChats(options: AccountChatsOptions) {
-  const { directory, secureStorage, systemLifecycle, setBadge, copyText } = options
+  const { storage, databases, systemLifecycle, setBadge, copyText } = options
+  const { secureStorage } = storage
   const datas = new WeakMap<AppCore, ConversationData>()
   const findData = (core: AppCore) => datas.get(core)
+  const login: LoginServices = createLoginServices({ ...options, attachConversations })
+
+  function showUnread({ messages }: AppCore, data: ConversationData): () => void {
+    return bindUnreadBadge({
+      platform: process.platform,
+      messages,
+      prefs: data.prefs,
+      counts(conversation) {
+        const pref = listedConversationPref(conversation, messages.ownerDid(), data)
+        return pref !== undefined && !data.prefs.isPrefMuted(pref)
+      },
+      setBadgeCount: setBadge,
+    })
+  }
+
+  async function attachConversations(
+    ...[core, did, deviceId, transport]: Parameters<AttachConversations>
+  ): Promise<() => Promise<void>> {
+    const driver = createDesktopSqlDriver({ directory: databases })
+    const account = { driver, secureStorage, did, deviceId, systemLifecycle }
+    const data = createConversationData(core, account)
+    const services = login
+    const pipeline = createMessagePipeline({ core, data, services, transport, systemLifecycle })
+    const releaseBadge = showUnread(core, data)
+    datas.set(core, data)
+
+    return async () => {
+      datas.delete(core)
+      releaseBadge()
+      await pipeline.close()
+      await data.close()
+    }
+  }
 
   return {
-    async attach(
-      services: LoginServices,
-      ...[core, did, deviceId, transport]: Parameters<AttachConversations>
-    ): Promise<() => Promise<void>> {
-      const driver = createDesktopSqlDriver({ directory })
-      const data = createConversationData(core, {
-        driver,
-        secureStorage,
-        did,
-        deviceId,
-        systemLifecycle,
-      })
-      const pipeline = createMessagePipeline({ core, data, services, transport, systemLifecycle })
-      datas.set(core, data)
-      const releaseBadge = bindUnreadBadge({
-        platform: process.platform,
-        messages: core.messages,
-        prefs: data.prefs,
-        counts(conversation) {
-          const pref = listedConversationPref(conversation, core.messages.ownerDid(), data)
-          return pref !== undefined && !data.prefs.isPrefMuted(pref)
-        },
-        setBadgeCount: setBadge,
-      })
-
-      return async () => {
-        releaseBadge()
-        datas.delete(core)
-        await pipeline.close()
-        await data.close()
-      }
-    },
-
+    login,
     conversations: (owner: DesktopOwner<AppCore>) => createConversations(owner, findData),
 
     openServers(owner: DesktopOwner<AppCore>, { controller }: DesktopWindow): WindowServers {

@@ -4,13 +4,14 @@ import type { MenuItem, Shell, ShellWindow } from '../../shell/index.ts'
 import { createDesktopIdentity } from '../identity/index.ts'
 import { createProductWindow, installDesktopIpc } from '../ipc/index.ts'
 import { type DesktopAppLog, desktopTrace } from '../log/index.ts'
-import { createLoginServices, createPairLogin } from '../login/index.ts'
+import { createPairLogin } from '../login/index.ts'
 import { createDesktopPlatform } from '../platform/index.ts'
 import { rendererFileUrls, secureSession } from '../security/index.ts'
 import { createSelfCheckHost } from '../self-check/index.ts'
 import { readDesktopServices } from '../services/index.ts'
 import { createDesktopStorage } from '../storage/index.ts'
 import { createWindowLifecycle, openMainWindow } from '../window/index.ts'
+import { createAccountChats } from './account-chats.ts'
 import { createActivation } from './activation.ts'
 import { createLogExport } from './export-log.ts'
 import { createQuit } from './quit.ts'
@@ -20,6 +21,8 @@ export interface ProgramOptions {
   readonly shell: Shell
   readonly log: DesktopAppLog
   readonly profile: string
+  /** Where the accounts' databases lie. */
+  readonly databases: string
   /** The folder that the build has made. */
   readonly program: string
   readonly useTray: boolean
@@ -28,7 +31,7 @@ export interface ProgramOptions {
 
 /** Makes everything that lives as long as the program, and says in which order it is closed. */
 export async function openProgram(options: ProgramOptions): Promise<void> {
-  const { shell, log, profile, program, useTray, isDiagnostics } = options
+  const { shell, log, profile, databases, program, useTray, isDiagnostics } = options
   const lifecycle = createWindowLifecycle(openWindow)
   const activation = createActivation(shell, lifecycle)
   const quit = createQuit(shell, lifecycle)
@@ -41,7 +44,17 @@ export async function openProgram(options: ProgramOptions): Promise<void> {
   const selfCheck = createSelfCheckHost(profile, program, shell.safe)
   quit.closeLater(selfCheck.close)
   const services = await readDesktopServices(profile)
-  const login = services && createLoginServices({ storage, config: services })
+  const chats =
+    services &&
+    createAccountChats({
+      config: services,
+      storage,
+      databases,
+      systemLifecycle: platform.ports.systemLifecycle,
+      setBadge: shell.setBadge,
+      copyText: shell.clipboard.writeText,
+    })
+  const login = chats?.login
   if (login) quit.closeLater(login.close)
   const identity = createDesktopIdentity(
     {
@@ -58,13 +71,15 @@ export async function openProgram(options: ProgramOptions): Promise<void> {
   const page = isDiagnostics ? 'diagnostics.html' : 'page.html'
   const entryUrl = pathToFileURL(join(program, page)).href
   secureSession(shell.session, rendererFileUrls(program))
+  const { owner } = identity
   const ipc = installDesktopIpc(shell.ipc, {
-    owner: identity.owner,
+    owner,
     entryUrl,
     selfCheck,
     pairLogin,
     removalPending: () => login !== undefined && login.accounts.removedDevice() !== null,
-    openServers: () => ({}),
+    conversations: chats?.conversations(owner),
+    openServers: (window) => chats?.openServers(owner, window) ?? {},
   })
   quit.closeLater(ipc.drain)
   quit.closeLater(ipc.dispose)
@@ -91,7 +106,7 @@ export async function openProgram(options: ProgramOptions): Promise<void> {
       menu,
       switches: [
         ...(isDiagnostics ? ['--quorl-diagnostics'] : []),
-        ...(pairLogin ? ['--quorl-pair-login'] : []),
+        ...(chats ? ['--quorl-pair-login', '--quorl-conversations', '--quorl-messages'] : []),
       ],
     })
     platform.attachWindow(window)
@@ -115,7 +130,7 @@ export async function openProgram(options: ProgramOptions): Promise<void> {
   lifecycle.setTrayAvailable(tray)
   activation.begin()
   desktopTrace('log', { msg: 'runtime.ready', tray })
-  const core = identity.owner.session().account === null ? 'unauthenticated' : 'account'
+  const core = owner.session().account === null ? 'unauthenticated' : 'account'
   const versions = { platform: process.platform, shell: shell.versions.shell }
   console.info('[desktop] runtime_ready', { ...versions, tray, core })
 }

@@ -43,9 +43,9 @@ export async function startDesktop(program: string, options: StartOptions): Prom
   const shell = await startShell({ name: 'Quorl', id: 'quorl-desktop', profile, engineSwitches })
   if (!shell) return console.info('[desktop] second_instance_forwarded')
 
-  prepareAccountDatabaseDirectory(profile)
+  const databases = prepareAccountDatabaseDirectory(profile)
   const log = openLog(profile, program, shell)
   // Loaded while the page's engine starts, which takes longer.
   const { openProgram } = await import('./open-program.ts')
-  await openProgram({ ...options, shell, log, profile, program })
+  await openProgram({ ...options, shell, log, profile, databases, program })
 }

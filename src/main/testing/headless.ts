@@ -1,4 +1,5 @@
 import { EventEmitter } from 'node:events'
+import { join } from 'node:path'
 import { createIdentityContext } from '@quorl/app-core/domains/identity/accounts'
 import type { PhoneAccount, ServiceNetwork } from '@quorl/dev-network'
 import { createDesktopLifecycle } from '@quorl/platform-desktop/lifecycle'
@@ -16,7 +17,7 @@ import type { Frame, Ipc, Page, ShellWindow, WindowEvents } from '../../shell/in
 import { createDesktopIdentity } from '../identity/index.ts'
 import { createProductWindow, installDesktopIpc } from '../ipc/index.ts'
 import { ENTRY, TestPage } from '../ipc/testing/desktop.ts'
-import { createLoginServices, createPairLogin } from '../login/index.ts'
+import { createPairLogin } from '../login/index.ts'
 import { createProfile } from '../login/testing/program.ts'
 import { createAccountChats } from '../start/account-chats.ts'
 import { createDesktopStorage } from '../storage/index.ts'
@@ -76,18 +77,15 @@ export async function startDesk(net: ServiceNetwork, profile = createProfile()) 
   const copied: string[] = []
   const badge = vi.fn(() => true)
   const chats = createAccountChats({
-    directory: `${profile}/account-databases`,
-    secureStorage: storage.secureStorage,
+    config: { proverBaseUrl: '', ...net.services },
+    storage,
+    databases: join(profile, 'account-databases'),
     systemLifecycle: system.systemLifecycle,
+    context: createIdentityContext(),
     setBadge: badge,
     copyText: async (text) => void copied.push(text),
   })
-  const login: ReturnType<typeof createLoginServices> = createLoginServices({
-    storage,
-    config: { proverBaseUrl: '', ...net.services },
-    attachConversations: (...account) => chats.attach(login, ...account),
-    context: createIdentityContext(),
-  })
+  const { login } = chats
   const { config, services } = login
   const { serverTimeNow } = services.clock
   const { lifecycle } = system
