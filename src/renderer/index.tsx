@@ -1,6 +1,6 @@
 import { systemUiLocale, UI_LOCALES } from '@quorl/ui-shared/i18n'
 import { desktopGlobals, type WindowSnapshot } from '../bridge/index.ts'
-import { DesktopApplication } from './DesktopApplication.tsx'
+import { DesktopApplication } from './desktop-application.tsx'
 import { mountRenderer } from './mount.tsx'
 
 const isPlatform = (name: string): name is WindowSnapshot['platform'] =>

@@ -1,3 +1,3 @@
 /** The chat of one conversation. */
-export { ChatHeader } from './ChatHeader.tsx'
-export { WorkspaceMessages } from './WorkspaceMessages.tsx'
+export { ChatHeader } from './chat-header.tsx'
+export { WorkspaceMessages } from './workspace-messages.tsx'

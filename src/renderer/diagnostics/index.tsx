@@ -1,7 +1,7 @@
 import { desktopGlobals } from '../../bridge/index.ts'
 import { mountRenderer } from '../mount.tsx'
-import { FoundationCheck } from './FoundationCheck.tsx'
 import { createFoundationCheck } from './foundation-check.ts'
+import { FoundationCheck } from './foundation-check.tsx'
 
 const bridge = desktopGlobals()
 if (!bridge) throw new Error('ERR_DESKTOP_PRELOAD_UNAVAILABLE')

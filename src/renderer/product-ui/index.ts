@@ -1,9 +1,9 @@
 /** What the pages and their dialogs are framed with. */
-export { Avatar } from './Avatar.tsx'
-export { DesktopConfirmDialog } from './DesktopConfirmDialog.tsx'
-export { DesktopDeleteDialog } from './DesktopDeleteDialog.tsx'
-export { DesktopDialogHeading } from './DesktopDialogHeading.tsx'
-export { DesktopModal } from './DesktopModal.tsx'
+export { Avatar } from './avatar.tsx'
+export { DesktopConfirmDialog } from './desktop-confirm-dialog.tsx'
+export { DesktopDeleteDialog } from './desktop-delete-dialog.tsx'
+export { DesktopDialogHeading } from './desktop-dialog-heading.tsx'
+export { DesktopModal } from './desktop-modal.tsx'
 export {
   ContactCancelText,
   ContactConfirmText,
@@ -11,10 +11,10 @@ export {
   DesktopDialogConfirmText,
   WarningText,
 } from './dialog-text.ts'
-export { GroupAvatar } from './GroupAvatar.tsx'
-export { Picture } from './Picture.tsx'
+export { GroupAvatar } from './group-avatar.tsx'
+export { Picture } from './picture.tsx'
 export { useScrollIndicators } from './scroll-indicators.ts'
 export { stepByArrows } from './step-by-arrows.ts'
-export { TitleBar, type TitleBarProps, type WindowActions } from './TitleBar.tsx'
-export { Toast, type ToastRequest } from './Toast.tsx'
+export { TitleBar, type TitleBarProps, type WindowActions } from './title-bar.tsx'
+export { Toast, type ToastRequest } from './toast.tsx'
 export { waitingText } from './waiting-text.tsx'

@@ -1,6 +1,6 @@
 // The page over a made-up program, for looking at it: `node src/renderer/testing/shots.ts FOLDER`.
 import { systemUiLocale, UI_LOCALES } from '@quorl/ui-shared/i18n'
-import { DesktopApplication } from '../DesktopApplication.tsx'
+import { DesktopApplication } from '../desktop-application.tsx'
 import { mountRenderer } from '../mount.tsx'
 import { createFakeBridge } from './fake-bridge.ts'
 

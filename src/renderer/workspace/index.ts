@@ -1,2 +1,2 @@
 /** What the window shows while an account is signed in. */
-export { DesktopWorkspace } from './DesktopWorkspace.tsx'
+export { DesktopWorkspace } from './desktop-workspace.tsx'

@@ -1,5 +1,6 @@
 /** The pages on which a person signs in. */
-export { LanguagePickerDialog } from './LanguagePickerDialog.tsx'
+
 export type { LanguageChoice } from './language-items.ts'
-export { PairLoginPage } from './PairLoginPage.tsx'
-export { WelcomePage } from './WelcomePage.tsx'
+export { LanguagePickerDialog } from './language-picker-dialog.tsx'
+export { PairLoginPage } from './pair-login-page.tsx'
+export { WelcomePage } from './welcome-page.tsx'

@@ -2,7 +2,7 @@
 import { DESKTOP_SHELL_TEXT } from '@quorl/ui-shared/i18n'
 import { useState } from 'react'
 import { mountRenderer } from '../../mount.tsx'
-import { DesktopShell } from '../DesktopShell.tsx'
+import { DesktopShell } from '../desktop-shell.tsx'
 
 const ignore = () => {}
 

@@ -1,0 +1,104 @@
+import { type ShellAssetName, shellAsset } from '@quorl/ui-shared/assets'
+import { PrimaryButton } from '@quorl/ui-shared/components'
+import { R } from '@quorl/ui-shared/theme'
+import { type KeyboardEvent, useRef } from 'react'
+import { Picture } from '../product-ui/index.ts'
+import { chatText, t } from './chat-text.ts'
+import type { ComposerContext } from './composer-context.ts'
+import { composerKeyAction } from './composer-keyboard.ts'
+import { useComposerFocus } from './use-composer-focus.ts'
+import './message-composer.css'
+
+interface MessageComposerProps {
+  value: string
+  context?: ComposerContext
+  disabled: boolean
+  /** Each new value asks for the focus. */
+  focusRequest: number
+  onChange: (text: string) => void
+  onSubmit: (text: string) => void
+  onCancelContext: () => void
+  onEmoji: () => void
+  onAttachment: () => void
+}
+
+/** Where messages are written. The text is its owner's. */
+export function MessageComposer({
+  value,
+  context,
+  disabled,
+  focusRequest,
+  onChange,
+  onSubmit,
+  onCancelContext,
+  onEmoji,
+  onAttachment,
+}: MessageComposerProps) {
+  const input = useRef<HTMLTextAreaElement>(null)
+  const isSaving = context?.isSaving ?? false
+  const isDisabled = disabled || isSaving
+  const canSubmit = !isDisabled && value.trim() !== ''
+  useComposerFocus(input, { context, isDisabled, focusRequest })
+
+  function press(event: KeyboardEvent): void {
+    const action = composerKeyAction(event.nativeEvent, canSubmit)
+    if (action !== 'native') event.preventDefault()
+    if (action === 'submit') onSubmit(value)
+  }
+
+  const tool = (label: string, icon: ShellAssetName, onClick: () => void) => (
+    <button type="button" aria-label={label} title={label} disabled={isDisabled} onClick={onClick}>
+      <Picture {...shellAsset(icon)} />
+    </button>
+  )
+
+  return (
+    <div className="composer" aria-busy={isSaving}>
+      {context && (
+        <div className="composer-context">
+          <p>{context.title}</p>
+          <p>{context.summary}</p>
+          <button
+            type="button"
+            aria-label={t('取消')}
+            disabled={isDisabled}
+            onClick={onCancelContext}
+          >
+            <Picture {...shellAsset('panelClose')} />
+          </button>
+        </div>
+      )}
+      <div className="composer-tools">
+        {tool(chatText.emoji, 'composerEmoji', onEmoji)}
+        {tool(chatText.attachment, 'composerAttachment', onAttachment)}
+      </div>
+      <textarea
+        ref={input}
+        rows={1}
+        value={value}
+        placeholder={t('输入消息')}
+        aria-label={t('输入消息')}
+        disabled={isDisabled}
+        onChange={(event) => onChange(event.target.value)}
+        onKeyDown={press}
+      />
+      <div className="composer-end">
+        {context?.failure ? (
+          <p role="status" data-failed>
+            {context.failure}
+          </p>
+        ) : (
+          <p>{chatText.sendHint}</p>
+        )}
+        <PrimaryButton
+          label={context?.isEdit ? chatText.save : t('发送')}
+          height={32}
+          radius={R.sm}
+          fontSize={14}
+          disabled={!canSubmit}
+          onPress={() => onSubmit(value)}
+        />
+      </div>
+    </div>
+  )
+}

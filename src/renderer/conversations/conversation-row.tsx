@@ -1,0 +1,104 @@
+import { type ShellAssetName, shellAsset } from '@quorl/ui-shared/assets'
+import { memo, type RefCallback } from 'react'
+import { Avatar, GroupAvatar, Picture } from '../product-ui/index.ts'
+import type { ConversationListItem } from './conversation-items.ts'
+import type { ConversationsText } from './conversations-text.ts'
+import './conversation-row.css'
+
+const MEDIA_ICONS: Readonly<
+  Record<NonNullable<ConversationListItem['previewMediaType']>, ShellAssetName>
+> = {
+  image: 'rowPreviewImage',
+  video: 'rowPreviewVideo',
+  voice: 'rowPreviewVoice',
+  file: 'rowPreviewFile',
+}
+
+interface ConversationRowProps extends ConversationListItem {
+  selected: boolean
+  /** Whether Tab leads here; the arrow keys lead on. */
+  isTabStop: boolean
+  labels: ConversationsText['row']
+  /** Sees when the row comes into sight. */
+  watch: RefCallback<HTMLLIElement>
+  onSelect: (id: string) => void
+  onFocus: (id: string) => void
+}
+
+/** Redrawn only when something in it has changed: the others come with every snapshot of the list. */
+export const ConversationRow = memo(function ConversationRow({
+  id,
+  name,
+  avatarUrl,
+  groupKind,
+  groupId,
+  draftPrefix,
+  mentionPrefix,
+  preview,
+  previewMediaType,
+  timeLabel,
+  read,
+  pinned,
+  muted,
+  unreadLabel,
+  selected,
+  isTabStop,
+  labels,
+  watch,
+  onSelect,
+  onFocus,
+}: ConversationRowProps) {
+  const prefix = draftPrefix ?? (mentionPrefix && `${mentionPrefix.trimEnd()} `)
+
+  return (
+    <li
+      ref={watch}
+      className="conversation-item"
+      data-conversation-id={id}
+      onFocus={() => onFocus(id)}
+    >
+      <button
+        type="button"
+        className="conversation-row"
+        aria-pressed={selected}
+        tabIndex={isTabStop ? 0 : -1}
+        onClick={() => onSelect(id)}
+      >
+        {groupKind ? (
+          <GroupAvatar kind={groupKind} size={40} url={avatarUrl} groupId={groupId} />
+        ) : (
+          <Avatar url={avatarUrl} size={40} />
+        )}
+        <span className="conversation-row-lines">
+          <span className="conversation-row-line">
+            <span className="conversation-row-name" title={name}>
+              {name}
+            </span>
+            {muted && <Picture {...shellAsset('rowMuted')} alt={labels.muted} />}
+            <span className="conversation-row-time">
+              {read && <Picture {...shellAsset('rowReceiptRead')} alt={labels.read} />}
+              {timeLabel}
+            </span>
+          </span>
+          <span className="conversation-row-line">
+            {previewMediaType && <Picture {...shellAsset(MEDIA_ICONS[previewMediaType])} />}
+            <span
+              className="conversation-row-preview"
+              title={`${prefix ?? ''}${preview}`}
+              data-draft={draftPrefix !== undefined}
+            >
+              {prefix && <span>{prefix}</span>}
+              {preview}
+            </span>
+            {pinned && <Picture {...shellAsset('rowPinned')} alt={labels.pinned} />}
+            {unreadLabel && (
+              <span className="conversation-row-unread" data-muted={muted}>
+                {unreadLabel}
+              </span>
+            )}
+          </span>
+        </span>
+      </button>
+    </li>
+  )
+})

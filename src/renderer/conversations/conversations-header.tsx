@@ -1,0 +1,61 @@
+import { loginAsset, shellAsset } from '@quorl/ui-shared/assets'
+import { AppTextInput } from '@quorl/ui-shared/components'
+import type { KeyboardEvent } from 'react'
+import { Picture } from '../product-ui/index.ts'
+import type { ConversationsText } from './conversations-text.ts'
+import './conversations-header.css'
+
+export interface SearchProps {
+  searchQuery: string
+  onSearchChange: (text: string) => void
+  onSearchSubmit: (text: string) => void
+  onSearchCancel: () => void
+}
+
+interface ConversationsHeaderProps extends SearchProps {
+  labels: Pick<ConversationsText, 'search' | 'create'>
+}
+
+export function ConversationsHeader({
+  searchQuery,
+  onSearchChange,
+  onSearchSubmit,
+  onSearchCancel,
+  labels,
+}: ConversationsHeaderProps) {
+  function cancel(input: HTMLInputElement): void {
+    input.blur()
+    onSearchCancel()
+  }
+
+  function press(event: KeyboardEvent<HTMLInputElement>): void {
+    if (event.nativeEvent.isComposing || event.keyCode === 229) return
+    if (event.key !== 'Enter' && event.key !== 'Escape') return
+    event.preventDefault()
+    event.stopPropagation()
+    if (event.key === 'Enter') onSearchSubmit(searchQuery)
+    else cancel(event.currentTarget)
+  }
+
+  return (
+    <header className="conversations-header">
+      <div className="conversations-search">
+        <Picture {...loginAsset('languageSearch')} />
+        <AppTextInput
+          aria-label={labels.search}
+          placeholder={labels.search}
+          value={searchQuery}
+          onChange={({ currentTarget }) => {
+            onSearchChange(currentTarget.value)
+            if (currentTarget.value === '') cancel(currentTarget)
+          }}
+          onKeyDown={press}
+        />
+      </div>
+      {/* Until there is a kind of chat that can be created here. */}
+      <button type="button" aria-label={labels.create} disabled>
+        <Picture {...shellAsset('conversationCreate')} />
+      </button>
+    </header>
+  )
+}

@@ -1,0 +1,80 @@
+import { useState } from 'react'
+import type { ConversationListData } from '../../bridge/index.ts'
+import { stepByArrows } from '../product-ui/index.ts'
+import type { ConversationListItem } from './conversation-items.ts'
+import { ConversationRow } from './conversation-row.tsx'
+import { ConversationsConnectionStatus } from './conversations-connection-status.tsx'
+import { ConversationsHeader, type SearchProps } from './conversations-header.tsx'
+import type { ConversationsText } from './conversations-text.ts'
+import './conversations-pane.css'
+
+interface ConversationsPaneProps extends SearchProps {
+  items: readonly ConversationListItem[]
+  /** Whether they are being loaded anew. */
+  busy: boolean
+  connection: ConversationListData['connection']
+  selectedId?: string
+  labels: ConversationsText
+  onSelect: (id: string) => void
+  /** A row has come into sight for the first time. */
+  onAppear: (id: string) => void
+}
+
+/** For the `ref` of rows: whoever has a thousand of them sees a dozen. */
+function watchFor(appear: (id: string) => void) {
+  const observer = new IntersectionObserver((entries) => {
+    for (const { isIntersecting, target } of entries) {
+      if (!isIntersecting) continue
+      observer.unobserve(target)
+      appear((target as HTMLElement).dataset.conversationId ?? '')
+    }
+  })
+  return (row: HTMLElement | null) => {
+    if (!row) return
+    observer.observe(row)
+    return () => observer.unobserve(row)
+  }
+}
+
+/** The column of conversations, in the order in which they are given. */
+export function ConversationsPane({
+  items,
+  busy,
+  connection,
+  selectedId,
+  labels,
+  onSelect,
+  onAppear,
+  ...search
+}: ConversationsPaneProps) {
+  const [focusedId, setFocusedId] = useState<string>()
+  const [watch] = useState(() => watchFor(onAppear))
+  const has = (id?: string) => items.some((item) => item.id === id)
+  const tabStop = [focusedId, selectedId].find(has) ?? items[0]?.id
+
+  return (
+    <div className="conversations-pane">
+      <ConversationsHeader {...search} labels={labels} />
+      <ConversationsConnectionStatus connection={connection} labels={labels} />
+      <ul
+        className="conversations-list"
+        aria-label={labels.list}
+        aria-busy={busy}
+        onKeyDown={(event) => stepByArrows(event)}
+      >
+        {items.map((item) => (
+          <ConversationRow
+            key={item.id}
+            {...item}
+            watch={watch}
+            selected={item.id === selectedId}
+            isTabStop={item.id === tabStop}
+            labels={labels.row}
+            onSelect={onSelect}
+            onFocus={setFocusedId}
+          />
+        ))}
+      </ul>
+    </div>
+  )
+}

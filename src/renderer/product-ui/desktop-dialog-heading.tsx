@@ -1,0 +1,31 @@
+import { shellAsset } from '@quorl/ui-shared/assets'
+import { Picture } from './picture.tsx'
+import './desktop-dialog-heading.css'
+
+interface DesktopDialogHeadingProps {
+  /** The id by which the dialog names its title. */
+  titleId: string
+  title: string
+  bold?: boolean
+  closeLabel: string
+  busy?: boolean
+  onClose: () => void
+}
+
+export const DesktopDialogHeading = ({
+  titleId,
+  title,
+  bold,
+  closeLabel,
+  busy,
+  onClose,
+}: DesktopDialogHeadingProps) => (
+  <header className="dialog-heading">
+    <h2 id={titleId} data-bold={bold}>
+      {title}
+    </h2>
+    <button type="button" aria-label={closeLabel} disabled={busy} onClick={onClose}>
+      <Picture {...shellAsset('panelClose')} />
+    </button>
+  </header>
+)

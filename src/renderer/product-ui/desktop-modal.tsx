@@ -1,0 +1,51 @@
+import type { ComponentPropsWithoutRef, MouseEvent } from 'react'
+import { useDesktopModal } from './use-desktop-modal.ts'
+import './desktop-modal.css'
+
+interface DesktopModalProps extends Omit<ComponentPropsWithoutRef<'dialog'>, 'onCancel' | 'open'> {
+  /** Selectors of what takes the focus first, and of what gets it when its former place is gone. */
+  initialFocus: string
+  fallbackFocus?: string
+  /** Another key is another question: the dialog starts over. */
+  targetKey?: unknown
+  /** Leaves the title bar in sight and at hand. */
+  insetBackdrop?: boolean
+  cancelOnBackdrop?: boolean
+  /** Escape asks for it. The dialog stays until its owner takes it away. */
+  onCancel: () => void
+}
+
+/** Whether a dialog's click hit its backdrop. */
+export function clickedOutsideDesktopDialog(click: MouseEvent<HTMLDialogElement>): boolean {
+  const { left, top, right, bottom } = click.currentTarget.getBoundingClientRect()
+  const { clientX: x, clientY: y } = click
+  return click.target === click.currentTarget && (x < left || x >= right || y < top || y >= bottom)
+}
+
+/** A dialog over the page, which can't be reached meanwhile. */
+export function DesktopModal({
+  initialFocus,
+  fallbackFocus,
+  targetKey,
+  insetBackdrop = false,
+  cancelOnBackdrop = false,
+  onCancel,
+  className = '',
+  ...rest
+}: DesktopModalProps) {
+  const dialog = useDesktopModal(initialFocus, fallbackFocus, targetKey)
+  return (
+    // biome-ignore lint/a11y/useKeyWithClickEvents: Escape does what a click on the backdrop does
+    <dialog
+      {...rest}
+      ref={dialog}
+      aria-modal
+      className={`desktop-modal ${className}`}
+      data-inset-backdrop={insetBackdrop}
+      onCancel={onCancel}
+      onClick={(click) => {
+        if (cancelOnBackdrop && clickedOutsideDesktopDialog(click)) onCancel()
+      }}
+    />
+  )
+}

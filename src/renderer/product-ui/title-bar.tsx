@@ -1,0 +1,50 @@
+import { type ShellAssetName, shellAsset } from '@quorl/ui-shared/assets'
+import { AppText } from '@quorl/ui-shared/components'
+import type { ShellLabels } from '@quorl/ui-shared/i18n'
+import type { WindowSnapshot } from '../../bridge/index.ts'
+import { Picture } from './picture.tsx'
+import './title-bar.css'
+
+export interface WindowActions {
+  onMinimize(): void
+  onMaximizedChange(value: boolean): void
+  onClose(): void
+}
+
+export interface TitleBarProps {
+  state: Pick<WindowSnapshot, 'platform' | 'maximized'>
+  actions: WindowActions
+  controlsAvailable: boolean
+  labels: ShellLabels
+}
+
+/** The window's own frame. It changes when the window says that it has, not when it is asked to. */
+export function TitleBar({ state, actions, controlsAvailable, labels }: TitleBarProps) {
+  const { platform, maximized } = state
+
+  const button = (label: string, icon: ShellAssetName, onClick: () => void) => (
+    <button type="button" aria-label={label} disabled={!controlsAvailable} onClick={onClick}>
+      <Picture {...shellAsset(icon)} />
+    </button>
+  )
+
+  return (
+    <header className="title-bar" dir="ltr" data-platform={platform}>
+      <div className="title-bar-brand">
+        <Picture {...shellAsset('logo')} />
+        <AppText>Quorl</AppText>
+      </div>
+      {platform !== 'darwin' && (
+        <div className="title-bar-controls">
+          {button(labels.minimizeWindow, 'minimize', actions.onMinimize)}
+          {button(
+            maximized ? labels.restoreWindow : labels.maximizeWindow,
+            maximized && platform === 'win32' ? 'restore' : 'maximize',
+            () => actions.onMaximizedChange(!maximized),
+          )}
+          {button(labels.closeWindow, 'close', actions.onClose)}
+        </div>
+      )}
+    </header>
+  )
+}
