@@ -14,7 +14,7 @@ const eventually = (check: () => Promise<void>) => vi.waitFor(check, DEADLINE)
 
 async function listOf({ conversations }: Desk) {
   const answer = await conversations.getSnapshot()
-  const list = answer.ok && answer.value.data.conversations
+  const list = answer.ok ? answer.value.data.conversations : undefined
   if (list?.status !== 'ready') throw new Error('there is no list')
   return list.value
 }

@@ -1,10 +1,6 @@
 import { EventEmitter } from 'node:events'
-import { join } from 'node:path'
-import { createIdentityContext } from '@quorl/app-core/domains/identity/accounts'
 import type { PhoneAccount, ServiceNetwork } from '@quorl/dev-network'
-import { createDesktopLifecycle } from '@quorl/platform-desktop/lifecycle'
 import { onTestFinished, vi } from 'vitest'
-import { testEncryption } from '../../../packages/platform-desktop/src/storage/testing/encryption.ts'
 import {
   createChatClient,
   createConversationsClient,
@@ -14,13 +10,10 @@ import {
 } from '../../bridge/clients/index.ts'
 import { type ChatThreadHandle, type Feature, unpackThread } from '../../bridge/index.ts'
 import type { Frame, Ipc, Page, ShellWindow, WindowEvents } from '../../shell/index.ts'
-import { createDesktopIdentity } from '../identity/index.ts'
 import { createProductWindow, installDesktopIpc } from '../ipc/index.ts'
 import { ENTRY, TestPage } from '../ipc/testing/desktop.ts'
-import { createPairLogin } from '../login/index.ts'
 import { createProfile } from '../login/testing/program.ts'
-import { createAccountChats } from '../start/account-chats.ts'
-import { createDesktopStorage } from '../storage/index.ts'
+import { openWindowless } from './windowless.ts'
 
 /** Long enough for a machine that is busy with other tests. */
 export const DEADLINE = { timeout: 20_000, interval: 50 }
@@ -70,28 +63,15 @@ export type Desk = Awaited<ReturnType<typeof startDesk>>
 
 /** The whole main process with a window that only it can see, driven by the page's own clients. */
 export async function startDesk(net: ServiceNetwork, profile = createProfile()) {
-  const storage = createDesktopStorage(profile, testEncryption(), 'linux')
-  const power = new EventEmitter()
-  const network = { onlineHint: true, interfaces: '' }
-  const system = createDesktopLifecycle(power, () => ({ ...network }), 50)
   const copied: string[] = []
   const badge = vi.fn(() => true)
-  const chats = createAccountChats({
-    config: { proverBaseUrl: '', ...net.services },
-    storage,
-    databases: join(profile, 'account-databases'),
-    systemLifecycle: system.systemLifecycle,
-    context: createIdentityContext(),
+  const program = await openWindowless({
+    services: net.services,
+    profile,
     setBadge: badge,
     copyText: async (text) => void copied.push(text),
   })
-  const { login } = chats
-  const { config, services } = login
-  const { serverTimeNow } = services.clock
-  const { lifecycle } = system
-  const identity = createDesktopIdentity({ config, serverTimeNow, lifecycle }, login.source)
-  const pairLogin = createPairLogin(login.pairing(identity))
-  const { owner } = identity
+  const { chats, system, owner } = program
 
   const window = new TestWindow()
   const { ipc, host } = connect(window)
@@ -112,25 +92,16 @@ export async function startDesk(net: ServiceNetwork, profile = createProfile()) 
   const chat = createChatClient(client('chat'), available)
 
   let stopping: Promise<void> | undefined
-  async function close(): Promise<void> {
-    system.beginQuit()
-    registry.dispose()
-    await pairLogin.dispose()
-    await identity.stop()
-    await login.close()
-    system.dispose()
-    await storage.close()
-  }
   function stop(): Promise<void> {
-    stopping ??= close()
+    registry.dispose()
+    stopping ??= program.close()
     return stopping
   }
   onTestFinished(stop)
-  await identity.initialize()
 
   return {
     profile,
-    login,
+    login: chats.login,
     owner,
     window,
     copied,
@@ -139,18 +110,8 @@ export async function startDesk(net: ServiceNetwork, profile = createProfile()) 
     conversations: createConversationsClient(client('conversations'), available),
     messages: createMessagesClient(client('messages'), available),
     session: owner.session,
-
-    /** The core, for what the page cannot do yet. */
-    core: () => owner.readLocal(owner.session(), (core) => core),
-
-    async signIn(phone: PhoneAccount): Promise<void> {
-      await pairLogin.start()
-      await vi.waitFor(() => {
-        const { data } = pairLogin.getSnapshot()
-        if (data.phase === 'waiting-scan') net.phone.endorse(phone, data.qr)
-        if (data.phase !== 'authenticated') throw new Error(`signing in: ${data.phase}`)
-      }, DEADLINE)
-    },
+    core: program.core,
+    signIn: (phone: PhoneAccount) => program.signIn((code) => net.phone.endorse(phone, code)),
 
     async open(conversationId: string): Promise<ChatThreadHandle> {
       const session = owner.session()

@@ -1,0 +1,68 @@
+import { writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import type { PhoneAccount, ServiceNetwork } from '@quorl/dev-network'
+import type { Page } from 'playwright-core'
+import { codeIn } from '../../dev-network/src/phone/screen.ts'
+import { createDesktop } from '../../src/main/testing/desktop.ts'
+import { onScreen } from './screen.ts'
+
+/** Takes what has to be done when the test or the measurement is over. */
+export type OnEnd = (close: () => void | Promise<void>) => void
+
+export interface DeskOptions {
+  /** How far this computer's clock is ahead. */
+  readonly clockOffMs?: number
+}
+
+export type Desk = Awaited<ReturnType<typeof openDesk>>
+export type Running = Awaited<ReturnType<Desk['start']>>
+
+const clockAhead = (ms: number): string =>
+  `--import=data:text/javascript,${encodeURIComponent(
+    `const { now } = Date; Date.now = () => now() + ${ms}`,
+  )}`
+
+/** Somebody's computer, with the real program on it pointed at this network. */
+export async function openDesk(net: ServiceNetwork, onEnd: OnEnd, options: DeskOptions = {}) {
+  const desktop = await createDesktop(onEnd)
+  const file = join(desktop.home, 'services.json')
+  writeFileSync(file, JSON.stringify(net.services))
+  const env = {
+    QUORL_SERVICES_FILE: file,
+    NODE_OPTIONS: options.clockOffMs ? clockAhead(options.clockOffMs) : undefined,
+  }
+
+  return {
+    desktop,
+
+    async start() {
+      const program = desktop.start([], env)
+      await program.said('runtime_ready')
+      return {
+        program,
+        ...onScreen(await program.page()),
+
+        /** No time is left for anything. */
+        async kill(): Promise<void> {
+          process.kill(program.pid, 'SIGKILL')
+          await program.exited
+        },
+      }
+    },
+  }
+}
+
+/** What a camera reads, once the page shows a sign-in code. */
+export async function scanCode(page: Page): Promise<string> {
+  await page.getByRole('img', { name: 'Sign in with QR code' }).waitFor()
+  const code = codeIn(await page.screenshot())
+  if (code === undefined) throw new Error('the code on the screen cannot be read')
+  return code
+}
+
+/** From the welcome page to the workspace. */
+export async function signIn(net: ServiceNetwork, account: PhoneAccount, page: Page) {
+  await page.getByRole('button', { name: 'Get started' }).click()
+  await net.phone.pair(account, await scanCode(page))
+  await page.getByRole('button', { name: 'Back' }).waitFor({ state: 'detached' })
+}

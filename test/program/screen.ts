@@ -1,0 +1,60 @@
+import type { Page } from 'playwright-core'
+import type { MessageStatus } from '../../src/bridge/index.ts'
+
+/** Long enough for a machine that is busy with other tests. */
+export const PATIENCE = { timeout: 60_000 }
+
+/** A bubble: what it says, and for an own one how far it has come. */
+export type Line = [text: string, state: MessageStatus | 'theirs']
+
+const MARKS = {
+  发送中: 'sending',
+  已发送: 'sent',
+  已送达: 'delivered',
+  已读: 'read',
+} as const
+
+/** What a person sees in the window and does there. */
+export function onScreen(page: Page) {
+  page.setDefaultTimeout(PATIENCE.timeout)
+  const composer = page.getByRole('textbox', { name: '输入消息' })
+  const conversation = page.locator('.conversation-row').first()
+
+  return {
+    page,
+    composer,
+    /** The uppermost one of the list. */
+    conversation,
+
+    async openChat(): Promise<void> {
+      await conversation.click()
+      await composer.click()
+    },
+
+    /** Completes when the program has taken the text. */
+    async write(text: string): Promise<void> {
+      await composer.fill(text)
+      await composer.press('Enter')
+      await page.waitForFunction(() => document.querySelector('textarea')?.value === '')
+    },
+
+    /** The open chat, oldest first, as far as it is loaded. */
+    lines: (): Promise<Line[]> =>
+      page.locator('.message').evaluateAll(
+        (rows, marks: Readonly<Record<string, MessageStatus>>) =>
+          rows.map((row): Line => {
+            const bubble = row.querySelector('.bubble')
+            const text = bubble?.firstChild?.textContent ?? ''
+            if (row.getAttribute('data-mine') !== 'true') return [text, 'theirs']
+            return [text, marks[bubble?.querySelector('img')?.alt ?? ''] ?? 'failed']
+          }),
+        MARKS,
+      ),
+
+    /** The badge of the uppermost conversation. */
+    async unread(): Promise<number> {
+      const [label = '0'] = await conversation.locator('.conversation-row-unread').allInnerTexts()
+      return Number(label)
+    },
+  }
+}
