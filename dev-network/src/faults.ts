@@ -5,6 +5,8 @@ export type RequestAction =
   | 'cut'
   | 'cut-after-applying'
   | 'silent'
+  /** The answer begins, and its body never ends. */
+  | 'stall'
   /** Lets a push through whatever the receiver's privacy record says. */
   | 'admit'
   | { readonly delay: number }

@@ -8,6 +8,7 @@ import type { Json } from '../state.ts'
 export type Answer =
   | { readonly status: number; readonly body: string }
   | { readonly status: number; readonly file: string }
+  | { readonly status: number; readonly stalled: true }
 
 export const json = (status: number, value: Json): Answer => ({
   status,
@@ -27,6 +28,10 @@ export function failureOf(error: unknown, deep?: boolean): Answer {
 
 export async function send(response: ServerResponse, answer: Answer, date: number): Promise<void> {
   response.setHeader('date', new Date(date).toUTCString())
+  if ('stalled' in answer) {
+    response.writeHead(answer.status).write('{')
+    return
+  }
   if ('body' in answer) {
     response.writeHead(answer.status, { 'content-type': 'application/json' }).end(answer.body)
     return

@@ -19,6 +19,7 @@ export async function underFault(
 ): Promise<Answer | undefined> {
   if (action === 'cut') return undefined
   if (action === 'silent') return new Promise(() => {})
+  if (action === 'stall') return { status: 200, stalled: true }
   if (action === 'cut-after-applying') {
     await work()
     return undefined
