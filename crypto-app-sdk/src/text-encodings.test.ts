@@ -1,5 +1,6 @@
 import { expect, it } from 'vitest'
 import { utf8ToBytes } from './primitives/index.ts'
+import { failure } from './testing/failure.ts'
 import { base32Encode, base64UrlDecode, base64UrlEncode } from './text-encodings.ts'
 
 // RFC 4648, 10, without the filler.
@@ -23,5 +24,5 @@ it('uses the two letters that are safe in a URL', () => {
 })
 
 it.each(['AAAAA', 'AA==', 'AA+A', 'AA A', 'AA\u{1f600}'])('refuses "%s"', (text) => {
-  expect(() => base64UrlDecode(text)).toThrow(expect.objectContaining({ code: 'INVALID_INPUT' }))
+  expect(() => base64UrlDecode(text)).toThrow(failure('INVALID_INPUT'))
 })

@@ -48,3 +48,9 @@ export async function compare(comparison: Comparison): Promise<BenchRow> {
   const [figure, least] = sides.map(({ times }) => median(times))
   return { measured, noticed, target, figure, floor: least }
 }
+
+/** Tells beside the row's name how many of its operations fit into a second. */
+export const withRate = (row: BenchRow): BenchRow => ({
+  ...row,
+  measured: `${row.measured} (${Math.round(1000 / row.figure).toLocaleString('en')} a second)`,
+})

@@ -1,5 +1,6 @@
 import { describe, expect, it } from 'vitest'
 import { bytesToHex } from '../primitives/index.ts'
+import { failure } from '../testing/failure.ts'
 import {
   deriveContentKey,
   deriveHintKey,
@@ -26,7 +27,6 @@ const hint =
   '7d'
 const owner = 'did:vq:abababababababababababababababab'
 
-const failure = (code: string) => expect.objectContaining({ code })
 const flipped = (sealed: string) => sealed.slice(0, -1) + (sealed.endsWith('0') ? '1' : '0')
 
 describe('the backup of an account', () => {

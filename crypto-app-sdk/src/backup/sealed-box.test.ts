@@ -1,5 +1,6 @@
 import { describe, expect, it } from 'vitest'
 import { hexToBytes, utf8ToBytes } from '../primitives/index.ts'
+import { failure } from '../testing/failure.ts'
 import { sealedBoxOpen, sealedBoxSeal } from './index.ts'
 
 const recipient = {
@@ -44,6 +45,6 @@ describe('a sealed box', () => {
     ['a cut tag', recipient, sealed.subarray(0, 47), 'INVALID_INPUT'],
     ['nothing', recipient, new Uint8Array(), 'INVALID_INPUT'],
   ])('refuses %s', (_, box, damaged, code) => {
-    expect(() => sealedBoxOpen(box, damaged)).toThrow(expect.objectContaining({ code }))
+    expect(() => sealedBoxOpen(box, damaged)).toThrow(failure(code))
   })
 })

@@ -1,8 +1,9 @@
 import { describe, expect, it } from 'vitest'
 import { bytesToHex, hexToBytes } from '../primitives/index.ts'
+import { failure } from '../testing/failure.ts'
 import { shamirCombine, shamirSplit } from './index.ts'
 
-const secret = hexToBytes('00ff571b')
+const secret = hexToBytes('00ff571b'.repeat(8))
 
 describe('splitting a secret', () => {
   it('gives shares of which any three rebuild it, and two do not', () => {
@@ -17,6 +18,7 @@ describe('splitting a secret', () => {
     ]) {
       expect(shamirCombine(chosen.map((i) => shares[i]))).toEqual(secret)
     }
+    expect(shamirCombine(shares.slice(0, 2))).not.toEqual(secret)
   })
 
   it('copies it where one share is enough', () => {
@@ -33,9 +35,7 @@ describe('splitting a secret', () => {
     [1.5, 3],
     [1, Number.NaN],
   ])('refuses %s of %s', (k, n) => {
-    expect(() => shamirSplit(secret, k, n)).toThrow(
-      expect.objectContaining({ code: 'INVALID_INPUT' }),
-    )
+    expect(() => shamirSplit(secret, k, n)).toThrow(failure('INVALID_INPUT'))
   })
 })
 
@@ -77,6 +77,6 @@ describe('combining shares', () => {
       ],
     ],
   ])('refuses %s', (_, shares) => {
-    expect(() => shamirCombine(shares)).toThrow(expect.objectContaining({ code: 'INVALID_INPUT' }))
+    expect(() => shamirCombine(shares)).toThrow(failure('INVALID_INPUT'))
   })
 })

@@ -1,5 +1,6 @@
 import { expect, it } from 'vitest'
-import { bytesToHex, hexToBytes } from '../primitives/index.ts'
+import { bytesToHex, generateEd25519KeyPair, hexToBytes } from '../primitives/index.ts'
+import { failure } from '../testing/failure.ts'
 import {
   openThresholdShare,
   thresholdEphSig,
@@ -34,10 +35,15 @@ it.each([
   ['a short share', shareOf32, 'INVALID_INPUT'],
   ['a long share', shareOf34, 'INVALID_INPUT'],
   ['half a share', share.slice(0, 80), 'INVALID_INPUT'],
+  ['nothing', '', 'INVALID_INPUT'],
   ['a flipped bit', share.replace(/a$/, 'b'), 'DECRYPT_FAILED'],
 ])('refuses %s', (_, damaged, code) => {
-  expect(() => openThresholdShare(hexToBytes(damaged), eph)).toThrow(
-    expect.objectContaining({ code }),
+  expect(() => openThresholdShare(hexToBytes(damaged), eph)).toThrow(failure(code))
+})
+
+it('does not open the share that was sealed for another login', () => {
+  expect(() => openThresholdShare(hexToBytes(share), generateEd25519KeyPair())).toThrow(
+    failure('DECRYPT_FAILED'),
   )
 })
 
@@ -61,6 +67,6 @@ it('proves a login to the nodes', () => {
 
 it.each([-1, 1.5])('knows no epoch %s', (maxEpoch) => {
   expect(() => thresholdWalletChallenge(eph, maxEpoch, new Uint8Array(16))).toThrow(
-    expect.objectContaining({ code: 'INVALID_INPUT' }),
+    failure('INVALID_INPUT'),
   )
 })

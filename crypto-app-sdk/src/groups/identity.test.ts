@@ -1,5 +1,6 @@
 import { describe, expect, it } from 'vitest'
 import { bytesToHex, hexToBytes, utf8ToBytes } from '../primitives/index.ts'
+import { failure } from '../testing/failure.ts'
 import {
   anonSign,
   anonVerify,
@@ -12,8 +13,6 @@ import {
 
 const groupId = '0123456789abcdef0123456789abcdef'
 const signPub = hexToBytes('d04ab232742bb4ab3a1368bd4615e4e6d0224ab71a016baf8520a332c9778737')
-
-const failure = (code: string) => expect.objectContaining({ code })
 
 // The known answers come from Python's hashlib, base64 and cryptography.
 it('names a member and draws the identicon after the key that signs', () => {

@@ -24,8 +24,14 @@ export const generateGroupIdentity = (): GroupIdentity => ({
   box: generateX25519KeyPair(),
 })
 
+const DEFAULT_PSEUDONYM_LENGTH = 5
+
 /** The name under which the others see a member. */
-export function deriveGroupPseudonym(groupId: string, signPub: Uint8Array, length = 5): string {
+export function deriveGroupPseudonym(
+  groupId: string,
+  signPub: Uint8Array,
+  length = DEFAULT_PSEUDONYM_LENGTH,
+): string {
   if (!Number.isInteger(length) || length < 1) {
     throw new CryptoError('INVALID_INPUT', `派生序列串长度须为正整数，收到 ${length}。`)
   }

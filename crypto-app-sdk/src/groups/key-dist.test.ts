@@ -8,6 +8,7 @@ import {
   utf8ToBytes,
 } from '../primitives/index.ts'
 import { initRatchet, ratchetDecrypt, ratchetEncrypt } from '../sessions/index.ts'
+import { failure } from '../testing/failure.ts'
 import { openGroupKeyDist, sealGroupKeyDist } from './index.ts'
 
 const keyPair = (byte: number) => {
@@ -70,7 +71,7 @@ it('hands out no key of another length', () => {
   const { owner } = sessions()
   const short = { ...dist, groupKey: new Uint8Array(31) }
   expect(() => sealGroupKeyDist(owner, short, signerKey, message.grant)).toThrow(
-    expect.objectContaining({ code: 'INVALID_INPUT' }),
+    failure('INVALID_INPUT'),
   )
 })
 

@@ -1,5 +1,6 @@
 import { describe, expect, it } from 'vitest'
 import { hexToBytes, utf8ToBytes } from '../primitives/index.ts'
+import { failure } from '../testing/failure.ts'
 import {
   addGroupKey,
   emptyKeyRing,
@@ -12,8 +13,6 @@ import {
 
 const key = new Uint8Array(32).fill(0x21)
 const groupId = '0123456789abcdef0123456789abcdef'
-
-const failure = (code: string) => expect.objectContaining({ code })
 
 describe('a message to a group', () => {
   const aad = groupMessageAad(groupId, 3)
@@ -30,7 +29,9 @@ describe('a message to a group', () => {
 
   it.each([
     ['the next epoch', key, nonce, ciphertext, groupMessageAad(groupId, 4)],
-    ['another key', nonce, nonce, ciphertext, aad],
+    ['another key', key.with(0, 0), nonce, ciphertext, aad],
+    ['a short key', key.subarray(1), nonce, ciphertext, aad],
+    ['a flipped bit', key, nonce, ciphertext.with(0, ciphertext[0] ^ 1), aad],
     ['another nonce', key, nonce.map((byte) => byte ^ 1), ciphertext, aad],
     ['a short nonce', key, nonce.subarray(1), ciphertext, aad],
     ['a cut tag', key, nonce, ciphertext.subarray(0, 15), aad],

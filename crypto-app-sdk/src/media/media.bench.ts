@@ -1,5 +1,5 @@
 import { createCipheriv, createDecipheriv, hash, randomBytes } from 'node:crypto'
-import { type BenchRow, compare } from '../../../tools/bench/compare.ts'
+import { type BenchRow, compare, withRate } from '../../../tools/bench/compare.ts'
 import { openMedia, sealMedia } from './index.ts'
 
 const piece = randomBytes(8 * 1024 * 1024)
@@ -21,7 +21,7 @@ function primitives(): void {
 
 export default async (): Promise<BenchRow[]> => [
   await compare({
-    measured: 'sealing and opening an 8 MiB piece',
+    measured: 'seal and open an 8 MiB piece',
     noticed: 'how fast a video is sent and received',
     run() {
       const { ciphertext, ref } = sealMedia(piece)
@@ -29,5 +29,5 @@ export default async (): Promise<BenchRow[]> => [
     },
     floor: primitives,
     target: 1.5,
-  }),
+  }).then(withRate),
 ]

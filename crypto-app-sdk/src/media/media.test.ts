@@ -1,5 +1,6 @@
 import { describe, expect, it } from 'vitest'
 import { bytesToHex, hexToBytes, utf8ToBytes } from '../primitives/index.ts'
+import { failure } from '../testing/failure.ts'
 import {
   deriveRemarkKey,
   MEDIA_MAX_BYTES,
@@ -8,8 +9,6 @@ import {
   sealMedia,
   sealRemark,
 } from './index.ts'
-
-const failure = (code: string) => expect.objectContaining({ code })
 
 // The sealed values come from libsodium, the keys and hashes from Python's cryptography and hashlib.
 describe('a media object', () => {
@@ -41,6 +40,8 @@ describe('a media object', () => {
     ['another hash', ciphertext, { sha256: 'a'.repeat(64) }, /sha256/],
     ['a hash in upper case', ciphertext, { sha256: ref.sha256.toUpperCase() }, /sha256/],
     ['a cut ciphertext', ciphertext.subarray(1), {}, /sha256/],
+    ['a flipped bit', ciphertext.with(0, ciphertext[0] ^ 1), {}, /sha256/],
+    ['no ciphertext', new Uint8Array(), {}, /sha256/],
     ['another key', ciphertext, { ck: new Uint8Array(32) }, /CK/],
     ['a short key', ciphertext, { ck: new Uint8Array(31) }, /CK/],
     ['a short nonce', ciphertext, { nonce: new Uint8Array(23) }, /CK/],

@@ -1,5 +1,6 @@
 import { describe, expect, it } from 'vitest'
 import { bytesToHex } from '../primitives/index.ts'
+import { failure } from '../testing/failure.ts'
 import {
   decodeMeetingId,
   deriveSframeBaseKey,
@@ -38,6 +39,6 @@ describe('the media key of a sender', () => {
     ['half a generation', () => sframeKeyIndex(0.5)],
     ['a generation below 0', () => deriveSframeSender(mms, meetingId, did, -1)],
   ])('does not come from %s', (_, derive) => {
-    expect(derive).toThrow(expect.objectContaining({ code: 'INVALID_INPUT' }))
+    expect(derive).toThrow(failure('INVALID_INPUT'))
   })
 })

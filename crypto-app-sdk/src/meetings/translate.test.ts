@@ -1,5 +1,6 @@
 import { expect, it } from 'vitest'
 import { bytesToHex } from '../primitives/index.ts'
+import { failure } from '../testing/failure.ts'
 import {
   signThirdpartyTranslateRequest,
   signTranslateRequest,
@@ -55,5 +56,5 @@ it.each([
     () => thirdpartyTranslateSignBytes(did, ts, nonce, 'a'.repeat(256), 'en', 'zh', ''),
   ],
 ])('refuses %s', (_, build) => {
-  expect(build).toThrow(expect.objectContaining({ code: 'INVALID_INPUT' }))
+  expect(build).toThrow(failure('INVALID_INPUT'))
 })

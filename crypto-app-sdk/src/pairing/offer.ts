@@ -10,6 +10,8 @@ import {
 
 export const PAIR_OFFER_VERSION = '1'
 
+const CHANNEL_ID_LENGTH = 32
+
 /** What a new device shows as a QR code. Keys, ids and the signature are hex. */
 export interface PairOffer {
   v: string
@@ -39,7 +41,7 @@ export function createPairOffer(
   const pairEph = generateX25519KeyPair()
   const unsigned = {
     v: PAIR_OFFER_VERSION,
-    channelId: bytesToHex(randomBytes(32)),
+    channelId: bytesToHex(randomBytes(CHANNEL_ID_LENGTH)),
     deviceId: dev.deviceId,
     signerPub: bytesToHex(signerKey.publicKey),
     deviceIkPub: bytesToHex(dev.ik.publicKey),

@@ -1,5 +1,6 @@
 import { describe, expect, it } from 'vitest'
 import { bytesToHex, hexToBytes, utf8ToBytes } from '../primitives/index.ts'
+import { failure } from '../testing/failure.ts'
 import {
   createPairOffer,
   openPairGrant,
@@ -46,8 +47,6 @@ const pairGrant = {
   appData: '数据',
 }
 
-const failure = (code: string) => expect.objectContaining({ code })
-
 describe('an offer to pair', () => {
   it('is signed by the new device', () => {
     const signerKey = {
@@ -90,6 +89,7 @@ describe('a grant to the new device', () => {
     ['another channel', {}, { channelId: 'c2'.repeat(32) }, 'DECRYPT_FAILED'],
     ['another device', {}, { deviceId: 'd2'.repeat(16) }, 'DECRYPT_FAILED'],
     ['another sender', { d1EphPub: offer.pairEphPub }, {}, 'DECRYPT_FAILED'],
+    ['a flipped bit', { ciphertext: sealed.ciphertext.replace(/b$/, 'a') }, {}, 'DECRYPT_FAILED'],
     ['a cut ciphertext', { ciphertext: sealed.ciphertext.slice(0, -2) }, {}, 'DECRYPT_FAILED'],
     ['a nonce alone', { ciphertext: sealed.ciphertext.slice(0, 48) }, {}, 'INVALID_INPUT'],
     ['nothing', { ciphertext: '' }, {}, 'INVALID_INPUT'],

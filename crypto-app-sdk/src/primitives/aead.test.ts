@@ -1,4 +1,5 @@
 import { describe, expect, it } from 'vitest'
+import { failure } from '../testing/failure.ts'
 import {
   aeadDecrypt,
   aeadEncrypt,
@@ -47,9 +48,7 @@ describe.each([
     ['under a key of another length', key.subarray(1), nonce, ciphertext, aad],
     ['under a nonce of another length', key, nonce.subarray(1), ciphertext, aad],
   ])('does not open %s', (_, ...damaged) => {
-    expect(() => aeadDecrypt(...damaged)).toThrow(
-      expect.objectContaining({ code: 'DECRYPT_FAILED' }),
-    )
+    expect(() => aeadDecrypt(...damaged)).toThrow(failure('DECRYPT_FAILED'))
   })
 })
 

@@ -1,4 +1,5 @@
 import { expect, it } from 'vitest'
+import { failure } from '../testing/failure.ts'
 import {
   blake2b24,
   bytesToHex,
@@ -117,6 +118,6 @@ it('draws as many random bytes as asked for', () => {
   expect(randomBytes(0)).toEqual(new Uint8Array())
   expect(randomBytes(32)).not.toEqual(randomBytes(32))
   for (const length of [-1, 1.5]) {
-    expect(() => randomBytes(length)).toThrow(expect.objectContaining({ code: 'INVALID_INPUT' }))
+    expect(() => randomBytes(length)).toThrow(failure('INVALID_INPUT'))
   }
 })

@@ -1,5 +1,5 @@
 import { poseidon5, poseidon12 } from 'poseidon-lite'
-import { compare } from '../../../tools/bench/compare.ts'
+import { compare, withRate } from '../../../tools/bench/compare.ts'
 import { utf8ToBytes } from '../primitives/index.ts'
 import { didFromSeed, fieldToHex, hashBytesToFieldWithLen, poseidon } from './index.ts'
 
@@ -34,5 +34,5 @@ export default async () => [
     target: 1.5,
     run: computeDid,
     floor: hashesAlone,
-  }),
+  }).then(withRate),
 ]

@@ -1,5 +1,6 @@
 import { describe, expect, it } from 'vitest'
 import { hexToBytes, utf8ToBytes } from '../primitives/index.ts'
+import { failure } from '../testing/failure.ts'
 import {
   bytesToFieldBE,
   bytesToFieldLE,
@@ -14,7 +15,7 @@ import {
   poseidon,
 } from './index.ts'
 
-const invalid = expect.objectContaining({ code: 'INVALID_INPUT' })
+const invalid = failure('INVALID_INPUT')
 
 describe('a field element', () => {
   it('is read from bytes in either order', () => {
@@ -50,9 +51,7 @@ describe('Poseidon', () => {
   })
 
   it.each([0, 17])('refuses %i inputs', (length) => {
-    expect(() => poseidon(Array(length).fill(1n))).toThrow(
-      expect.objectContaining({ code: 'UNSUPPORTED_POSEIDON_ARITY' }),
-    )
+    expect(() => poseidon(Array(length).fill(1n))).toThrow(failure('UNSUPPORTED_POSEIDON_ARITY'))
   })
 
   it('takes bytes in chunks of 31, the first byte least significant, then their length', () => {

@@ -8,7 +8,7 @@ import {
   verify,
 } from 'node:crypto'
 import { xchacha20poly1305 } from '@noble/ciphers/chacha.js'
-import { compare } from '../../../tools/bench/compare.ts'
+import { compare, withRate } from '../../../tools/bench/compare.ts'
 import { generateAccountIk, generateSignerKey, signGrant } from '../identity/index.ts'
 import { bytesToHex, generateX25519KeyPair, utf8ToBytes } from '../primitives/index.ts'
 import { openEnvelope, sealEnvelope } from './envelope.ts'
@@ -35,6 +35,7 @@ const signerPub = createPublicKey({
 })
 const signature = sign(null, sealed, secretKey())
 
+/** Made for every signature: a key object that lived on would hold a secret that nobody can wipe. */
 function secretKey() {
   return createPrivateKey({ key: seed, format: 'raw-private', asymmetricKeyType: 'ed25519' })
 }
@@ -74,6 +75,7 @@ function sealing(devices: number) {
   })
 }
 
+/** Wraps are tagged on the wire, so a device tries only its own, however many there are. */
 function opening() {
   const ours = sendingSession()
   const theirs = initRatchet({ role: 'responder', sk, selfDh })
@@ -88,4 +90,5 @@ function opening() {
   })
 }
 
-export default async () => [await sealing(1), await sealing(5), await sealing(20), await opening()]
+export default async () =>
+  [await sealing(1), await sealing(5), await sealing(20), await opening()].map(withRate)

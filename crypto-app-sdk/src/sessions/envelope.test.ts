@@ -105,6 +105,22 @@ it.each<[string, (bundle: Bundle) => Partial<Bundle>, string]>([
   ['another nonce', () => ({ bodyNonce: randomBytes(24) }), noWrap],
   ['a cut nonce', () => ({ bodyNonce: new Uint8Array() }), noWrap],
   ['another sender', () => ({ senderId: `${did}0` }), noWrap],
+  ['no body', () => ({ body: new Uint8Array() }), '发送方 sig_signer 校验失败。'],
+  [
+    'a flipped bit in the wrap',
+    ({ wraps: [{ header, ct }] }) => ({ wraps: [{ header, ct: ct.with(0, ct[0] ^ 1) }] }),
+    noWrap,
+  ],
+  [
+    'an empty wrap',
+    ({ wraps: [{ header }] }) => ({ wraps: [{ header, ct: new Uint8Array() }] }),
+    noWrap,
+  ],
+  [
+    'a huge number in the wrap',
+    ({ wraps: [{ header, ct }] }) => ({ wraps: [{ header: { ...header, n: 0xffffffff }, ct }] }),
+    noWrap,
+  ],
   ['no wraps', () => ({ wraps: [] }), noWrap],
   ['the wraps of others', () => ({ wraps: seal(link().ours).wraps }), noWrap],
   ['the wrap of another body', ({ wraps }) => ({ wraps, ...pick(seal(link().ours)) }), noWrap],

@@ -6,6 +6,7 @@ import {
   randomBytes,
   utf8ToBytes,
 } from '../primitives/index.ts'
+import { failure } from '../testing/failure.ts'
 import { MAX_SKIP, type RatchetMessage, ratchetDecrypt, ratchetEncrypt } from './ratchet.ts'
 import { initRatchet, type RatchetSession } from './ratchet-session.ts'
 
@@ -86,7 +87,7 @@ describe('two sessions', () => {
   })
 
   it('talk in turns, and late messages still open', () => {
-    expect(() => send(bob, 'too early')).toThrow(expect.objectContaining({ code: 'INVALID_INPUT' }))
+    expect(() => send(bob, 'too early')).toThrow(failure('INVALID_INPUT'))
     const late = [send(alice, 'late 0'), send(alice, 'late 1')]
     text(bob, send(alice, 'hello'))
     const reply = send(bob, 'hi')
@@ -131,6 +132,7 @@ describe('two sessions', () => {
   it.each<[string, (message: RatchetMessage) => RatchetMessage]>([
     ['a flipped bit', ({ header, ct }) => ({ header, ct: ct.with(0, ct[0] ^ 1) })],
     ['a cut ciphertext', ({ header, ct }) => ({ header, ct: ct.subarray(0, 10) })],
+    ['no ciphertext', ({ header }) => ({ header, ct: new Uint8Array() })],
     ['another number', ({ header, ct }) => ({ header: { ...header, n: header.n + 1 }, ct })],
     ['a huge number', ({ header, ct }) => ({ header: { ...header, n: 0xffffffff }, ct })],
     ['a huge previous chain', ({ header, ct }) => ({ header: { ...header, pn: 0xffffffff }, ct })],
@@ -156,6 +158,6 @@ describe('two sessions', () => {
       expect(bob).toEqual(before)
     }
     expect([skipped, turned].map((message) => text(bob, message))).toEqual(['skipped', 'turned'])
-    expect(() => text(bob, skipped)).toThrow(expect.objectContaining({ code: 'DECRYPT_FAILED' }))
+    expect(() => text(bob, skipped)).toThrow(failure('DECRYPT_FAILED'))
   })
 })

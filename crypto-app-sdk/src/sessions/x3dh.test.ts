@@ -6,6 +6,7 @@ import {
   signDeviceCert,
 } from '../identity/index.ts'
 import { bytesToHex, hexToBytes } from '../primitives/index.ts'
+import { failure } from '../testing/failure.ts'
 import { type InitMessage, x3dhInitiate, x3dhRespond } from './x3dh.ts'
 
 const pair = (fill: number, publicKey: string) => ({
@@ -54,9 +55,20 @@ it.each([0, 1, 2])('finds the secret of the other side with %i one-time prekeys'
 
 it('starts nothing with a prekey that the device did not sign', () => {
   const bundle = { ...bundleOf(responder), spkSig: bundleOf(generateDeviceKeys()).spkSig }
-  expect(() => x3dhInitiate(generateDeviceKeys(), bundle)).toThrow(
-    expect.objectContaining({ code: 'INVALID_INPUT' }),
-  )
+  expect(() => x3dhInitiate(generateDeviceKeys(), bundle)).toThrow(failure('INVALID_INPUT'))
+})
+
+it.each([
+  ['no identity key', { ikPub: '' }],
+  ['a cut identity key', { ikPub: init.ikPub.slice(2) }],
+  ['an identity key of low order', { ikPub: '00'.repeat(32) }],
+  ['a long ephemeral key', { ekPub: `${init.ekPub}00` }],
+  ['an ephemeral key that is no hex', { ekPub: 'key' }],
+  ['an ephemeral key of low order', { ekPub: '00'.repeat(32) }],
+])('answers no handshake with %s, and keeps its keys', (_, damage) => {
+  const before = structuredClone(responder)
+  expect(() => x3dhRespond(responder, { ...init, ...damage })).toThrow()
+  expect(responder).toEqual(before)
 })
 
 it.each([
@@ -66,7 +78,5 @@ it.each([
     '13BE4FEAEAF204C7FD3358FC9C00721881D174278128227EC674F37F7FE97B6D',
   ],
 ])('refuses a one-time prekey: %s', (_, opkPub) => {
-  expect(() => x3dhRespond(responder, { ...init, opkPub })).toThrow(
-    expect.objectContaining({ code: 'INVALID_INPUT' }),
-  )
+  expect(() => x3dhRespond(responder, { ...init, opkPub })).toThrow(failure('INVALID_INPUT'))
 })

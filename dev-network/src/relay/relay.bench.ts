@@ -1,5 +1,5 @@
 import { randomBytes } from 'node:crypto'
-import { type BenchRow, compare } from '../../../tools/bench/compare.ts'
+import { type BenchRow, compare, withRate } from '../../../tools/bench/compare.ts'
 import { inboxTopic } from '../lib/addresses.ts'
 import { startServiceNetwork } from '../network.ts'
 import { textMessage } from '../testing/relay-message.ts'
@@ -31,9 +31,7 @@ export default async (): Promise<BenchRow[]> => {
       floor: () => many(sender.ping),
       target: 2,
     })
-    const rate = Math.round((1000 * AT_ONCE) / figure)
-    const measured = `${row.measured} (${rate} a second)`
-    return [{ ...row, measured, figure: figure / AT_ONCE, floor: floor / AT_ONCE }]
+    return [withRate({ ...row, figure: figure / AT_ONCE, floor: floor / AT_ONCE })]
   } finally {
     await Promise.all([receiver.close(), sender.close()])
     await net.close()

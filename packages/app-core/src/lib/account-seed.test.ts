@@ -42,6 +42,42 @@ describe('the seed of an account', () => {
     }
   })
 
+  // Computed in Python, with Poseidon's constants generated as its paper describes.
+  const salt = String(2n ** 127n + 12_345n)
+  it.each([
+    [
+      'Google',
+      () =>
+        accountSeedOidc(
+          'google',
+          '110169484474386276334',
+          '407408718192.apps.googleusercontent.com',
+          'https://accounts.google.com',
+          salt,
+        ),
+      'a35dd553a7614cfe9ecf6b9942165afc',
+    ],
+    [
+      'Apple',
+      () =>
+        accountSeedOidc(
+          'apple',
+          '001234.0123456789abcdef0123456789abcdef.0815',
+          services,
+          'https://appleid.apple.com',
+          salt,
+        ),
+      '8105ab2658efcdb7e9c7a6073e51a49c',
+    ],
+    [
+      'a wallet',
+      () => accountSeedWallet('0x5aAeb6053F3E94C9b9A09f33669435E7Ef1BeAed', salt),
+      'ff08c7332366989349f2b25aafb79fc0',
+    ],
+  ])('leads a login with %s to the DID that every other device finds', (_, seed, id) => {
+    expect(didFromAccountSeed(seed())).toBe(`did:vq:${id}`)
+  })
+
   it('gives a DID, however small it is', () => {
     expect(didFromAccountSeed(1n)).toBe(`did:vq:${'0'.repeat(32)}`)
     expect(didFromAccountSeed(0xabn << (30n * 8n))).toBe(`did:vq:ab${'0'.repeat(30)}`)

@@ -27,7 +27,7 @@ export function activate(owner: unknown, ports: ActiveCorePorts): void {
 
 /** An instance that was taken over cannot clear its successor. */
 export function deactivate(owner: unknown): boolean {
-  if (active?.owner !== owner) return false
+  if (!active || active.owner !== owner) return false
   active = undefined
   return true
 }

@@ -5,6 +5,7 @@ import { bytesToHex, hexToBytes } from './bytes.ts'
 const a = hexToBytes('00112233445566778899aabbccddeeff')
 const b = hexToBytes('00112233445566778899aabbccddef00')
 
+// The digests come from Python's hashlib.
 it('names a conversation alike for both sides, and a group by its id', () => {
   const both = '7d6ccf1c99d13ea952519faf16883dec7a95ee395b74e986e2ce8177ed7a37d6'
   expect([sessionAddr(a, b), sessionAddr(b, a)].map(bytesToHex)).toEqual([both, both])

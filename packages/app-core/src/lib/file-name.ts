@@ -1,7 +1,7 @@
 import { utf8 } from './bytes.ts'
 import { splitGraphemes } from './graphemes.ts'
 
-const MAX_BYTES = 255
+const EXPORT_NAME_MAX_BYTES = 255
 
 /** Control characters, halves of surrogate pairs, and what a file system reads as its own. */
 const UNSAFE = /[^ -~\u0080-\ud7ff\ue000-\u{10ffff}]|[/\\<>:"|?*]/gu
@@ -24,8 +24,8 @@ export function fileSaveName(name: string, fallback: string, sequence = 0): stri
   const stem = (DEVICE.test(safe.slice(0, split) + suffix) ? '_' : '') + safe.slice(0, split)
 
   // Windows drops a dot at the end.
-  if (byteLength(stem + suffix) <= MAX_BYTES) return (stem + suffix).replace(/\.$/, '_')
-  return `${shorten(stem, MAX_BYTES - byteLength(`…${suffix}`))}…${suffix}`
+  if (byteLength(stem + suffix) <= EXPORT_NAME_MAX_BYTES) return (stem + suffix).replace(/\.$/, '_')
+  return `${shorten(stem, EXPORT_NAME_MAX_BYTES - byteLength(`…${suffix}`))}…${suffix}`
 }
 
 function shorten(stem: string, bytes: number): string {

@@ -1,4 +1,4 @@
-import { expect, it } from 'vitest'
+import { expect, it, onTestFinished, vi } from 'vitest'
 import { exceedsChatTextLimit, splitGraphemes } from './graphemes.ts'
 
 const family = '👨‍👩‍👧‍👦'
@@ -27,4 +27,15 @@ it.each([
   [family.repeat(20_001), true],
 ])('counts characters as readers do', (text, exceeds) => {
   expect(exceedsChatTextLimit(text)).toBe(exceeds)
+})
+
+it('hands the segmenter a long text in small pieces, and one below the limit not at all', () => {
+  const segment = vi.spyOn(Intl.Segmenter.prototype, 'segment')
+  onTestFinished(() => segment.mockRestore())
+
+  exceedsChatTextLimit(family.repeat(1000))
+  expect(segment).not.toHaveBeenCalled()
+
+  expect(exceedsChatTextLimit(family.repeat(20_001))).toBe(true)
+  expect(Math.max(...segment.mock.calls.map(([piece]) => piece.length))).toBeLessThan(2000)
 })

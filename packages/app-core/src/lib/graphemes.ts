@@ -1,6 +1,9 @@
 const segmenter = new Intl.Segmenter(undefined, { granularity: 'grapheme' })
 
-/** In one pass, the time that a long text takes grows with the square of its length. */
+/**
+ * In older engines, the time for one pass grows with the square of the text's length: 10 s for
+ * 20,000 family emoji. So the segmenter gets this many code units at a time.
+ */
 const WINDOW = 1024
 
 /** What a reader takes for single characters: a family emoji is one. */
@@ -13,6 +16,7 @@ export function* splitGraphemes(text: string): Generator<string, void> {
     const clusters = Array.from(segmenter.segment(text.slice(start, end)), ({ segment }) => segment)
     // The last one may go on behind the window.
     if (end < text.length) clusters.pop()
+    // A character longer than the window is looked for in one of twice the size.
     size = clusters.length > 0 ? WINDOW : 2 * size
     for (const cluster of clusters) start += cluster.length
     yield* clusters

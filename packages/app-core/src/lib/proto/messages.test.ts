@@ -14,7 +14,7 @@ const b = (...values: number[]) => new Uint8Array(values)
 const fromHex = (text: string) => b(...Buffer.from(text.replaceAll(/\s/g, ''), 'hex'))
 
 /** Whatever differs in one field, its number or its order shows here. */
-function proves<T>(
+function proves<T extends object>(
   name: string,
   encode: (record: T) => Uint8Array,
   decode: (bytes: Uint8Array) => T,
@@ -24,6 +24,27 @@ function proves<T>(
   it(`writes and reads ${name}`, () => {
     expect(encode(record)).toEqual(fromHex(bytes))
     expect(decode(fromHex(bytes))).toEqual(record)
+  })
+
+  it(`reads what is there of ${name} that is cut at any byte`, () => {
+    const whole = fromHex(bytes)
+    for (let length = 0; length < whole.length; length++) {
+      const found = decode(whole.subarray(0, length))
+      expect(Object.keys(record)).toEqual(expect.arrayContaining(Object.keys(found)))
+      expect(found).not.toEqual(record)
+    }
+  })
+
+  it(`fails at nothing but an unknown wire type in ${name} with any bit flipped`, () => {
+    const whole = fromHex(bytes)
+    for (let bit = 0; bit < 8 * whole.length; bit++) {
+      const at = bit >> 3
+      try {
+        decode(whole.with(at, whole[at] ^ (1 << (bit & 7))))
+      } catch (error) {
+        expect(String(error)).toMatch(/^Error: proto: unsupported wire type [3467]$/)
+      }
+    }
   })
 }
 
