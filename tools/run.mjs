@@ -19,6 +19,8 @@ const SYSTEM_PACKAGES = {
   zenity: '/usr/bin/zenity',
   xclip: '/usr/bin/xclip',
   'xdg-utils': '/usr/bin/xdg-mime',
+  wmctrl: '/usr/bin/wmctrl',
+  xdotool: '/usr/bin/xdotool',
   'zbar-tools': '/usr/bin/zbarimg',
   'fonts-noto-cjk': '/usr/share/fonts/opentype/noto/NotoSansCJK-Regular.ttc',
 }

@@ -3,7 +3,7 @@ import { once } from 'node:events'
 import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import type { Readable } from 'node:stream'
+import { createInterface } from 'node:readline'
 import { giveTo, type OrdinaryUser } from './ordinary-user.ts'
 
 export interface Desktop {
@@ -13,7 +13,7 @@ export interface Desktop {
 
 /** The keyring asks for a password in a window of its own where it finds no directory to keep. */
 const UNLOCK = `mkdir -p "$HOME/.local/share/keyrings"
-  printf virtual | gnome-keyring-daemon --daemonize --unlock --components=secrets`
+  printf virtual | gnome-keyring-daemon --daemonize --unlock --components=secrets >/dev/null`
 
 /** A display with a window manager, a session bus and an unlocked keyring, until it is closed. */
 export async function openVirtualDesktop(user: OrdinaryUser, home: string): Promise<Desktop> {
@@ -28,17 +28,25 @@ export async function openVirtualDesktop(user: OrdinaryUser, home: string): Prom
     XDG_SESSION_TYPE: 'x11',
   }
 
-  function serve(command: string, ...args: string[]): ChildProcess {
-    const stdio = ['ignore', 'ignore', 'ignore', 'pipe'] as const
-    const service = spawn(command, args, { env, cwd: runtime, stdio: [...stdio], ...user.ids })
+  function serve(command: string, ...args: string[]) {
+    const service = spawn(command, args, {
+      env,
+      cwd: runtime,
+      stdio: ['ignore', 'pipe', 'ignore'],
+      ...user.ids,
+    })
     services.push(service)
     return service
   }
 
-  /** What the service writes to its descriptor 3 once it listens. */
-  async function address(service: ChildProcess): Promise<string> {
-    const [line] = await once(service.stdio[3] as Readable, 'data')
-    return String(line).trim()
+  /** Starts a service that prints a line once it is ready, and gives that line. */
+  function start(command: string, ...args: string[]): Promise<string> {
+    const service = serve(command, ...args)
+    return new Promise((resolve, reject) => {
+      createInterface(service.stdout).once('line', resolve)
+      service.once('error', reject)
+      service.once('exit', (code) => reject(new Error(`${command} ended with ${code}.`)))
+    })
   }
 
   function close(): void {
@@ -47,13 +55,15 @@ export async function openVirtualDesktop(user: OrdinaryUser, home: string): Prom
   }
 
   try {
-    const screen = ['-screen', '0', '1600x1000x24', '-nolisten', 'tcp']
-    env.DISPLAY = `:${await address(serve('Xvfb', '-displayfd', '3', ...screen))}`
-    env.DBUS_SESSION_BUS_ADDRESS = await address(
-      serve('dbus-daemon', '--session', '--nofork', '--print-address=3'),
-    )
-    serve('openbox')
-    await once(serve('sh', '-c', UNLOCK), 'exit')
+    const screen = ['-screen', '0', '1600x1000x24', '-nolisten', 'tcp', '-noreset']
+    env.DISPLAY = `:${await start('Xvfb', '-displayfd', '1', ...screen)}`
+    const bus = await start('dbus-daemon', '--session', '--nofork', '--print-address')
+    env.DBUS_SESSION_BUS_ADDRESS = bus
+    // A window that appears while its manager still starts may never be taken in hand.
+    await Promise.all([
+      start('openbox', '--startup', 'echo ready'),
+      once(serve('sh', '-c', UNLOCK), 'exit'),
+    ])
   } catch (error) {
     close()
     throw error

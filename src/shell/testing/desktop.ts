@@ -15,6 +15,8 @@ interface Answer {
   readonly value: unknown
 }
 
+const NOT_FOUND = 127
+
 export type TestDesktop = Awaited<ReturnType<typeof createDesktop>>
 
 /** A desktop of its own, on which the tests' program can be started. What `onEnd` is given closes it. */
@@ -70,10 +72,16 @@ export async function createDesktop(onEnd: (close: () => void) => void) {
   return {
     ...launcher,
     start,
-    /** What a command of the desktop prints. */
+    /** What a command of the desktop prints. One that isn't installed fails, and prints no ''. */
     async sh(command: string): Promise<string> {
-      const { stdout } = launcher.run('sh', { args: ['-c', command] })
-      return stdout ? (await text(stdout)).trim() : ''
+      const child = launcher.run('sh', { args: ['-c', command] })
+      onEnd(() => void child.kill('SIGKILL'))
+      const [output, [code]] = await Promise.all([
+        child.stdout ? text(child.stdout) : '',
+        once(child, 'exit'),
+      ])
+      if (code === NOT_FOUND) throw new Error(`A program is missing for: ${command}`)
+      return output.trim()
     },
   }
 }
