@@ -1,10 +1,10 @@
-import { expect, it } from 'vitest'
+import { expect } from 'vitest'
 import { openBridgedPage } from '../main/ipc/testing/page.ts'
-import { openDesktop } from '../shell/testing/launch.ts'
+import { onDesktop } from '../shell/testing/launch.ts'
 import type { ChatMessageView } from './index.ts'
 
-it('gives the page its clients, and one record for each message', async () => {
-  const page = await openBridgedPage(await openDesktop())
+onDesktop('gives the page its clients, and one record for each message', async (desktop) => {
+  const page = await openBridgedPage(desktop)
 
   const seen = await page.evaluate(async () => {
     const { desktopApp, desktopChat, desktopRuntime, desktopContacts } = bridged

@@ -1,11 +1,22 @@
 import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
+import type { Page } from 'playwright-core'
 import { expect } from 'vitest'
+import { paintedAt } from '../../tools/desktop/drive-page.ts'
 import { eventually, onDesktop } from './testing/launch.ts'
 
 const BODY = `<style>body { margin: 0 } header { height: 32px; app-region: drag }
   button { app-region: no-drag; float: left }</style>
-  <header><button>menu</button></header><input autofocus value="text">`
+  <header><button>menu</button></header><input autofocus value="text">
+  <script>addEventListener('mousedown', () => console.log('pressed'), true)</script>`
+
+/** The engine drops what a person does to a page that it hasn't drawn yet. */
+async function drawnPage(program: { page(): Promise<Page> }): Promise<Page> {
+  const page = await program.page()
+  await paintedAt(page)
+  await page.waitForSelector('input:focus')
+  return page
+}
 
 onDesktop('lets the page move its window, and gives the program F10', async (desktop) => {
   const program = await desktop.start()
@@ -17,28 +28,36 @@ onDesktop('lets the page move its window, and gives the program F10', async (des
     ]
     const { window } = await open(body, '', { menu })
     listen('focus', 'maximize')
+    window.page.on('console', (text) => heard.push(text))
     window.show()
   }, BODY)
-  const heard = () => program.run(({ heard }) => heard.splice(0))
-  await eventually(async () => expect(await heard()).toEqual(['focus']))
+  const page = await drawnPage(program)
+  async function expectHeard(...expected: string[]): Promise<void> {
+    await eventually(async () => expect(await program.run(({ heard }) => heard)).toEqual(expected))
+    await program.run(({ heard }) => heard.splice(0))
+  }
   const place = async () => (await desktop.sh('wmctrl -lG')).split(/ +/).slice(2, 6).map(Number)
-  const drag = (x: number, y: number, byX: number, byY: number) =>
-    desktop.sh(`xdotool mousemove ${x} ${y} mousedown 1 sleep 0.5 \\
-      mousemove ${x + byX} ${y + byY} sleep 0.5 mouseup 1`)
-  const expectPlace = (...expected: number[]) =>
-    eventually(async () => expect(await place()).toEqual(expected))
+  async function drag([x, y]: number[], [byX, byY]: number[], expected: number[]): Promise<void> {
+    await desktop.sh(`xdotool mousemove ${x} ${y} mousedown 1`)
+    await expectHeard('pressed')
+    await desktop.sh(`xdotool mousemove ${x + byX} ${y + byY}`)
+    await eventually(async () => expect(await place()).toEqual(expected))
+    await desktop.sh('xdotool mouseup 1')
+  }
 
+  await expectHeard('focus')
   const [x, y, width, height] = await place()
-  await drag(x + 600, y + 10, 40, 30)
-  await expectPlace(x + 40, y + 30, width, height)
-  await drag(x + 40 + 10, y + 30 + 10, -40, -30)
-  await expectPlace(x + 40, y + 30, width, height)
-  await drag(x + 41, y + 300, 100, 0)
-  await expectPlace(x + 140, y + 30, width - 100, height)
-  await desktop.sh(`xdotool mousemove ${x + 600} ${y + 40} click --repeat 2 --delay 50 1`)
-  await eventually(async () => expect(await heard()).toEqual(['maximize']))
+  const [onButton, onTitle, onEdge] = [
+    [x + 10, y + 10],
+    [x + 600, y + 10],
+    [x + 41, y + 300],
+  ]
+  await drag(onButton, [70, 70], [x, y, width, height])
+  await drag(onTitle, [40, 30], [x + 40, y + 30, width, height])
+  await drag(onEdge, [100, 0], [x + 140, y + 30, width - 100, height])
+  await desktop.sh(`xdotool mousemove ${x + 600} ${y + 40} click --repeat 2 --delay 1 1`)
+  await expectHeard('pressed', 'pressed', 'maximize')
 
-  const page = await program.page()
   const isOpen = (open: boolean) =>
     eventually(async () => {
       expect(await page.evaluate('document.activeElement.matches("html > div")')).toBe(open)
@@ -50,7 +69,7 @@ onDesktop('lets the page move its window, and gives the program F10', async (des
   await desktop.sh('xdotool key F10')
   await isOpen(true)
   await desktop.sh('xdotool key Down key Return')
-  await eventually(async () => expect(await heard()).toEqual(['quit']))
+  await expectHeard('quit')
 })
 
 onDesktop('keeps the keys of the engine from doing anything but editing', async (desktop) => {
@@ -60,7 +79,7 @@ onDesktop('keeps the keys of the engine from doing anything but editing', async 
     listen('focus', 'close', 'enterFullScreen')
     window.show()
   }, BODY)
-  const page = await program.page()
+  const page = await drawnPage(program)
   await eventually(async () => expect(await program.run(({ heard }) => heard)).toEqual(['focus']))
   await page.evaluate('addEventListener("keydown", ({ key }) => (window.keys ??= []).push(key))')
 

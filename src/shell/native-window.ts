@@ -9,12 +9,21 @@ export interface WindowState {
   readonly focused: boolean
 }
 
+export const HIDDEN: WindowState = {
+  visible: false,
+  minimized: false,
+  maximized: false,
+  fullScreen: false,
+  focused: false,
+}
+
 /** The frame that the desktop keeps around the page. */
 export interface NativeWindow {
   /** By which other programs of the system know it. */
   readonly id: string
-  show(): void
-  hide(): void
+  /** Both settle once the desktop has done it. Until then no other command may be given. */
+  show(): Promise<void>
+  hide(): Promise<void>
   minimize(): void
   restore(): void
   setMaximized(value: boolean): void
@@ -26,12 +35,15 @@ export interface NativeWindow {
 
 export type WindowLook = Omit<WindowOptions, 'bridge' | 'menu' | 'switches'>
 
-/**
- * Takes hold of the window that the engine's process opens, and hides it until `show`. Every change
- * of its state is told, whoever made it.
- */
-export type AdoptWindow = (
-  pid: number,
-  look: WindowLook,
-  onState: (state: WindowState) => void,
-) => Promise<NativeWindow>
+export interface Adoption {
+  /** The engine's process. */
+  readonly pid: number
+  readonly look: WindowLook
+  /** Every change of the state is told, whoever made it. */
+  onState(state: WindowState): void
+  /** The window is gone: whatever still waits for it fails. */
+  readonly signal: AbortSignal
+}
+
+/** Takes hold of the window that the engine opens, or has opened, and hides it until `show`. */
+export type AdoptWindow = (adoption: Adoption) => Promise<NativeWindow>

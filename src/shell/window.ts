@@ -2,7 +2,7 @@ import { EventEmitter } from 'node:events'
 import type { ShellWindow, WindowEvents, WindowOptions } from './api.ts'
 import type { Engine } from './engine/index.ts'
 import { ShellError } from './errors.ts'
-import type { AdoptWindow, NativeWindow, WindowState } from './native-window.ts'
+import { type AdoptWindow, HIDDEN, type NativeWindow, type WindowState } from './native-window.ts'
 import { type PageOptions, ProgramPage } from './page/index.ts'
 
 export interface WindowPorts extends Pick<PageOptions, 'hub' | 'rules' | 'shellVersion'> {
@@ -24,19 +24,20 @@ export class ProgramWindow extends EventEmitter<WindowEvents> implements ShellWi
   readonly page: ProgramPage
   readonly #engine: Engine
   readonly #native: Promise<NativeWindow>
-  #destroyed = false
-  #state: WindowState = {
-    visible: false,
-    minimized: false,
-    maximized: false,
-    fullScreen: false,
-    focused: false,
-  }
+  readonly #life = new AbortController()
+  #lastCommand: Promise<unknown>
+  #state = HIDDEN
 
   constructor(options: WindowOptions, { engine, adoptWindow, ...ports }: WindowPorts) {
     super()
     this.#engine = engine
-    this.#native = adoptWindow(engine.pid, options, (state) => this.#follow(state))
+    this.#native = adoptWindow({
+      pid: engine.pid,
+      look: options,
+      onState: (state) => this.#follow(state),
+      signal: this.#life.signal,
+    })
+    this.#lastCommand = this.#native.catch(() => {})
     this.page = new ProgramPage({
       ...options,
       ...ports,
@@ -49,7 +50,7 @@ export class ProgramWindow extends EventEmitter<WindowEvents> implements ShellWi
   }
 
   get destroyed(): boolean {
-    return this.#destroyed
+    return this.#life.signal.aborted
   }
   get visible(): boolean {
     return this.#state.visible
@@ -93,7 +94,7 @@ export class ProgramWindow extends EventEmitter<WindowEvents> implements ShellWi
   }
 
   close(): void {
-    if (!this.#destroyed && this.#mayClose()) this.destroy()
+    if (!this.destroyed && this.#mayClose()) this.destroy()
   }
 
   destroy(): void {
@@ -101,9 +102,12 @@ export class ProgramWindow extends EventEmitter<WindowEvents> implements ShellWi
     void this.#engine.end()
   }
 
-  #act(command: (native: NativeWindow) => void): void {
-    if (this.#destroyed) throw new ShellError('ERR_SHELL_WINDOW', 'the window is destroyed')
-    void this.#native.then(command)
+  /** Commands take turns, so that `focus` right after `show` finds a window to give it to. */
+  #act(command: (native: NativeWindow) => unknown): void {
+    if (this.destroyed) throw new ShellError('ERR_SHELL_WINDOW', 'the window is destroyed')
+    this.#lastCommand = this.#lastCommand
+      .then(async () => command(await this.#native))
+      .catch(() => {}) // the window has gone meanwhile, which `closed` tells
   }
 
   #mayClose(): boolean {
@@ -113,7 +117,7 @@ export class ProgramWindow extends EventEmitter<WindowEvents> implements ShellWi
   }
 
   #follow(state: WindowState): void {
-    if (this.#destroyed) return
+    if (this.destroyed) return
     const before = this.#state
     this.#state = state
     for (const property of Object.keys(NOTICES) as (keyof WindowState)[]) {
@@ -123,8 +127,8 @@ export class ProgramWindow extends EventEmitter<WindowEvents> implements ShellWi
   }
 
   #finish(): void {
-    if (this.#destroyed) return
-    this.#destroyed = true
+    if (this.destroyed) return
+    this.#life.abort()
     this.page.destroy()
     this.emit('closed')
   }

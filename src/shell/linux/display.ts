@@ -1,4 +1,4 @@
-import { createClient, eventMask, type XClient, type XEvent } from 'x11'
+import { createClient, eventMask, type XClient } from 'x11'
 import { ShellError } from '../errors.ts'
 
 const ATOMS = [
@@ -12,6 +12,7 @@ const ATOMS = [
   'WM_STATE',
   '_MOTIF_WM_HINTS',
   '_NET_ACTIVE_WINDOW',
+  '_NET_CLIENT_LIST',
   '_NET_WM_ICON',
   '_NET_WM_PID',
   '_NET_WM_STATE',
@@ -26,12 +27,15 @@ export interface Display {
   readonly root: number
   readonly atoms: Readonly<Record<Atom, number>>
   readonly x: XClient
-  onEvent(listener: (event: XEvent) => void): () => void
+  /** Tells of changed properties: the root's, and those of windows that were asked to tell. */
+  onProperty(listener: (window: number, property: number) => void): () => void
   /** The property's 32-bit words, none when it isn't there. */
   read(window: number, property: Atom): Promise<number[]>
   write(window: number, property: Atom, type: Atom, words: readonly number[]): void
   /** Asks the window manager. */
   request(window: number, type: Atom, data: readonly number[]): void
+  /** Where its top left corner lies on the screen. */
+  placeOf(window: number): Promise<{ x: number; y: number }>
   /** One request that is answered. */
   ask<T>(send: (reply: (error: Error | null, value: T) => void) => void): Promise<T>
 }
@@ -56,15 +60,13 @@ export async function openDisplay(): Promise<Display> {
     throw new ShellError('ERR_SHELL_DISPLAY', 'There is no X11 display to show a window on.')
   })
   const [{ root }] = screen
-  const listeners = new Set<(event: XEvent) => void>()
-  x.on('event', (event) => {
-    for (const listener of [...listeners]) listener(event)
+  const listeners = new Set<(window: number, property: number) => void>()
+  x.on('event', ({ name, wid, atom }) => {
+    if (name === 'PropertyNotify') for (const listener of [...listeners]) listener(wid, atom)
   })
   // Requests about a window that has just gone.
   x.on('error', () => {})
-  x.ChangeWindowAttributes(root, {
-    eventMask: eventMask.SubstructureNotify | eventMask.PropertyChange,
-  })
+  x.ChangeWindowAttributes(root, { eventMask: eventMask.PropertyChange })
 
   const entries = ATOMS.map(async (name) => {
     const atom = await ask<number>((reply) => x.InternAtom(false, name, reply))
@@ -76,7 +78,7 @@ export async function openDisplay(): Promise<Display> {
     root,
     atoms,
     x,
-    onEvent(listener) {
+    onProperty(listener) {
       listeners.add(listener)
       return () => listeners.delete(listener)
     },
@@ -89,6 +91,12 @@ export async function openDisplay(): Promise<Display> {
     write: (window, property, type, words) =>
       x.ChangeProperty(0, window, atoms[property], atoms[type], 32, words),
     request: (window, type, data) => x.SendClientMessage(root, window, atoms[type], 32, data),
+    async placeOf(window) {
+      const { destX, destY } = await ask<{ destX: number; destY: number }>((reply) =>
+        x.TranslateCoordinates(window, root, 0, 0, reply),
+      )
+      return { x: destX, y: destY }
+    },
     ask,
   }
 }

@@ -51,9 +51,12 @@ export async function openLinux(program: ShellOptions): Promise<Platform> {
       bus.emit(LAUNCHER, 'Update', 'sa{sv}', `application://${program.id}.desktop`, properties)
       return hasLauncher()
     },
-    async adoptWindow(pid, look, onState) {
-      const native = await adoptWindow(display, program, pid, look, onState)
+    async adoptWindow(adoption) {
+      const native = await adoptWindow(display, program, adoption)
       window = native.id
+      adoption.signal.addEventListener('abort', () => {
+        window = undefined
+      })
       return native
     },
   }

@@ -10,7 +10,7 @@ interface Point {
 type Box = Point & { readonly width: number; readonly height: number }
 
 /** Where a window lies once the pointer has dragged an edge, or the whole of it, this far. */
-export function dragged(box: Box, edge: string, by: Point, least: WindowLook): Box {
+function dragged(box: Box, edge: string, by: Point, least: WindowLook): Box {
   if (edge === '') return { ...box, x: box.x + by.x, y: box.y + by.y }
   const grown = (size: number, way: number, min: number) => Math.max(min, size + way)
   const horizontal = edge.includes('e') ? by.x : edge.includes('w') ? -by.x : 0
@@ -26,9 +26,11 @@ export function dragged(box: Box, edge: string, by: Point, least: WindowLook): B
 }
 
 /** The engine holds the pointer while it is pressed, so the window manager can't move the window. */
-export function createPointerMoves({ x, root, ask }: Display, window: number, least: WindowLook) {
-  let start: Promise<{ box: Box; pointer: Point }> | undefined
+export function createPointerMoves(display: Display, window: number, least: WindowLook) {
+  const { x, root, ask, placeOf } = display
+  let drag: { edge: string; start: Promise<[window: Box, pointer: Point]> } | undefined
   let isMoving = false
+  let isBehind = false
 
   async function pointer(): Promise<Point> {
     const { rootX, rootY } = await ask<{ rootX: number; rootY: number }>((reply) =>
@@ -38,38 +40,40 @@ export function createPointerMoves({ x, root, ask }: Display, window: number, le
   }
 
   async function box(): Promise<Box> {
-    const [{ width, height }, { destX, destY }] = await Promise.all([
+    const [{ width, height }, place] = await Promise.all([
       ask<Geometry>((reply) => x.GetGeometry(window, reply)),
-      ask<{ destX: number; destY: number }>((reply) =>
-        x.TranslateCoordinates(window, root, 0, 0, reply),
-      ),
+      placeOf(window),
     ])
-    return { x: destX, y: destY, width, height }
+    return { ...place, width, height }
   }
 
-  let edge = ''
+  /** The pointer's notices come faster than windows move: those in between are left out. */
+  async function follow(): Promise<void> {
+    isMoving = true
+    try {
+      while (drag && isBehind) {
+        isBehind = false
+        const { edge, start } = drag
+        const [[from, origin], to] = await Promise.all([start, pointer()])
+        const by = { x: to.x - origin.x, y: to.y - origin.y }
+        x.ConfigureWindow(window, dragged(from, edge, by, least))
+      }
+    } finally {
+      isMoving = false
+    }
+  }
+
   return {
-    press(at: string): void {
-      edge = at
-      start = Promise.all([box(), pointer()]).then(([from, to]) => ({ box: from, pointer: to }))
-      start.catch(() => {})
+    press(edge: string): void {
+      drag = { edge, start: Promise.all([box(), pointer()]) }
+      drag.start.catch(() => {}) // the window is gone
     },
-    /** The pointer's notices come faster than windows move: those in between are left out. */
     move(): void {
-      if (!start || isMoving) return
-      isMoving = true
-      Promise.all([start, pointer()])
-        .then(([from, to]) => {
-          const by = { x: to.x - from.pointer.x, y: to.y - from.pointer.y }
-          x.ConfigureWindow(window, dragged(from.box, edge, by, least))
-        })
-        .catch(() => {})
-        .finally(() => {
-          isMoving = false
-        })
+      isBehind = true
+      if (!isMoving) follow().catch(() => {})
     },
     release(): void {
-      start = undefined
+      drag = undefined
     },
   }
 }

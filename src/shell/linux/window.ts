@@ -1,10 +1,10 @@
 import { eventMask } from 'x11'
 import type { Picture } from '../api.ts'
-import type { NativeWindow, WindowLook, WindowState } from '../native-window.ts'
+import { type Adoption, HIDDEN, type NativeWindow } from '../native-window.ts'
 import type { Atom, Display } from './display.ts'
+import { managedWindowOf, untilManaged } from './managed-windows.ts'
 import { createPointerMoves } from './pointer-moves.ts'
 
-const NORMAL = 1
 const ICONIC = 3
 const BY_USER = 2
 
@@ -16,18 +16,6 @@ const STATIC_GRAVITY = 10
 
 const MAXIMIZED = ['_NET_WM_STATE_MAXIMIZED_HORZ', '_NET_WM_STATE_MAXIMIZED_VERT'] as const
 
-/** The first window of the process that a person could see. */
-function appearance({ onEvent, read }: Display, pid: number): Promise<number> {
-  const { promise, resolve } = Promise.withResolvers<number>()
-  const stop = onEvent(({ name, wid, overrideRedirect }) => {
-    if (overrideRedirect || (name !== 'ReparentNotify' && name !== 'MapNotify')) return
-    read(wid, '_NET_WM_PID')
-      .then(([owner]) => owner === pid && resolve(wid))
-      .catch(() => {}) // it was gone again
-  })
-  return promise.finally(stop)
-}
-
 /** Width and height, then the pixels as alpha, red, green and blue. */
 function iconWords({ width, height, pixels }: Picture): number[] {
   const words = [width, height]
@@ -38,33 +26,34 @@ function iconWords({ width, height, pixels }: Picture): number[] {
   return words
 }
 
+/**
+ * The engine shows its window at once, in its own size and frame. It is hidden as soon as the window
+ * manager has it, and gets the program's look when it is shown.
+ */
 export async function adoptWindow(
   display: Display,
   program: { readonly id: string; readonly name: string },
-  pid: number,
-  look: WindowLook,
-  onState: (state: WindowState) => void,
+  { pid, look, onState, signal }: Adoption,
 ): Promise<NativeWindow> {
-  const { x, root, atoms, read, write, request, ask } = display
-  const window = await appearance(display, pid)
+  const { x, root, atoms, read, write, request } = display
+  const window = await managedWindowOf(display, pid, signal)
   const icon = look.icon && iconWords(look.icon)
+  /** Where it was when it was hidden. */
   let place: { x: number; y: number } | undefined
-  let isWanted = false
-  let state: WindowState = {
-    visible: false,
-    minimized: false,
-    maximized: false,
-    fullScreen: false,
-    focused: false,
-  }
+  /** Turns false before the manager lets go, which takes the window's states off one by one. */
+  let isShown = false
+  let state = HIDDEN
 
-  function withdraw(): void {
+  /** A manager drops a request to show a window that it hasn't let go of yet, so this waits. */
+  async function withdraw(): Promise<void> {
     x.UnmapWindow(window)
+    // A minimised window is unmapped already: its manager hears of it by this notice alone.
     x.SendEvent(root, 0, eventMask.SubstructureNotify | eventMask.SubstructureRedirect, {
       name: 'UnmapNotify',
       event: root,
       wid: window,
     })
+    await untilManaged(display, window, false, signal)
   }
 
   /** What the window manager reads when the window appears. */
@@ -99,15 +88,14 @@ export async function adoptWindow(
   }
 
   async function refresh(): Promise<void> {
-    const [[shown], states, [active]] = await Promise.all([
+    const [managed, [shown], states, [active]] = await Promise.all([
+      read(root, '_NET_CLIENT_LIST'),
       read(window, 'WM_STATE'),
       read(window, '_NET_WM_STATE'),
       read(root, '_NET_ACTIVE_WINDOW'),
     ])
-    const visible = shown === NORMAL || shown === ICONIC
-    const minimized = shown === ICONIC
-    // The engine showed it first, and a manager that was still at it shows it once more.
-    if (visible && !isWanted) return withdraw()
+    const visible = isShown && managed.includes(window)
+    const minimized = visible && shown === ICONIC
     const has = (name: Atom) => states.includes(atoms[name])
     state = {
       visible,
@@ -129,44 +117,36 @@ export async function adoptWindow(
       0,
     ])
 
-  withdraw()
+  await withdraw()
   x.ConfigureWindow(window, { width: look.width, height: look.height })
   x.ChangeWindowAttributes(window, { eventMask: eventMask.PropertyChange })
-  dress()
-  const watched = [
-    atoms.WM_STATE,
-    atoms._NET_ACTIVE_WINDOW,
-    atoms._NET_WM_ICON,
-    atoms._NET_WM_STATE,
-  ]
-  display.onEvent(({ name, wid, atom }) => {
-    if (name !== 'PropertyNotify' || (wid !== window && wid !== root)) return
-    const follow = atom === atoms._NET_WM_ICON ? keepIcon : refresh
-    if (watched.includes(atom)) follow().catch(() => {}) // the window is gone
+  const watched = [atoms.WM_STATE, atoms._NET_ACTIVE_WINDOW, atoms._NET_WM_STATE]
+  const stopWatching = display.onProperty((owner, property) => {
+    if (owner !== window && owner !== root) return
+    // Either fails once the window is gone.
+    if (property === atoms._NET_WM_ICON) keepIcon().catch(() => {})
+    else if (watched.includes(property)) refresh().catch(() => {})
   })
-
-  await refresh()
+  signal.addEventListener('abort', stopWatching)
 
   const { press, move, release } = createPointerMoves(display, window, look)
 
   return {
     id: `${window}`,
-    show() {
-      if (!state.visible) dress()
-      isWanted = true
+    async show() {
+      if (isShown) return x.MapWindow(window)
+      dress()
       x.MapWindow(window)
+      await untilManaged(display, window, true, signal)
+      isShown = true
+      await refresh()
     },
-    hide() {
-      ask<{ destX: number; destY: number }>((reply) =>
-        x.TranslateCoordinates(window, root, 0, 0, reply),
-      )
-        .then(({ destX, destY }) => {
-          place = { x: destX, y: destY }
-        })
-        .catch(() => {}) // the window is gone
-      // The server answers the question first, as it came first.
-      isWanted = false
-      withdraw()
+    async hide() {
+      if (!isShown) return
+      place = await display.placeOf(window)
+      isShown = false
+      await withdraw()
+      await refresh()
     },
     minimize: () => request(window, 'WM_CHANGE_STATE', [ICONIC, 0, 0, 0, 0]),
     restore: () => x.MapWindow(window),
@@ -177,6 +157,7 @@ export async function adoptWindow(
       if (note.kind === 'press') {
         if (!state.maximized && !state.fullScreen) press(note.edge)
       } else if (note.kind === 'double-press') {
+        release()
         changeState(!state.maximized, ...MAXIMIZED)
       } else if (note.kind === 'move') move()
       else release()

@@ -6,7 +6,6 @@ declare module 'x11' {
     readonly name: string
     readonly wid: number
     readonly atom: number
-    readonly overrideRedirect?: boolean
   }
 
   export interface Geometry {
@@ -19,7 +18,6 @@ declare module 'x11' {
   export interface XClient {
     on(event: 'event', listener: (event: XEvent) => void): void
     on(event: 'error' | 'end', listener: (error: Error) => void): void
-    terminate(): void
     InternAtom(onlyIfExists: boolean, name: string, reply: Reply<number>): void
     ChangeWindowAttributes(window: number, attributes: { eventMask: number }): void
     ChangeProperty(

@@ -1,3 +1,4 @@
+import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { build } from 'esbuild'
 import { bundleProgram } from '../../../../tools/build/bundle.ts'
@@ -25,7 +26,7 @@ async function bundlePageScript(contents: string): Promise<string> {
 export async function openBridgedPage({ home, start }: Awaited<ReturnType<typeof createDesktop>>) {
   const scene = join(home, 'scene')
   const [script, page] = await Promise.all([
-    bundlePageScript("import './script.ts'"),
+    bundlePageScript(readFileSync(join(bridge, 'script.ts'), 'utf8')),
     bundlePageScript(
       "import { desktopGlobals } from './index.ts'\nglobalThis.bridged = desktopGlobals()",
     ),
