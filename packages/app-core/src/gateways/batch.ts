@@ -22,7 +22,7 @@ export async function askAboutMany(
   dids: readonly string[],
   { label, member, Unavailable, send }: BatchQuestion,
 ): Promise<Map<string, JsonRecord>> {
-  const hexes = [...new Set(dids.filter(Boolean).map(didKey))]
+  const hexes = [...new Set(dids.map((did) => didKey(did.trim())).filter(Boolean))]
   if (hexes.length === 0) return new Map()
   if (hexes.length > BATCH_LIMIT) throw new ServiceError('ERR_BATCH_TOO_LARGE')
 

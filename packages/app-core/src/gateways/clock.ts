@@ -1,4 +1,5 @@
 import { coreLog, hasCode } from '../lib/index.ts'
+import { hostOf } from './http/index.ts'
 
 /** A Date header counts whole seconds: the middle of that second is the best guess. */
 const DATE_TRUNCATION_MS = 500
@@ -7,10 +8,6 @@ const SAMPLE_TTL_MS = 30 * 60_000
 const AGREE_MS = 5_000
 const APPLY_THRESHOLD_MS = 2_000
 const TRACED_CHANGE_MS = 1_000
-
-/** The authority of an HTTP address as it is written, in lower case. */
-export const hostOf = (url: string): string | undefined =>
-  /^https?:\/\/([^/]+)/i.exec(url)?.[1]?.toLowerCase()
 
 /** The offset that at least two services agree on. */
 export function confirmedMedian(offsets: readonly number[]): number | undefined {
@@ -33,15 +30,15 @@ export type ServerClock = ReturnType<typeof createServerClock>
 export function createServerClock() {
   const samples = new Map<string, { offsetMs: number; at: number }>()
   let confirmed: number | undefined
-  let applied = 0
-  let rejected = false
+  let appliedOffset = 0
+  let rejectedDespiteCalibration = false
 
   function recompute(now: number): void {
     const recent = [...samples.values()].filter(({ at }) => now - at <= SAMPLE_TTL_MS)
     const median = confirmedMedian(recent.map(({ offsetMs }) => offsetMs))
     if (median === undefined) return
     confirmed = Math.round(median)
-    applied = Math.abs(confirmed) >= APPLY_THRESHOLD_MS ? confirmed : 0
+    appliedOffset = Math.abs(confirmed) >= APPLY_THRESHOLD_MS ? confirmed : 0
   }
 
   return {
@@ -54,23 +51,23 @@ export function createServerClock() {
 
       const offsetMs = Math.round((sentAt + receivedAt) / 2 - (serverMs + DATE_TRUNCATION_MS))
       samples.set(host, { offsetMs, at: receivedAt })
-      const before = applied
+      const before = appliedOffset
       recompute(receivedAt)
-      if (Math.abs(applied - before) >= TRACED_CHANGE_MS) {
-        const fields = { host, offsetMs: applied, rttMs, servers: samples.size }
+      if (Math.abs(appliedOffset - before) >= TRACED_CHANGE_MS) {
+        const fields = { host, offsetMs: appliedOffset, rttMs, servers: samples.size }
         coreLog().trace('clock.offset', fields)
       }
     },
 
-    serverTimeNow: (): number => Date.now() - applied,
+    serverTimeNow: (): number => Date.now() - appliedOffset,
     clockSkewMs: (): number | undefined => confirmed,
 
     /** Signing anew does not help any more: a request was refused although its time was corrected. */
     noteClockRejection(): void {
-      if (rejected) return
-      rejected = true
+      if (rejectedDespiteCalibration) return
+      rejectedDespiteCalibration = true
       coreLog().trace('clock.rejected', { skewMs: confirmed })
     },
-    clockRejectedDespiteCalibration: (): boolean => rejected,
+    clockRejectedDespiteCalibration: (): boolean => rejectedDespiteCalibration,
   }
 }

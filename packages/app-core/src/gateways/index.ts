@@ -109,7 +109,6 @@ export { createStrangerGateway, type StrangerGateway, type StrangerPorts } from 
 export {
   createThresholdClient,
   createThresholdDiscovery,
-  DNS_RESOLVERS,
   type OidcGate,
   type ThresholdClient,
   type ThresholdNode,

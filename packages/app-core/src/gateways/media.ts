@@ -2,7 +2,7 @@ import { asRecord, asText, coreConfig, utf8 } from '../lib/index.ts'
 import { type JsonClient, ServiceError } from './http/index.ts'
 import { plainProof, type SigningSession } from './store/index.ts'
 
-export interface MediaPorts extends Pick<JsonClient, 'httpPostJson'> {
+interface MediaPorts extends Pick<JsonClient, 'httpPostJson'> {
   loadDeviceSession(): Promise<SigningSession | null>
 }
 

@@ -9,12 +9,15 @@ interface Texts {
   readonly changed?: string
 }
 
-/** Finds the store that keeps the signed-in account's records, and signs what is asked of it. */
+/**
+ * Finds the store that keeps the signed-in account's records, and signs what is asked of it. With
+ * `expectedDid`, it must still be that account. `prove` reads the time anew at each call.
+ */
 export const ownStore =
   (store: StorePorts, { signedOut, changed }: Texts = {}) =>
   async (expectedDid?: string) => {
     const session = await store.requireSession(signedOut)
-    if (expectedDid !== undefined && didKey(expectedDid) !== didKey(session.did)) {
+    if (expectedDid !== undefined && didKey(expectedDid.trim()) !== didKey(session.did)) {
       throw new ServiceError('ERR_STALE_SESSION', changed)
     }
     return {

@@ -36,7 +36,7 @@ const getBytes = (owner: string, now: number) =>
 
 const wireName = (scope: PrivacyScope) => `PRIVACY_SCOPE_${scope.toUpperCase()}`
 
-/** What was never set holds for contacts, at the stores too. */
+/** A scope that was never set means contacts only; the stores read it so too. */
 const toScope = (value: unknown): PrivacyScope =>
   (['anyone', 'allowlist'] as const).find((scope) => wireName(scope) === value) ?? 'contacts'
 

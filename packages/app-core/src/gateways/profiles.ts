@@ -67,7 +67,7 @@ export function createProfileGateway(store: StorePorts) {
   return {
     getProfileStrict,
 
-    /** For whom no profile is as good as none that can be read. */
+    /** Never fails: a profile that cannot be read counts as one that does not exist. */
     getProfile: (peerDid: string): Promise<StoreProfile> =>
       getProfileStrict(peerDid, 20_000).catch(() => ({
         did: normalizeDid(peerDid),

@@ -19,3 +19,9 @@ export const BUILT_IN_SERVICES: ServicesConfig = {
   storeSwarm0Url: '',
   storeSwarm1Url: '',
 }
+
+/** Public resolvers that answer over HTTPS in JSON, by which the threshold nodes are found. */
+export const DNS_RESOLVERS: readonly string[] = [
+  'https://cloudflare-dns.com/dns-query',
+  'https://dns.google/resolve',
+]

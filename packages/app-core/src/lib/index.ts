@@ -20,7 +20,7 @@ export {
 } from './active-core.ts'
 export { groupAddr, sessionAddr } from './addresses.ts'
 export { base64UrlToString } from './base64url.ts'
-export { BUILT_IN_SERVICES } from './built-in-services.ts'
+export { BUILT_IN_SERVICES, DNS_RESOLVERS } from './built-in-services.ts'
 export {
   b64ToBytes,
   b64ToHex,

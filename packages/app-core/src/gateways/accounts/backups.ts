@@ -46,7 +46,9 @@ export interface BackupBlobs {
 }
 
 /** An account's backup and password hint, wherever earlier versions of the network put them. */
-export function createBackupStore(store: StorePorts) {
+export function createBackupStore(
+  store: Pick<StorePorts, 'postProto' | 'postStore' | 'resolveStoreForBackupIndex'>,
+) {
   const { postProto, postStore, resolveStoreForBackupIndex } = store
 
   async function candidates(index: string): Promise<[primary: string, ...others: string[]]> {

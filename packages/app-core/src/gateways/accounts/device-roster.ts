@@ -21,9 +21,12 @@ function parseDevice(value: unknown): DeviceMeta {
 }
 
 /** The devices of accounts. Reads that overlap are shared, but none that a change has overtaken. */
-export function createDeviceRoster({ postProto, resolveStoreForDid, serverTimeNow }: StorePorts) {
-  const reads = new Map<string, Promise<Roster>>()
-  const warmed = new Map<string, { at: number; run: Promise<Roster> }>()
+export function createDeviceRoster(
+  store: Pick<StorePorts, 'postProto' | 'resolveStoreForDid' | 'serverTimeNow'>,
+) {
+  const { postProto, resolveStoreForDid, serverTimeNow } = store
+  const deviceReads = new Map<string, Promise<Roster>>()
+  const warmedDevices = new Map<string, { at: number; run: Promise<Roster> }>()
 
   async function readDevices(did: string): Promise<Roster> {
     const base = await resolveStoreForDid(did)
@@ -33,17 +36,17 @@ export function createDeviceRoster({ postProto, resolveStoreForDid, serverTimeNo
 
   async function readShared(did: string): Promise<Roster> {
     const key = didKey(did)
-    const read = reads.get(key) ?? readDevices(did)
-    reads.set(key, read)
+    const read = deviceReads.get(key) ?? readDevices(did)
+    deviceReads.set(key, read)
     try {
       return await read
     } finally {
-      if (reads.get(key) === read) reads.delete(key)
+      if (deviceReads.get(key) === read) deviceReads.delete(key)
     }
   }
 
   async function readWarmed(did: string, maxStaleMs: number): Promise<Roster | undefined> {
-    const warm = warmed.get(didKey(did))
+    const warm = warmedDevices.get(didKey(did))
     if (!warm) return
     const age = serverTimeNow() - warm.at
     if (age < 0 || age > maxStaleMs) return
@@ -59,8 +62,8 @@ export function createDeviceRoster({ postProto, resolveStoreForDid, serverTimeNo
   }
 
   function forget(did: string): void {
-    reads.delete(didKey(did))
-    warmed.delete(didKey(did))
+    deviceReads.delete(didKey(did))
+    warmedDevices.delete(didKey(did))
   }
 
   return {
@@ -75,9 +78,9 @@ export function createDeviceRoster({ postProto, resolveStoreForDid, serverTimeNo
     warmStoreDevices(did: string): void {
       const key = didKey(did)
       const warm = { at: serverTimeNow(), run: readShared(did) }
-      warmed.set(key, warm)
+      warmedDevices.set(key, warm)
       warm.run.catch((error) => {
-        if (warmed.get(key) === warm) warmed.delete(key)
+        if (warmedDevices.get(key) === warm) warmedDevices.delete(key)
         console.warn('[store] device roster warm-up failed:', messageOf(error))
       })
     },

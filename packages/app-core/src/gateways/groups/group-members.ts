@@ -1,4 +1,13 @@
-import { asHex, asList, asNumber, asRecord, asText, didKey, hexToB64 } from '../../lib/index.ts'
+import {
+  asHex,
+  asList,
+  asNumber,
+  asRecord,
+  asText,
+  didKey,
+  hexToB64,
+  type JsonRecord,
+} from '../../lib/index.ts'
 import { readPages } from '../pages.ts'
 import { didFromB64, didToB64, type StorePorts } from '../store/index.ts'
 import { type GroupRole, groupCanon, type MembershipOp, OP_WIRE, ROLE_WIRE } from './canonical.ts'
@@ -34,7 +43,7 @@ export function toMembership(value: unknown): GroupMember {
 }
 
 interface KnownRoster extends Roster<GroupMember> {
-  /** Another device key starts anew: nothing may be known of what it replaced. */
+  /** The device key that read it. After a new sign-in, what the old key read binds no more. */
   readonly signer: string
   /** When the first mute ends, the list says something else although nobody changed it. */
   readonly reuseUntil: number
@@ -42,52 +51,55 @@ interface KnownRoster extends Roster<GroupMember> {
 
 const rosterKey = (selfDid: string, groupId: string) => `${didKey(selfDid)}:${groupId}`
 
-export function createGroupMembers(store: StorePorts) {
-  const at = groupStore(store)
-  const rosters = createRosterMemory<KnownRoster>()
-
-  async function readRoster(groupId: string) {
-    const { session, base, wireId, prove } = await at(groupId)
-    const { pages, complete } = await readPages((cursor) =>
-      store.inBackgroundLane(base, () =>
-        store.postSignedRead('group.memberList', base, '/v1/groups/members/list', () => ({
-          groupId: wireId,
-          cursor,
-          ...prove((now) => groupCanon.membersList(groupId, now)),
-        })),
-      ),
-    )
-    const key = rosterKey(session.did, groupId)
-    const known = rosters.get(key)
-    const same = known?.signer === session.signerPub ? known : undefined
-    const [revision, ...others] = pages.map((page) => parseMembersRevision(page.membersRevision))
-    if ([revision, ...others].some((one) => isOlder(one, same?.revision))) {
-      throw new Error('group.memberList: stale member revision')
-    }
-    if (others.some((one) => one !== revision)) {
+/** The one revision that all pages are of. It must not be older than what is known already. */
+function revisionOf(pages: readonly JsonRecord[], known: string | undefined): string | undefined {
+  const revisions = pages.map(({ membersRevision }) => parseMembersRevision(membersRevision))
+  for (const revision of revisions) {
+    if (isOlder(revision, known)) throw new Error('group.memberList: stale member revision')
+    if (revision !== revisions[0]) {
       throw new Error('group.memberList: inconsistent paginated revision')
     }
-    if (!complete) throw new Error('group.memberList: incomplete paginated roster')
-    const entries = pages.flatMap(({ members }) => asList(members))
-    return { key, same, revision, entries, signer: session.signerPub }
   }
+  return revisions[0]
+}
+
+export function createGroupMembers(store: StorePorts) {
+  const at = groupStore(store)
+  const membershipCache = createRosterMemory<KnownRoster>()
 
   return {
-    /** The whole roster: the very same list as before while nothing in it has changed. */
+    /** The whole roster. One of a single page is the very same list as long as it is unchanged. */
     async listMembers(groupId: string): Promise<readonly GroupMember[]> {
-      const { key, same, revision, entries, signer } = await readRoster(groupId)
-      const unchanged = revision !== undefined && revision === same?.revision && entries.length > 0
-      if (unchanged && store.serverTimeNow() < same.reuseUntil) return same.members
+      const { session, base, wireId, prove } = await at(groupId)
+      const { pages, complete } = await readPages((cursor) =>
+        store.inBackgroundLane(base, () =>
+          store.postSignedRead('group.memberList', base, '/v1/groups/members/list', () => ({
+            groupId: wireId,
+            cursor,
+            ...prove((now) => groupCanon.membersList(groupId, now)),
+          })),
+        ),
+      )
+      const key = rosterKey(session.did, groupId)
+      const cached = membershipCache.get(key)
+      const known = cached?.signer === session.signerPub ? cached : undefined
+      const revision = revisionOf(pages, known?.revision)
+      if (!complete) throw new Error('group.memberList: incomplete paginated roster')
 
+      const entries = pages.flatMap(({ members }) => asList(members))
+      const reusable = pages.length === 1 && entries.length > 0 && revision !== undefined
+      if (reusable && revision === known?.revision && store.serverTimeNow() < known.reuseUntil) {
+        return known.members
+      }
       const members = entries.map(toMembership)
-      const muteEnds = members.flatMap(({ muteUntil }) => muteUntil || [])
-      rosters.keep(key, { members, revision, signer, reuseUntil: Math.min(...muteEnds) })
+      const reuseUntil = Math.min(...members.flatMap(({ muteUntil }) => muteUntil || []))
+      membershipCache.keep(key, { members, revision, signer: session.signerPub, reuseUntil })
       return members
     },
 
     /** What was listed last, without asking anybody. */
     cachedGroupMembers: (groupId: string, selfDid: string): readonly GroupMember[] =>
-      rosters.get(rosterKey(selfDid, groupId))?.members ?? [],
+      membershipCache.get(rosterKey(selfDid, groupId))?.members ?? [],
 
     async checkGroupMember(
       groupId: string,

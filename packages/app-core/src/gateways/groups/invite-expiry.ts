@@ -1,4 +1,4 @@
-import { canonicalDid, hexToBytes, type JsonRecord, messageOf } from '../../lib/index.ts'
+import { asRecord, canonicalDid, hexToBytes, messageOf } from '../../lib/index.ts'
 import { ServiceError } from '../http/index.ts'
 import { canonical, type SigningSession } from '../store/index.ts'
 import { parseUint64 } from './uint64.ts'
@@ -40,7 +40,7 @@ function readState(state: unknown): InviteExpiryState {
   if (typeof state !== 'object' || state === null || Array.isArray(state)) {
     throw new Error('missing state')
   }
-  const { ver = 0, found = false, expiry = '0', revision = '0' } = state as JsonRecord
+  const { ver = 0, found = false, expiry = '0', revision = '0' } = asRecord(state)
   if (!isVersion(ver) || typeof found !== 'boolean') throw new Error('invalid ver/found')
   return {
     ver,

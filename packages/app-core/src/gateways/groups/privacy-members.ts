@@ -37,7 +37,7 @@ const rosterKey = (groupId: string, { sign }: GroupIdentity) =>
 
 export function createPrivacyMembers(store: StorePorts) {
   const { asOwner, asMember } = anonymously(store)
-  const rosters = createRosterMemory<Roster<PrivacyRosterMember>>()
+  const rosterCache = createRosterMemory<Roster<PrivacyRosterMember>>()
 
   return {
     /** The invite is the owner's word for the newcomer, who signs nothing. */
@@ -79,7 +79,7 @@ export function createPrivacyMembers(store: StorePorts) {
       const entries = asList(reply.members)
       const revision = parseMembersRevision(reply.membersRevision)
       const key = rosterKey(groupId, gk)
-      const known = rosters.get(key)
+      const known = rosterCache.get(key)
       if (isOlder(revision, known?.revision)) {
         throw new Error('privacyGroup.roster: stale member revision')
       }
@@ -87,13 +87,13 @@ export function createPrivacyMembers(store: StorePorts) {
         return { count, members: known.members }
       }
       const members = entries.map(toPrivacyMember)
-      rosters.keep(key, { members, revision })
+      rosterCache.keep(key, { members, revision })
       return { count, members }
     },
 
     /** What was read last, without asking anybody. */
     cachedPrivacyRoster: (groupId: string, gk: GroupIdentity): readonly PrivacyRosterMember[] =>
-      rosters.get(rosterKey(groupId, gk))?.members ?? [],
+      rosterCache.get(rosterKey(groupId, gk))?.members ?? [],
 
     /** The owner has no row of its own: its key does not exist here, but learns the epoch. */
     async checkPrivacyMember(

@@ -1,7 +1,7 @@
 import { asNumber, asText, type JsonRecord } from '../../lib/index.ts'
 import type { GroupRole } from './canonical.ts'
 
-/** Stores put their own words before these. */
+/** Whatever prefix a store gives its enumerations, the word that counts is in there. */
 const says = (value: unknown, word: string): boolean => asText(value).includes(word)
 
 export const isDissolved = (status: unknown): boolean => says(status, 'DISSOLVED')

@@ -7,7 +7,8 @@ export interface ExchangeOptions {
   timeoutMs: number
   signal?: AbortSignal
   timeoutText?: string
-  onHead?(status: number): void
+  /** Told as soon as the answer begins, before its body is read. */
+  onHead?(response: Pick<Response, 'status' | 'headers'>): void
 }
 
 export interface Answer {
@@ -16,32 +17,29 @@ export interface Answer {
   text: string
 }
 
-export type Exchange = ReturnType<typeof createExchange>
-
 /**
- * One request with its whole answer. Without an answer it fails with `ServiceError`; an answer that
- * breaks off passes its own failure on, for then the service may have done its work.
+ * One request with its whole answer. Without an answer in time it fails with `ServiceError`; an
+ * answer that breaks off passes its own failure on, for then the service may have done its work.
  */
-export function createExchange({ observeServerDate }: Pick<ServerClock, 'observeServerDate'>) {
-  return async (url: string, init: RequestInit, options: ExchangeOptions): Promise<Answer> => {
-    const { timeoutMs, signal: cancelled, timeoutText = '请求超时', onHead } = options
-    const timeout = new AbortController()
-    const timer = setTimeout(() => timeout.abort(), timeoutMs)
-    const signal = cancelled ? AbortSignal.any([timeout.signal, cancelled]) : timeout.signal
-    const sentAt = Date.now()
-    let response: Response | undefined
-    try {
-      response = await fetch(url, { ...init, signal })
-      observeServerDate(url, response.headers.get('date'), sentAt, Date.now())
-      onHead?.(response.status)
-      return { status: response.status, ok: response.ok, text: await response.text() }
-    } catch (error) {
-      if (signal.aborted) throw new ServiceError('ERR_TIMEOUT', timeoutText)
-      if (response) throw error
-      throw new ServiceError('ERR_NETWORK', describe(error) || coreTranslate()('网络请求失败'))
-    } finally {
-      clearTimeout(timer)
-    }
+export async function fetchText(
+  url: string,
+  init: RequestInit,
+  { timeoutMs, signal: cancelled, timeoutText = '请求超时', onHead }: ExchangeOptions,
+): Promise<Answer> {
+  const timeout = new AbortController()
+  const timer = setTimeout(() => timeout.abort(), timeoutMs)
+  const signal = cancelled ? AbortSignal.any([timeout.signal, cancelled]) : timeout.signal
+  let response: Response | undefined
+  try {
+    response = await fetch(url, { ...init, signal })
+    onHead?.(response)
+    return { status: response.status, ok: response.ok, text: await response.text() }
+  } catch (error) {
+    if (signal.aborted) throw new ServiceError('ERR_TIMEOUT', timeoutText)
+    if (response) throw error
+    throw new ServiceError('ERR_NETWORK', describe(error) || coreTranslate()('网络请求失败'))
+  } finally {
+    clearTimeout(timer)
   }
 }
 
@@ -51,4 +49,22 @@ function describe(error: unknown): string {
   const code = 'code' in error ? String(error.code) : ''
   const own = error.message.includes(code) ? error.message : `${code} ${error.message}`.trim()
   return [own, describe(error.cause)].filter(Boolean).join(': ')
+}
+
+export type Exchange = typeof fetchText
+
+/** `fetchText` for the services whose time counts: each of their answers is shown to the clock. */
+export function createExchange({
+  observeServerDate,
+}: Pick<ServerClock, 'observeServerDate'>): Exchange {
+  return (url, init, options) => {
+    const sentAt = Date.now()
+    return fetchText(url, init, {
+      ...options,
+      onHead(response) {
+        observeServerDate(url, response.headers.get('date'), sentAt, Date.now())
+        options.onHead?.(response)
+      },
+    })
+  }
 }

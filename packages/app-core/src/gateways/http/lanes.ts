@@ -1,4 +1,4 @@
-import { hostOf } from '../clock.ts'
+import { hostOf } from './addresses.ts'
 
 const BACKGROUND_SLOTS_PER_HOST = 3
 

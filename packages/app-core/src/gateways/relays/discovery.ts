@@ -1,11 +1,14 @@
 import { asList, asNumber, asRecord, asText, messageOf, singleFlight } from '../../lib/index.ts'
 import { type Dated, isFresh, isUsable } from '../freshness.ts'
+import { baseUrl, fetchText } from '../http/index.ts'
 import { parseRecord, parseRestUrl, peerIdOf, type RelayRecord, restToUrl } from './records.ts'
 
 const CACHE_KEY = 'relay.records.cache.v2'
 const REQUEST_TIMEOUT_MS = 8_000
 const DEFAULT_TTL_MS = 300_000
+/** How long the fallback serves before the directory is tried again. */
 const NEG_TTL_MS = 30_000
+/** How long outdated records serve while fresh ones are fetched. */
 const SWR_MEM_MS = 30_000
 
 export interface RelayDiscoveryPorts {
@@ -24,7 +27,7 @@ export interface RelayDiscoveryPorts {
     setItem(key: string, text: string): Promise<void>
   }
   now(): number
-  /** Anyone may answer in a relay's name: only records that prove themselves are used. */
+  /** Any relay may speak of the others: only records that prove themselves are used. */
   verifyRecord(record: RelayRecord): boolean
 }
 
@@ -33,10 +36,10 @@ interface Known extends Dated {
 }
 
 async function fetchJson(url: string): Promise<unknown> {
-  const signal = AbortSignal.timeout(REQUEST_TIMEOUT_MS)
-  const response = await fetch(url, { headers: { Accept: 'application/json' }, signal })
-  if (!response.ok) throw new Error(`HTTP ${response.status} @ ${url}`)
-  return response.json()
+  const init = { headers: { Accept: 'application/json' } }
+  const { ok, status, text } = await fetchText(url, init, { timeoutMs: REQUEST_TIMEOUT_MS })
+  if (!ok) throw new Error(`HTTP ${status} @ ${url}`)
+  return JSON.parse(text)
 }
 
 function seedBases(answer: unknown): string[] {
@@ -45,7 +48,7 @@ function seedBases(answer: unknown): string[] {
   const bases = relays.flatMap((relay) => {
     const { host, port } = asRecord(relay)
     const name = asText(host).trim()
-    return name ? [restToUrl({ scheme: 'https', host: name, port: asNumber(port) || 443 })] : []
+    return name ? [baseUrl('https', name, asNumber(port) || 443)] : []
   })
   if (bases.length === 0) throw new Error('seed relays 为空或全部非法')
   return bases
@@ -103,7 +106,9 @@ export function createRelayDiscovery(ports: RelayDiscoveryPorts) {
 
   async function twoHopFetch(): Promise<readonly RelayRecord[]> {
     const bases = seedBases(await fetchJson(config.RELAY_SEED_URL))
-    const all = await Promise.any(bases.map(askDirectory))
+    const all = await Promise.any(bases.map(askDirectory)).catch(({ errors }: AggregateError) => {
+      throw new Error(errors.map(messageOf).join('; '))
+    })
     const records = all.filter(
       ({ clusterId, shards }) =>
         clusterId === config.WAKU_CLUSTER_ID && shards.includes(config.WAKU_SHARD),
@@ -118,7 +123,7 @@ export function createRelayDiscovery(ports: RelayDiscoveryPorts) {
     return records
   }
 
-  const fetchRelays = singleFlight<void, readonly RelayRecord[]>(async () => {
+  const ensureFetch = singleFlight<void, readonly RelayRecord[]>(async () => {
     try {
       return await twoHopFetch()
     } catch (error) {
@@ -138,10 +143,10 @@ export function createRelayDiscovery(ports: RelayDiscoveryPorts) {
     }
     if (stored && isUsable(stored, now())) {
       hold(stored.records, SWR_MEM_MS)
-      void fetchRelays()
+      void ensureFetch()
       return stored.records
     }
-    return fetchRelays()
+    return ensureFetch()
   }
 
   return {

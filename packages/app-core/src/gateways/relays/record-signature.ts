@@ -3,9 +3,12 @@ import { b64ToBytes, utf8 } from '../../lib/index.ts'
 import type { RelayRecord } from './records.ts'
 
 const BASE58 = '123456789ABCDEFGHJKLMNPQRSTUVWXYZabcdefghijkmnopqrstuvwxyz'
+const PEER_ID_LENGTH = 52
 
 /** An Ed25519 peer id is its own public key behind a fixed prefix, in base58. */
 function publicKeyOf(peerId: string): string | undefined {
+  // Checked first: decoding takes quadratic time, and the text is anybody's.
+  if (peerId.length !== PEER_ID_LENGTH) return
   let value = 0n
   for (const character of peerId) {
     const digit = BASE58.indexOf(character)
@@ -16,7 +19,7 @@ function publicKeyOf(peerId: string): string | undefined {
 }
 
 /** In a list nothing depends on the order of a record's keys; what is absent stands as null. */
-export function relayRecordBytes(record: RelayRecord): Uint8Array {
+function relayRecordBytes(record: RelayRecord): Uint8Array {
   const { peerId, wakuMultiaddrs, clusterId, shards, region, advertisedAt, ttlSec } = record
   const { host, port, scheme } = record.rest
   const place = [peerId, wakuMultiaddrs, host, port, scheme]

@@ -1,4 +1,5 @@
 import { asList, asRecord } from '../../lib/index.ts'
+import { baseUrl, DEFAULT_PORT } from '../http/index.ts'
 
 export interface RestEndpoint {
   readonly host: string
@@ -45,10 +46,8 @@ export function parseRecord(raw: unknown): RelayRecord | undefined {
   }
 }
 
-const DEFAULT_PORT = { http: 80, https: 443 }
-
 export const restToUrl = ({ scheme, host, port }: RestEndpoint): string =>
-  `${scheme}://${host}${port === DEFAULT_PORT[scheme] ? '' : `:${port}`}`
+  baseUrl(scheme, host, port)
 
 /** The relay at such an address answers at its root, so a path is left out. */
 export function parseRestUrl(url: string): RestEndpoint {

@@ -7,50 +7,60 @@ const PROBE_TTL_MS = 600_000
 const DEPRIORITIZE_MS = 300_000
 const PROBE_TIMEOUT_MS = 1_500
 const STALE_MS = 30_000
+/** Scores up to this multiple of the best count as nearly the best. */
 const BAND = 1.2
 const OTHER_REGION_PENALTY = 80
 
-export interface RelayStat {
+interface RelayStat {
   readonly peerId: string
   readonly clients: number
   readonly maxClients: number
   readonly cpu: number
   readonly accepting: boolean
   readonly region?: string
+  readonly version?: string
   readonly sampledAt: number
 }
 
-export interface RelayProbe {
+/** What a relay said of itself, and how long that took. */
+interface Sample {
   readonly record: RelayRecord
   readonly rttMs: number
   readonly stat: RelayStat
+}
+
+export interface RelayProbe extends Sample {
   /** Lower is better. */
   readonly score: number
 }
 
-const numberOr = (value: unknown, other: number) => (typeof value === 'number' ? value : other)
+const numberOrNaN = (value: unknown) => (typeof value === 'number' ? value : Number.NaN)
 
-export function parseStat(raw: unknown): RelayStat | undefined {
-  const { peerId, sampledAt, clients, maxClients, cpu, accepting, region } = asRecord(raw)
+function parseStat(raw: unknown): RelayStat | undefined {
+  const { peerId, sampledAt, clients, maxClients, cpu, accepting, region, version } = asRecord(raw)
   if (typeof peerId !== 'string' || !peerId || typeof sampledAt !== 'number') return
   return {
     peerId,
     sampledAt,
-    clients: numberOr(clients, Number.NaN),
-    maxClients: numberOr(maxClients, Number.NaN),
-    cpu: numberOr(cpu, Number.NaN),
+    clients: numberOrNaN(clients),
+    maxClients: numberOrNaN(maxClients),
+    cpu: numberOrNaN(cpu),
     accepting: accepting === true,
     ...(typeof region === 'string' && { region }),
+    ...(typeof version === 'string' && { version }),
   }
+}
+
+function isRecent({ record, stat }: Sample, askedAt: number): boolean {
+  const age = Math.round(askedAt - stat.sampledAt)
+  if (age > STALE_MS) console.warn('[relay-select] 快照陈旧,丢弃:', record.peerId, `age=${age}`)
+  return age <= STALE_MS
 }
 
 /** From 0 to 1; a load that is not told counts as a full one. */
 const share = (load: number) => (Number.isFinite(load) ? Math.min(Math.max(load, 0), 1) : 1)
 
-export function scoreRelay(
-  { rttMs, stat, record }: Omit<RelayProbe, 'score'>,
-  preferRegion?: string,
-): number {
+export function scoreRelay({ rttMs, stat, record }: Sample, preferRegion?: string): number {
   const region = stat.region ?? record.region
   const elsewhere = preferRegion && region && region !== preferRegion
   const load = stat.maxClients > 0 ? share(stat.clients / stat.maxClients) : 1
@@ -67,38 +77,35 @@ export function pickWeighted(usable: readonly RelayProbe[], random: () => number
     left -= weight
     return left <= 0
   })
-  return band.at(chosen) ?? band[0]
+  // Rounding may leave a little over.
+  return band[chosen] ?? band[band.length - 1]
 }
 
 export interface RelaySelectorPorts extends Pick<JsonClient, 'httpGetJson'> {
   serverTimeNow(): number
 }
 
-export type RelaySelector = ReturnType<typeof createRelaySelector>
-
 /** Knows which relays are near, light and healthy. Only `prewarm` uses the network. */
 export function createRelaySelector({ httpGetJson, serverTimeNow }: RelaySelectorPorts) {
-  const failures = new Map<string, number>()
+  /** When each relay failed last. */
+  const blacklist = new Map<string, number>()
   let probed: readonly RelayProbe[] = []
   let probedAt = 0
-  let pass: Promise<void> | undefined
+  let inflight: Promise<void> | undefined
   let generation = 0
 
-  const fresh = () => isFresh({ at: probedAt, ttlMs: PROBE_TTL_MS }, serverTimeNow())
+  const fresh = () =>
+    probed.length > 0 && isFresh({ at: probedAt, ttlMs: PROBE_TTL_MS }, serverTimeNow())
 
   function isServing({ record: { peerId }, stat }: RelayProbe): boolean {
-    const at = failures.get(peerId)
+    const at = blacklist.get(peerId)
     const failed = at !== undefined && isFresh({ at, ttlMs: DEPRIORITIZE_MS }, serverTimeNow())
     return stat.accepting && !failed
   }
 
-  async function probeOne(
-    record: RelayRecord,
-    preferRegion?: string,
-  ): Promise<RelayProbe | undefined> {
+  async function probeOne(record: RelayRecord): Promise<Sample | undefined> {
     const { peerId, rest } = record
     const base = restToUrl(rest)
-    // Not the server clock: these very answers correct it meanwhile.
     const sentAt = performance.now()
     let raw: unknown
     try {
@@ -119,23 +126,26 @@ export function createRelaySelector({ httpGetJson, serverTimeNow }: RelaySelecto
       console.warn('[relay-select] peerId 不匹配(串台),丢弃:', ...both, base)
       return
     }
-    const age = serverTimeNow() - rttMs - stat.sampledAt
-    if (age > STALE_MS) {
-      console.warn('[relay-select] 快照陈旧,丢弃:', peerId, `age=${Math.round(age)}`)
-      return
-    }
-    return { record, rttMs, stat, score: scoreRelay({ record, rttMs, stat }, preferRegion) }
+    return { record, rttMs, stat }
   }
 
+  /**
+   * The relays' answers correct the server clock while they come in. So durations are measured on
+   * the monotonic clock, and the age of a relay's figures is judged only once all have answered.
+   */
   async function probeAll(records: readonly RelayRecord[], preferRegion?: string): Promise<void> {
     const current = generation
-    const named = records.filter(({ peerId }) => peerId)
-    const results = await Promise.all(named.map((record) => probeOne(record, preferRegion)))
+    const began = performance.now()
+    const samples = await Promise.all(records.filter(({ peerId }) => peerId).map(probeOne))
     if (current !== generation) return
-    pass = undefined
-    const successes = results.filter((probe) => probe !== undefined)
-    if (successes.length === 0) return
-    probed = successes
+    inflight = undefined
+
+    const askedAt = serverTimeNow() - (performance.now() - began)
+    const recent = samples
+      .filter((sample) => sample !== undefined)
+      .filter((sample) => isRecent(sample, askedAt))
+    if (recent.length === 0) return
+    probed = recent.map((sample) => ({ ...sample, score: scoreRelay(sample, preferRegion) }))
     probedAt = serverTimeNow()
   }
 
@@ -146,8 +156,8 @@ export function createRelaySelector({ httpGetJson, serverTimeNow }: RelaySelecto
       { preferRegion }: { preferRegion?: string } = {},
     ): Promise<void> {
       if (fresh()) return
-      pass ??= probeAll(records, preferRegion)
-      await pass
+      inflight ??= probeAll(records, preferRegion)
+      await inflight
     },
 
     /** The best first; nobody is left out, for this is the order in which to try them. */
@@ -174,14 +184,14 @@ export function createRelaySelector({ httpGetJson, serverTimeNow }: RelaySelecto
     },
 
     reportFailure(peerId: string): void {
-      if (peerId) failures.set(peerId, serverTimeNow())
+      if (peerId) blacklist.set(peerId, serverTimeNow())
     },
 
     /** Forgets what the relays said, also what they are about to say; not which of them failed. */
     invalidate(): void {
       generation++
       probed = []
-      pass = undefined
+      inflight = undefined
     },
 
     snapshot: (): readonly RelayProbe[] => probed,

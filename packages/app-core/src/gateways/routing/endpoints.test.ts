@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest'
-import { lookupTtlMs, storeBaseFrom } from './endpoints.ts'
+import { lookupTtlMs, pickRoutableEndpoint, storeBaseFrom } from './endpoints.ts'
 
 it.each([
   [[{ host: 's1', http_port: 443 }], 'https://s1'],
@@ -16,7 +16,8 @@ it.each([
   [[{ host: 's1' }, { http_port: 443 }, { host: '[::1]', http_port: 443 }], undefined],
   [undefined, undefined],
 ])('takes the first store of %j that can be reached', (endpoints, base) => {
-  expect(storeBaseFrom({ endpoints })).toBe(base)
+  const endpoint = pickRoutableEndpoint(endpoints)
+  expect(endpoint && storeBaseFrom(endpoint)).toBe(base)
 })
 
 it.each([

@@ -1,4 +1,5 @@
 import { asList, asNumber, asRecord, asText, type JsonRecord } from '../../lib/index.ts'
+import { baseUrl } from '../http/index.ts'
 
 const LOOKUP_TTL_MIN_MS = 30_000
 const LOOKUP_TTL_MAX_MS = 300_000
@@ -10,22 +11,26 @@ const LOOKUP_TTL_FALLBACK_MS = 60_000
  */
 export type SwarmRoute = JsonRecord
 
+interface Endpoint {
+  readonly host: string
+  readonly port: number
+}
+
 /** Relays name their own loopback address when they run on somebody's machine. */
-export function isRoutableHost(host: string): boolean {
+function isRoutableHost(host: string): boolean {
   const name = host.trim().toLowerCase()
   const local = ['', 'localhost', '0.0.0.0', '::', '[::]', '::1', '[::1]']
   return !local.includes(name) && !name.startsWith('127.')
 }
 
-/** The address of the first store that can be reached from here. */
-export function storeBaseFrom({ endpoints }: SwarmRoute): string | undefined {
-  for (const endpoint of asList(endpoints)) {
-    const { host, http_port } = asRecord(endpoint)
-    const port = asNumber(http_port)
-    if (!isRoutableHost(asText(host)) || port <= 0) continue
-    return port === 443 ? `https://${host}` : `https://${host}:${port}`
-  }
-}
+/** The first store that can be reached from here. */
+export const pickRoutableEndpoint = (endpoints: unknown): Endpoint | undefined =>
+  asList(endpoints)
+    .map(asRecord)
+    .map(({ host, http_port }) => ({ host: asText(host), port: asNumber(http_port) }))
+    .find(({ host, port }) => isRoutableHost(host) && port > 0)
+
+export const storeBaseFrom = ({ host, port }: Endpoint): string => baseUrl('https', host, port)
 
 export function lookupTtlMs({ ttl_seconds }: SwarmRoute): number {
   const seconds = asNumber(ttl_seconds)

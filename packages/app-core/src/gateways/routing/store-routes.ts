@@ -1,6 +1,6 @@
 import { bytesToHex, coreConfig, didHex, hasCode } from '../../lib/index.ts'
 import { ServiceError } from '../http/index.ts'
-import { storeBaseFrom } from './endpoints.ts'
+import { pickRoutableEndpoint, storeBaseFrom } from './endpoints.ts'
 import type { AddressType, SwarmLookup } from './swarm-lookup.ts'
 
 /** Names the store to call. Without an answer that is the configured one, as it stands. */
@@ -8,7 +8,8 @@ export function createStoreRoutes({ swarmLookup }: Pick<SwarmLookup, 'swarmLooku
   async function resolve(type: AddressType, addressHex: string): Promise<string> {
     try {
       const route = await swarmLookup(type, addressHex, { requireRoutableEndpoint: true })
-      return storeBaseFrom(route) ?? coreConfig().storeSwarm0Url
+      const endpoint = pickRoutableEndpoint(route.endpoints)
+      return endpoint ? storeBaseFrom(endpoint) : coreConfig().storeSwarm0Url
     } catch (error) {
       const fallback = coreConfig().storeSwarm0Url
       const shown = fallback || '**空 —— 公网无兜底,下游会报「地址未配置」**'
@@ -27,7 +28,7 @@ export function createStoreRoutes({ swarmLookup }: Pick<SwarmLookup, 'swarmLooku
 const reason = (error: unknown): string =>
   error instanceof ServiceError ? `${error.code} ${error.message}` : String(error)
 
-export const isStaleRoute = (error: unknown): boolean =>
+const isStaleRoute = (error: unknown): boolean =>
   error instanceof ServiceError && hasCode(error, 'ERR_WRONG_SHARD', 'ERR_NETWORK', 'ERR_TIMEOUT')
 
 /** A store that moved or fell silent is looked up once more, and asked once more. */

@@ -1,7 +1,7 @@
-import { asRecord, messageOf, singleFlight } from '../../lib/index.ts'
+import { asRecord, messageOf } from '../../lib/index.ts'
 import { type Dated, isFresh, isUsable } from '../freshness.ts'
 import type { StoreTransport } from '../store/index.ts'
-import { lookupTtlMs, type SwarmRoute, storeBaseFrom } from './endpoints.ts'
+import { lookupTtlMs, pickRoutableEndpoint, type SwarmRoute } from './endpoints.ts'
 import { hedgedRace } from './hedged-race.ts'
 
 const ROUTE_DISK_PREFIX = 'swarm.route.v1.'
@@ -29,14 +29,21 @@ interface Entry extends Dated {
   readonly resp: SwarmRoute
 }
 
-/** It says all there is to ask, so that equal questions share their answer. */
-const routeKey = (type: AddressType, addressHex: string, routable: boolean): string =>
-  `${type}|0x${addressHex.replace(/^0x/, '')}|${routable ? 1 : 0}`
+/** Equal questions have the same key, and share their answer. */
+interface Question {
+  readonly key: string
+  readonly type: AddressType
+  readonly addr: string
+  /** Only an answer that names a store which can be reached from here will do. */
+  readonly routable: boolean
+}
 
-const isPersistable = (key: string): boolean => !key.startsWith('backup|')
+function questionFor(type: AddressType, addressHex: string, routable: boolean): Question {
+  const addr = `0x${addressHex.replace(/^0x/, '')}`
+  return { key: `${type}|${addr}|${routable ? 1 : 0}`, type, addr, routable }
+}
 
-const serves = (key: string, route: SwarmRoute): boolean =>
-  key.endsWith('|0') || storeBaseFrom(route) !== undefined
+const isPersistableType = (type: AddressType): boolean => type !== 'backup'
 
 export type SwarmLookup = ReturnType<typeof createSwarmLookup>
 
@@ -44,30 +51,36 @@ export type SwarmLookup = ReturnType<typeof createSwarmLookup>
 export function createSwarmLookup(ports: SwarmPorts) {
   const { kv, postProto, serverTimeNow, restUrls, bumpSync } = ports
   const memory = new Map<string, Entry>()
+  /** What callers are waiting for, be it the disk or the relays. */
   const searches = new Map<string, Promise<SwarmRoute>>()
+  /** What the relays are being asked, also where nobody waits for it. */
+  const runs = new Map<string, Promise<SwarmRoute>>()
 
-  const askRelays = singleFlight(async (key: string): Promise<SwarmRoute> => {
-    const [type, addr] = key.split('|')
+  async function raceSwarmLookup({ key, type, addr, routable }: Question): Promise<SwarmRoute> {
+    const serves = ({ endpoints }: SwarmRoute) => !routable || !!pickRoutableEndpoint(endpoints)
     const resp = await hedgedRace<SwarmRoute>({
       relays: await restUrls(),
       ask: (relay, signal) => postProto(relay, '/v1/swarm-lookup', { type, addr }, { signal }),
       wins(route, relay) {
-        if (serves(key, route)) return true
+        if (serves(route)) return true
         const endpoints = JSON.stringify(route.endpoints)
         console.warn('[swarm] relay', relay, 'swarm-lookup 端点不可路由,换下一台:', endpoints)
         return false
       },
     })
-    if (serves(key, resp)) {
+    if (serves(resp)) {
       const entry = { resp, at: serverTimeNow(), ttlMs: lookupTtlMs(resp) }
       memory.set(key, entry)
-      if (isPersistable(key)) kv.set(ROUTE_DISK_PREFIX + key, entry).catch(() => {})
+      // A route that could not be saved is merely looked up again in the next run.
+      if (isPersistableType(type)) kv.set(ROUTE_DISK_PREFIX + key, entry).catch(() => {})
     }
     return resp
-  })
+  }
 
-  async function readRoute(key: string): Promise<Entry | undefined> {
-    if (!isPersistable(key)) return
+  const startLookupRun = (question: Question) => shared(runs, question, raceSwarmLookup)
+
+  async function readRoute({ key, type }: Question): Promise<Entry | undefined> {
+    if (!isPersistableType(type)) return
     try {
       const { resp, at, ttlMs } = asRecord(await kv.get(ROUTE_DISK_PREFIX + key))
       if (resp && typeof at === 'number' && typeof ttlMs === 'number') {
@@ -78,22 +91,23 @@ export function createSwarmLookup(ports: SwarmPorts) {
     }
   }
 
-  async function search(key: string): Promise<SwarmRoute> {
-    const stored = await readRoute(key)
+  async function search(question: Question): Promise<SwarmRoute> {
+    const stored = await readRoute(question)
     const now = serverTimeNow()
     if (stored && isFresh(stored, now)) {
       bumpSync('swarmDiskHit')
-      memory.set(key, stored)
+      memory.set(question.key, stored)
       return stored.resp
     }
     if (stored && isUsable(stored, now)) {
       bumpSync('swarmDiskSwr')
-      memory.set(key, { resp: stored.resp, at: now, ttlMs: ROUTE_SWR_MEM_MS })
-      askRelays(key).catch(() => {})
+      memory.set(question.key, { resp: stored.resp, at: now, ttlMs: ROUTE_SWR_MEM_MS })
+      // If the relays fail, the old route serves on and they are asked again in a while.
+      startLookupRun(question).catch(() => {})
       return stored.resp
     }
     bumpSync('swarmMiss')
-    return askRelays(key)
+    return startLookupRun(question)
   }
 
   return {
@@ -102,30 +116,38 @@ export function createSwarmLookup(ports: SwarmPorts) {
       addressHex: string,
       { requireRoutableEndpoint = false } = {},
     ): Promise<SwarmRoute> {
-      const key = routeKey(type, addressHex, requireRoutableEndpoint)
-      const known = memory.get(key)
+      const question = questionFor(type, addressHex, requireRoutableEndpoint)
+      const known = memory.get(question.key)
       if (known && isFresh(known, serverTimeNow())) {
         bumpSync('swarmHit')
         return known.resp
       }
-      const running = searches.get(key)
-      if (running !== undefined) {
-        bumpSync('swarmShared')
-        return running
-      }
-      const searched = search(key).finally(() => searches.delete(key))
-      searches.set(key, searched)
-      return searched
+      memory.delete(question.key)
+      if (searches.has(question.key)) bumpSync('swarmShared')
+      return shared(searches, question, search)
     },
 
+    /** The next lookup of the address asks the relays. One that is under way goes on. */
     async invalidateSwarmCache(
       type: AddressType,
       addressHex: string,
       requireRoutable = true,
     ): Promise<void> {
-      const key = routeKey(type, addressHex, requireRoutable)
+      const { key } = questionFor(type, addressHex, requireRoutable)
       memory.delete(key)
       await kv.remove(ROUTE_DISK_PREFIX + key).catch(() => {})
     },
   }
+}
+
+/** Joins the work on this question that is under way, or starts it. */
+function shared(
+  underWay: Map<string, Promise<SwarmRoute>>,
+  question: Question,
+  work: (question: Question) => Promise<SwarmRoute>,
+): Promise<SwarmRoute> {
+  const { key } = question
+  const answer = underWay.get(key) ?? work(question).finally(() => underWay.delete(key))
+  underWay.set(key, answer)
+  return answer
 }

@@ -13,4 +13,4 @@ export {
   sign,
   u64BE,
 } from './signing.ts'
-export { createStoreTransport, type PostOptions, type StoreTransport } from './transport.ts'
+export { createStoreTransport, type StoreTransport } from './transport.ts'

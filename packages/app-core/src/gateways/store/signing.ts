@@ -2,8 +2,8 @@ import { signPayload } from '@quorl/crypto-app-sdk'
 import { asHex, bytesToB64, concat, didHex, hexToB64, hexToBytes, utf8 } from '../../lib/index.ts'
 import type { SigningSession } from './ports.ts'
 
-/** The account's own 16 bytes. */
-export const did16 = (did: string): Uint8Array<ArrayBuffer> => hexToBytes(didHex(did))
+/** The 16 bytes of an account's DID, however it is written. */
+export const did16 = (did: string): Uint8Array<ArrayBuffer> => hexToBytes(didHex(did.trim()))
 
 export const didToB64 = (did: string): string => bytesToB64(did16(did))
 export const didFromB64 = (value: unknown): string => `did:vq:${asHex(value)}`

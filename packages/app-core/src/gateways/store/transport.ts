@@ -39,8 +39,9 @@ export function createStoreTransport(exchange: Exchange) {
     const { timeoutMs = TIMEOUT_MS, signal, retryNetwork = true } = options
     const init = { method: 'POST', headers: JSON_HEADERS, body }
     for (let attempt = 1; ; attempt++) {
+      /** The status of an answer that has begun: the request has arrived then. */
       let begun: number | undefined
-      const onHead = (status: number) => {
+      const onHead = ({ status }: Pick<Response, 'status'>) => {
         begun = status
         tell({ step: 'answered' })
       }

@@ -62,7 +62,7 @@ export function createThresholdClient({ httpPostJson }: Pick<JsonClient, 'httpPo
       try {
         const share = await recoverShare(node, gate, eph)
         if (!share) continue
-        // At 0 the shares' curve is the key itself: such a node would choose the key alone.
+        // The key is the polynomial's value at 0: a share with x = 0 would decide it alone.
         if (share.x === 0 || shares.has(share.x)) {
           const repeated = `返回了重复的分片序号 x=${share.x},跳过`
           console.warn('[threshold] 节点', node.baseUrl, repeated)

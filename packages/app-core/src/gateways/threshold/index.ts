@@ -2,8 +2,7 @@
 export {
   createThresholdClient,
   type ThresholdClient,
-  type ThresholdMeta,
   type ThresholdNode,
 } from './client.ts'
-export type { OidcGate, OidcGateInput, WalletGate, WalletSigner } from './gates.ts'
-export { createThresholdDiscovery, DNS_RESOLVERS } from './srv.ts'
+export type { OidcGate, WalletGate, WalletSigner } from './gates.ts'
+export { createThresholdDiscovery } from './srv.ts'

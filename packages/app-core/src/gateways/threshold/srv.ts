@@ -1,13 +1,11 @@
-import { asList, asRecord, coreConfig, messageOf } from '../../lib/index.ts'
+import { asRecord, coreConfig, messageOf } from '../../lib/index.ts'
 import { type Dated, isFresh } from '../freshness.ts'
+import { baseUrl, fetchText } from '../http/index.ts'
 import type { ThresholdNode } from './client.ts'
 
 const QUERY_TIMEOUT_MS = 4_000
 const SRV_TTL_MS = 300_000
 const SRV_TYPE = 33
-
-/** Public resolvers that answer over HTTPS in JSON, asked in this order. */
-export const DNS_RESOLVERS = ['https://cloudflare-dns.com/dns-query', 'https://dns.google/resolve']
 
 export interface SrvTarget {
   readonly host: string
@@ -30,20 +28,21 @@ const byPreference = (a: SrvTarget, b: SrvTarget): number =>
 
 async function query(resolver: string, name: string): Promise<SrvTarget[]> {
   try {
-    const response = await fetch(`${resolver}?name=${encodeURIComponent(name)}&type=SRV`, {
-      headers: { accept: 'application/dns-json' },
-      signal: AbortSignal.timeout(QUERY_TIMEOUT_MS),
-    })
-    if (!response.ok) {
-      console.warn('[threshold/srv] DoH 非 2xx:', resolver, response.status)
+    const { ok, status, text } = await fetchText(
+      `${resolver}?name=${encodeURIComponent(name)}&type=SRV`,
+      { headers: { accept: 'application/dns-json' } },
+      { timeoutMs: QUERY_TIMEOUT_MS },
+    )
+    if (!ok) {
+      console.warn('[threshold/srv] DoH 非 2xx:', resolver, status)
       return []
     }
-    const { Status, Answer } = asRecord(await response.json())
+    const { Status, Answer } = asRecord(JSON.parse(text))
     if (Status !== 0 || !Array.isArray(Answer)) {
       console.warn('[threshold/srv] DoH 无可用应答:', resolver, `Status=${Status}`)
       return []
     }
-    return asList(Answer).flatMap((answer) => {
+    return Answer.flatMap((answer) => {
       const { type, data } = asRecord(answer)
       const target = type === SRV_TYPE && typeof data === 'string' ? parseSrvData(data) : null
       return target ? [target] : []
@@ -55,6 +54,7 @@ async function query(resolver: string, name: string): Promise<SrvTarget[]> {
 }
 
 export interface ThresholdDiscoveryPorts {
+  /** Addresses of resolvers that answer over HTTPS in JSON, asked in this order. */
   resolvers: readonly string[]
   serverTimeNow(): number
 }
@@ -88,7 +88,7 @@ export function createThresholdDiscovery({ resolvers, serverTimeNow }: Threshold
         return [...fallback]
       }
       return targets.map(({ host, port }, i) => ({
-        baseUrl: `https://${host}${port === 443 ? '' : `:${port}`}`,
+        baseUrl: baseUrl('https', host, port),
         shareIndex: i + 1,
       }))
     },
