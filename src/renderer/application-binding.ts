@@ -1,5 +1,9 @@
-import type { ApplicationIdentity, DesktopClient, DesktopSession } from '../bridge/index.ts'
-import { sameSession } from './state/index.ts'
+import {
+  type ApplicationIdentity,
+  type DesktopClient,
+  type DesktopSession,
+  sameSession,
+} from '../bridge/index.ts'
 
 const RETRY_MS = 1000
 
@@ -53,7 +57,7 @@ export function bindApplication(
           seen = undefined
           receive()
           void fetch()
-        } else if (!sameSession(seen, event.snapshot.session)) {
+        } else if (!seen || !sameSession(seen, event.snapshot.session)) {
           seen = event.snapshot.session
           void fetch(seen)
         }

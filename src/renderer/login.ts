@@ -29,8 +29,6 @@ export function createLogin(pairLogin: PairLoginClient) {
   })
   let rotation: ReturnType<typeof setTimeout> | undefined
 
-  const change = (changes: Partial<LoginView>) => view.set({ ...view.get(), ...changes })
-
   /** Every theme stays its full time, however it came, and while nothing covers it. */
   function rotate(): void {
     clearTimeout(rotation)
@@ -40,18 +38,18 @@ export function createLogin(pairLogin: PairLoginClient) {
   }
 
   function showTheme(selectedTheme: WelcomeTheme, themeChosen: boolean): void {
-    change({ selectedTheme, themeChosen })
+    view.update({ selectedTheme, themeChosen })
     rotate()
   }
 
   function openPicker(pickerOpen: boolean): void {
-    change({ pickerOpen })
+    view.update({ pickerOpen })
     rotate()
   }
 
   const binding = bindPairLogin(pairLogin, (login) => {
     const { screen } = view.get().login
-    change({ login })
+    view.update({ login })
     if (login.screen !== screen) rotate()
   })
   rotate()
@@ -72,7 +70,7 @@ export function createLogin(pairLogin: PairLoginClient) {
     closePicker: () => openPicker(false),
 
     chooseLanguage(language: LanguageChoice): void {
-      change({ language })
+      view.update({ language })
       openPicker(false)
     },
 

@@ -1,14 +1,10 @@
 import { execFileSync } from 'node:child_process'
 import type { Page } from 'playwright-core'
-import { afterAll, beforeAll, expect, it } from 'vitest'
+import { expect, it } from 'vitest'
+import { browserForTests } from './testing/browser-for-tests.ts'
 import { keyboardOf } from './testing/keyboard.ts'
-import { openBrowser } from './testing/open-page.ts'
 
-let browser: Awaited<ReturnType<typeof openBrowser>>
-beforeAll(async () => {
-  browser = await openBrowser()
-})
-afterAll(() => browser.close())
+const browser = browserForTests()
 
 const read = (picture: Buffer): string =>
   execFileSync('zbarimg', ['--quiet', '--raw', 'png:-'], {

@@ -35,7 +35,10 @@ const documentOf = (page: string): string => `<!doctype html>
 </html>
 `
 
-/** What shows as PNG may be drawn as SVG. It is painted here, sharp enough for any screen. */
+/**
+ * What shows as PNG may be drawn as SVG, and is painted here at three times the drawing's size. The
+ * manifests also name the pictures of screens that don't exist yet; those have no file.
+ */
 async function copyAsset(file: string, folder: string): Promise<void> {
   const from = join(assets, file)
   const to = join(folder, file)

@@ -2,9 +2,9 @@ import { type ReactNode, useId, useLayoutEffect, useRef, useState } from 'react'
 import { flushSync } from 'react-dom'
 import { t } from './chat-text.ts'
 
-export const PREVIEW_LINES = 30
+const PREVIEW_LINES = 30
 
-/** Even a line that breaks early holds as many characters. */
+/** Fewer characters than any wrapped line of a bubble holds on average. */
 const SHORTEST_LINE = 14
 
 /** Whether it could be longer than its preview. Only such a text is worth measuring. */
@@ -49,7 +49,13 @@ export function FoldableText({ text, meta }: FoldableTextProps) {
   }
   return (
     <>
-      <p ref={body} id={id} className="folded-text" data-expanded={isExpanded}>
+      <p
+        ref={body}
+        id={id}
+        className="folded-text"
+        data-expanded={isExpanded}
+        style={{ WebkitLineClamp: PREVIEW_LINES }}
+      >
         {text}
       </p>
       <button

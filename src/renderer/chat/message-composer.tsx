@@ -16,7 +16,7 @@ interface MessageComposerProps {
   /** Each new value asks for the focus. */
   focusRequest: number
   onChange: (text: string) => void
-  onSubmit: (text: string) => void
+  onSubmit: () => void
   onCancelContext: () => void
   onEmoji: () => void
   onAttachment: () => void
@@ -43,7 +43,12 @@ export function MessageComposer({
   function press(event: KeyboardEvent): void {
     const action = composerKeyAction(event.nativeEvent, canSubmit)
     if (action !== 'native') event.preventDefault()
-    if (action === 'submit') onSubmit(value)
+    if (action === 'submit') onSubmit()
+  }
+
+  function pressSend(): void {
+    onSubmit()
+    input.current?.focus({ preventScroll: true }) // whoever has sent a message writes the next
   }
 
   const tool = (label: string, icon: ShellAssetName, onClick: () => void) => (
@@ -60,6 +65,7 @@ export function MessageComposer({
           <p>{context.summary}</p>
           <button
             type="button"
+            className="composer-cancel"
             aria-label={t('取消')}
             disabled={isDisabled}
             onClick={onCancelContext}
@@ -75,6 +81,7 @@ export function MessageComposer({
       <textarea
         ref={input}
         rows={1}
+        dir="auto"
         value={value}
         placeholder={t('输入消息')}
         aria-label={t('输入消息')}
@@ -96,7 +103,7 @@ export function MessageComposer({
           radius={R.sm}
           fontSize={14}
           disabled={!canSubmit}
-          onPress={() => onSubmit(value)}
+          onPress={pressSend}
         />
       </div>
     </div>

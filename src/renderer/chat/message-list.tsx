@@ -1,61 +1,80 @@
-import { memo } from 'react'
+// biome-ignore-all lint/a11y/useSemanticElements: a list element could not hold its rows in blocks
+import { Fragment, memo } from 'react'
 import type { ChatMessageView } from '../../bridge/index.ts'
-import { formatBubbleTime, formatDaySeparator, t } from './chat-text.ts'
+import { formatBubbleTime, formatDaySeparator, placeholderOf, sameDay } from './chat-text.ts'
+import type { MessageBlock } from './message-blocks.ts'
 import { TextMessageBubble } from './text-message-bubble.tsx'
 import './message-list.css'
 
-interface MessageListProps {
-  messages: readonly ChatMessageView[]
-  onRetry: (messageId: string) => void
-}
+/** A message of one line with the gap below it: the guess for rows that were never in sight. */
+const ROW_HEIGHT = 40
 
-/** A label for each message that opens a day. */
-function dayLabels(messages: readonly ChatMessageView[]): (string | undefined)[] {
-  let from = 0
-  let until = 0
-  return messages.map(({ timestamp }) => {
-    if (from <= timestamp && timestamp < until) return undefined
-    from = new Date(timestamp).setHours(0, 0, 0, 0)
-    until = new Date(timestamp).setHours(24, 0, 0, 0)
-    return formatDaySeparator(timestamp)
-  })
+interface MessageListProps {
+  blocks: readonly MessageBlock[]
+  /** When the present day began. The labels of the days change with it. */
+  today: number
+  onRetry: (messageId: string) => void
 }
 
 /** Nothing in here is drawn again while the user types, and of a new snapshot only what changed. */
-export const MessageList = memo(function MessageList({ messages, onRetry }: MessageListProps) {
-  const labels = dayLabels(messages)
+export const MessageList = memo(function MessageList({ blocks, ...rest }: MessageListProps) {
   return (
-    <ol className="messages">
-      {messages.map((message, index) => (
-        <MessageRow key={message.id} message={message} dayLabel={labels[index]} onRetry={onRetry} />
+    <div role="list" className="messages">
+      {blocks.map(({ key, messages }, index) => (
+        <Block
+          key={key}
+          messages={messages}
+          timeBefore={blocks[index - 1]?.messages.at(-1)?.timestamp}
+          {...rest}
+        />
       ))}
-    </ol>
+    </div>
   )
 })
 
-interface MessageRowProps {
-  message: ChatMessageView
-  dayLabel?: string
-  onRetry: (messageId: string) => void
+interface BlockProps extends Omit<MessageListProps, 'blocks'> {
+  messages: readonly ChatMessageView[]
+  /** Of the message before its first, if there is one. */
+  timeBefore?: number
 }
 
-const MessageRow = memo(function MessageRow({ message, dayLabel, onRetry }: MessageRowProps) {
+const Block = memo(function Block({ messages, timeBefore, today, onRetry }: BlockProps) {
+  return (
+    <div
+      className="message-block"
+      style={{ containIntrinsicBlockSize: `auto ${messages.length * ROW_HEIGHT}px` }}
+    >
+      {messages.map((message, index) => {
+        const { id, timestamp } = message
+        const before = messages[index - 1]?.timestamp ?? timeBefore
+        const opensDay = before === undefined || !sameDay(before, timestamp)
+        return (
+          <Fragment key={id}>
+            {opensDay && <p className="message-day">{formatDaySeparator(timestamp, today)}</p>}
+            <Row message={message} onRetry={onRetry} />
+          </Fragment>
+        )
+      })}
+    </div>
+  )
+})
+
+interface RowProps extends Pick<MessageListProps, 'onRetry'> {
+  message: ChatMessageView
+}
+
+const Row = memo(function Row({ message, onRetry }: RowProps) {
   const { id, body } = message
   return (
-    <li className="message" data-message-id={id} data-mine={message.fromMe}>
-      {dayLabel && <p className="day">{dayLabel}</p>}
+    <div role="listitem" className="message" data-message-id={id} data-mine={message.fromMe}>
       {body.kind === 'text' ? (
         <TextMessageBubble message={message} text={body.text} onRetry={onRetry} />
       ) : (
-        <div className="bubble">
+        <div className="bubble" data-placeholder>
           {placeholderOf(body)}
           <span className="bubble-meta">{formatBubbleTime(message.timestamp)}</span>
         </div>
       )}
-    </li>
+    </div>
   )
 })
-
-/** For a message that can't be drawn. */
-export const placeholderOf = ({ kind }: ChatMessageView['body']): string =>
-  t(kind === 'undecryptable' ? '无法解密' : '暂不支持')

@@ -1,16 +1,17 @@
 import { EmptyHint } from '@quorl/ui-shared/components'
+import { startOfDay } from '@quorl/ui-shared/formatters'
 import { useLayoutEffect, useRef } from 'react'
-import type { ChatPlace } from '../chat-place.ts'
 import { waitingText } from '../product-ui/index.ts'
 import { useStore } from '../state/index.ts'
 import { ChatHeader } from './chat-header.tsx'
-import { t } from './chat-text.ts'
+import type { ChatPlace } from './chat-place.ts'
+import { placeholderOf, t } from './chat-text.ts'
 import { composerContext } from './composer-context.ts'
 import { MessageComposer } from './message-composer.tsx'
-import { MessageList, placeholderOf } from './message-list.tsx'
+import { MessageList } from './message-list.tsx'
 import { MessageNoticeDialog } from './message-notice-dialog.tsx'
 import { followScrolling, overflows } from './messages-scroll.ts'
-import type { Thread } from './thread.ts'
+import { composerText, type Thread } from './thread.ts'
 import './messages-pane.css'
 
 interface MessagesPaneProps extends Pick<ChatPlace, 'conversation' | 'onUnavailable'> {
@@ -18,11 +19,9 @@ interface MessagesPaneProps extends Pick<ChatPlace, 'conversation' | 'onUnavaila
 }
 
 export function MessagesPane({ control, conversation, onUnavailable }: MessagesPaneProps) {
-  const { page, error, typing, tooLong, focusRequest, isLoadingOlder, arrival } = useStore(
-    control.view,
-  )
+  const view = useStore(control.view)
+  const { page, blocks, error, tooLong, focusRequest, pagingRequestId, arrival } = view
   const { name, avatarUrl } = page?.header ?? conversation
-  const messages = page?.messages.status === 'ready' ? page.messages.value : undefined
   const viewport = useRef<HTMLElement>(null)
   const thumb = useRef<HTMLDivElement>(null)
 
@@ -37,7 +36,7 @@ export function MessagesPane({ control, conversation, onUnavailable }: MessagesP
   // biome-ignore lint/correctness/useExhaustiveDependencies: measured anew after each of these
   useLayoutEffect(() => {
     if (viewport.current && !overflows(viewport.current)) control.fill()
-  }, [control, messages, isLoadingOlder])
+  }, [control, blocks, page?.olderCursor, pagingRequestId])
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: whoever has written sees what they wrote
   useLayoutEffect(() => {
@@ -59,24 +58,26 @@ export function MessagesPane({ control, conversation, onUnavailable }: MessagesP
           ref={viewport}
           className="desktop-messages-viewport"
           aria-label={t('消息')}
-          aria-busy={!messages && !error}
+          aria-busy={!blocks && !error}
           // biome-ignore lint/a11y/noNoninteractiveTabindex: so that the keyboard can scroll it
           tabIndex={0}
         >
           <div>
-            {!messages && (
+            {!blocks && (
               <div role="status" className="messages-feedback">
                 <EmptyHint>{error ? t('操作失败') : waitingText(t('加载中…'))}</EmptyHint>
               </div>
             )}
-            {messages && <MessageList messages={messages} onRetry={control.retry} />}
+            {blocks && (
+              <MessageList blocks={blocks} today={startOfDay(Date.now())} onRetry={control.retry} />
+            )}
           </div>
         </section>
         <div className="scroll-track">
           <div ref={thumb} className="scroll-thumb" hidden />
         </div>
       </div>
-      <div role="status" className="spoken">
+      <div role="status" className="messages-arrival">
         {arrival && (
           <p key={arrival.id}>
             {name}: {arrival.body.kind === 'text' ? arrival.body.text : placeholderOf(arrival.body)}
@@ -84,9 +85,9 @@ export function MessagesPane({ control, conversation, onUnavailable }: MessagesP
         )}
       </div>
       <MessageComposer
-        value={typing?.text ?? page?.composer.text ?? ''}
+        value={composerText(view)}
         context={composerContext(page?.composer)}
-        disabled={!messages}
+        disabled={!blocks}
         focusRequest={focusRequest}
         onChange={control.changeText}
         onSubmit={control.submit}

@@ -1,5 +1,7 @@
 const SCROLL_THUMB_IDLE_MS = 800
 const SCROLL_THUMB_MIN_HEIGHT = 24
+/** So near to an end counts as being there: offsets are fractions of a pixel on dense screens. */
+const EDGE = 1
 
 // The viewport counts from the newest message: its offset is 0 there and below zero before it.
 
@@ -7,10 +9,13 @@ const distanceToStart = ({ scrollTop, scrollHeight, clientHeight }: HTMLElement)
   scrollHeight - clientHeight + scrollTop
 
 export const overflows = ({ scrollHeight, clientHeight }: HTMLElement): boolean =>
-  scrollHeight - clientHeight > 1
+  scrollHeight - clientHeight > EDGE
+
+const isAtStart = (viewport: HTMLElement): boolean =>
+  overflows(viewport) && distanceToStart(viewport) <= EDGE
 
 /** Sizes and places the thumb. Where there is nothing to scroll, there is none. */
-export function positionScrollThumb(viewport: HTMLElement, thumb: HTMLElement): boolean {
+function positionScrollThumb(viewport: HTMLElement, thumb: HTMLElement): boolean {
   const track = thumb.parentElement?.clientHeight ?? 0
   thumb.hidden = track === 0 || !overflows(viewport)
   if (thumb.hidden) return false
@@ -40,23 +45,31 @@ export function followScrolling(
   let timer: ReturnType<typeof setTimeout> | undefined
 
   function scroll(): void {
-    const isAtStart = overflows(viewport) && distanceToStart(viewport) <= 1
-    if (isAtStart && !wasAtStart) onReachHistoryStart()
-    wasAtStart = isAtStart
+    const hasArrived = !wasAtStart && isAtStart(viewport)
+    wasAtStart = isAtStart(viewport)
+    if (hasArrived) onReachHistoryStart()
     if (!positionScrollThumb(viewport, thumb)) return
     thumb.dataset.shown = 'true'
     clearTimeout(timer)
     timer = setTimeout(() => delete thumb.dataset.shown, SCROLL_THUMB_IDLE_MS)
   }
 
+  /** The engine keeps the newest message in sight only from the very end. */
+  function snapToEnd(): void {
+    if (viewport.scrollTop >= -EDGE) viewport.scrollTop = 0
+  }
+
   const sizes = new ResizeObserver(() => {
+    wasAtStart &&= isAtStart(viewport) // older messages move the start away without any scrolling
     if (!positionScrollThumb(viewport, thumb)) onFit()
   })
   for (const element of [viewport, ...viewport.children]) sizes.observe(element)
   viewport.addEventListener('scroll', scroll)
+  viewport.addEventListener('scrollend', snapToEnd)
 
   return () => {
     viewport.removeEventListener('scroll', scroll)
+    viewport.removeEventListener('scrollend', snapToEnd)
     sizes.disconnect()
     clearTimeout(timer)
   }

@@ -5,24 +5,30 @@ import type {
   ThreadCommand,
   ThreadSnapshot,
 } from '../../bridge/index.ts'
-import type { ChatPlace } from '../chat-place.ts'
 import { createStore, observeProductQuery } from '../state/index.ts'
-import { painted } from './painted.ts'
+import type { ChatPlace } from './chat-place.ts'
+import { intoBlocks, type MessageBlock } from './message-blocks.ts'
 
 export interface ThreadView {
   /** The conversation as the main process told it last. */
   readonly page?: ThreadSnapshot
+  /** Its messages, once they are loaded. */
+  readonly blocks?: readonly MessageBlock[]
   /** Why there is nothing to show, and nobody to write to. */
   readonly error?: ErrorCode
-  /** What the user has typed, until the main process has taken it, under the id of that request. */
+  /** What the composer shows until a snapshot tells the outcome of that request. */
   readonly typing?: { readonly text: string; readonly requestId: string }
   readonly tooLong: boolean
   /** Each new value asks the composer to take the focus. */
   readonly focusRequest: number
-  readonly isLoadingOlder: boolean
-  /** The newest message, if it came in while the chat was open. */
+  /** The request for older messages whose outcome isn't known yet. */
+  readonly pagingRequestId?: string
+  /** The peer's last message that came in while the chat was open. */
   readonly arrival?: ChatMessageView
 }
+
+export const composerText = ({ typing, page }: ThreadView): string =>
+  typing?.text ?? page?.composer.text ?? ''
 
 const messagesOf = (page?: ThreadSnapshot) =>
   page?.messages.status === 'ready' ? page.messages.value : undefined
@@ -38,65 +44,79 @@ export type Thread = ReturnType<typeof createThread>
 
 /**
  * The open chat. Its messages and drafts live in the main process: every gesture goes there as a
- * command, after the page has shown it, and comes back in a snapshot.
+ * command, once the page has `painted` it, and comes back in a snapshot.
  */
 export function createThread(
   { chat, api, session, conversation, onError }: ChatPlace,
-  shown: () => Promise<void> = painted,
+  painted: () => Promise<void>,
 ) {
   const scope = { session, conversationId: conversation.id }
-  const view = createStore<ThreadView>({ tooLong: false, focusRequest: 0, isLoadingOlder: false })
-  /** What the commands do whose outcome isn't known yet, by their request ids. */
-  const watched = new Map<string, ThreadCommand['action']>()
+  const view = createStore<ThreadView>({ tooLong: false, focusRequest: 0 })
+  /** The requests whose outcome a snapshot has yet to tell. */
+  const watched = new Set<string>()
   let isClosed = false
   let active: ChatThreadHandle | undefined
   let observation: { close(): void } | undefined
-  let isSubmitting = false
+  let lastCommand = Promise.resolve(true)
+  /** Whether the main process has taken the text that was typed last. */
+  let isTextTaken = Promise.resolve(true)
+  let isSavingEdit = false
   /** Where loading went on by itself last, so that a failure isn't tried for ever. */
   let filledFrom: string | undefined
 
-  const change = (changes: Partial<ThreadView>) => view.set({ ...view.get(), ...changes })
-  const isLoadingOlder = () => [...watched.values()].includes('load-older')
-
-  async function execute(
-    command: ThreadCommand,
-    requestId: string = crypto.randomUUID(),
-  ): Promise<boolean> {
-    const handle = active
-    if (!handle) return false
-    watched.set(requestId, command.action)
-    await shown()
+  async function send(handle: ChatThreadHandle, requestId: string, command: ThreadCommand) {
+    watched.add(requestId)
     let answer = await handle.execute({ requestId, command })
     if (!answer.ok && answer.error.code === 'ERR_MESSAGES_TRANSPORT' && handle === active) {
       // Under the same id it runs once, even if only the answer was lost.
       answer = await handle.execute({ requestId, command })
     }
-    if (handle !== active) return false
     if (answer.ok) return true
     watched.delete(requestId)
-    const { code } = answer.error
-    if (code === 'ERR_MESSAGE_TOO_LONG') change({ tooLong: true })
-    else onError(code)
+    if (handle !== active) return false
+    if (answer.error.code === 'ERR_MESSAGE_TOO_LONG') view.update({ tooLong: true })
+    else onError(answer.error.code)
     return false
+  }
+
+  /**
+   * Tells whether the command was accepted. Each waits for the answer to the one before it: else a
+   * text that is sent again would overtake a newer one, and Enter would send the older.
+   */
+  function execute(
+    command: ThreadCommand,
+    requestId: string = crypto.randomUUID(),
+    isWanted = Promise.resolve(true),
+  ): Promise<boolean> {
+    const handle = active
+    if (!handle) return Promise.resolve(false)
+    lastCommand = Promise.all([isWanted, lastCommand, painted()]).then(
+      ([wanted]) => wanted && send(handle, requestId, command),
+    )
+    return lastCommand
+  }
+
+  /** Stops waiting for a request. What a newer one shows is left alone. */
+  function settle(requestId: string): void {
+    const { typing, pagingRequestId } = view.get()
+    if (typing?.requestId === requestId) view.update({ typing: undefined })
+    if (pagingRequestId === requestId) view.update({ pagingRequestId: undefined })
   }
 
   function show(page: ThreadSnapshot): void {
     const before = view.get()
-    const typed = before.typing && page.operations[before.typing.requestId]
-    const settled = [...watched.keys()].flatMap((requestId) => {
-      const operation = page.operations[requestId]
-      if (!operation || operation.status === 'pending') return []
-      watched.delete(requestId)
-      return operation
-    })
-    change({
+    const messages = messagesOf(page)
+    const isSame = messages === messagesOf(before.page)
+    view.update({
       page,
-      error: undefined,
-      typing: typed && typed.status !== 'pending' ? undefined : before.typing,
-      isLoadingOlder: isLoadingOlder(),
+      blocks: isSame ? before.blocks : messages && intoBlocks(messages, before.blocks),
       arrival: arrivalIn(page, before.page) ?? before.arrival,
     })
-    for (const operation of settled) {
+    for (const requestId of watched) {
+      const operation = page.operations[requestId]
+      if (!operation || operation.status === 'pending') continue
+      watched.delete(requestId)
+      settle(requestId)
       if (operation.status === 'failed') onError(operation.error.code)
     }
   }
@@ -106,15 +126,14 @@ export function createThread(
     const handle = active
     if (!handle) return
     active = undefined
-    watched.clear()
     observation?.close()
-    void shown().then(() => handle.close())
+    void lastCommand.then(() => handle.close())
     void api.setVisibleConversation(null, session)
   }
 
   function fail(error: ErrorCode): void {
     release()
-    change({ page: undefined, typing: undefined, error })
+    view.update({ page: undefined, blocks: undefined, typing: undefined, error })
   }
 
   async function open(): Promise<void> {
@@ -123,7 +142,7 @@ export function createThread(
       if (opened.ok) opened.value.close()
       return
     }
-    if (!opened.ok) return change({ error: opened.error.code })
+    if (!opened.ok) return fail(opened.error.code)
     const handle = opened.value
     active = handle
     observation = observeProductQuery(handle, {
@@ -137,18 +156,21 @@ export function createThread(
 
   async function changeText(text: string): Promise<void> {
     const requestId = crypto.randomUUID()
-    change({ typing: { text, requestId } })
-    const isTaken = await execute({ action: 'set-text', text }, requestId)
-    if (!isTaken && view.get().typing?.requestId === requestId) change({ typing: undefined })
+    view.update({ typing: { text, requestId } })
+    isTextTaken = execute({ action: 'set-text', text }, requestId)
+    if (!(await isTextTaken)) settle(requestId)
   }
 
   async function loadOlder(): Promise<void> {
-    const cursor = view.get().page?.olderCursor
-    if (!cursor || isLoadingOlder()) return
-    const isTaken = execute({ action: 'load-older', cursor })
-    change({ isLoadingOlder: isLoadingOlder() })
-    if (!(await isTaken)) change({ isLoadingOlder: isLoadingOlder() })
+    const { page, pagingRequestId } = view.get()
+    if (!page?.olderCursor || pagingRequestId) return
+    const requestId = crypto.randomUUID()
+    view.update({ pagingRequestId: requestId })
+    const isTaken = await execute({ action: 'load-older', cursor: page.olderCursor }, requestId)
+    if (!isTaken) settle(requestId)
   }
+
+  const requestFocus = () => view.update({ focusRequest: view.get().focusRequest + 1 })
 
   void open()
 
@@ -159,26 +181,33 @@ export function createThread(
 
     /** For a list that doesn't fill its place: nobody could scroll to its start to ask for more. */
     fill(): void {
-      const cursor = view.get().page?.olderCursor
-      if (!cursor || cursor === filledFrom || isLoadingOlder()) return
-      filledFrom = cursor
+      const { page, pagingRequestId } = view.get()
+      if (!page?.olderCursor || page.olderCursor === filledFrom || pagingRequestId) return
+      filledFrom = page.olderCursor
       void loadOlder()
     },
 
-    /** The composer is empty at once: what is typed next belongs to the next message. */
-    async submit(text: string): Promise<void> {
-      if (isSubmitting) return
-      isSubmitting = true
+    async submit(): Promise<void> {
+      const before = view.get()
+      const text = composerText(before)
+      if (text.trim() === '' || isSavingEdit) return
       const requestId = crypto.randomUUID()
-      const isEdit = view.get().page?.composer.mode === 'edit'
-      if (!isEdit) change({ typing: { text: '', requestId } })
-      const isTaken = await execute({ action: 'submit-composer' }, requestId)
-      isSubmitting = false
-      if (!isTaken && !isEdit && active) await changeText(text + (view.get().typing?.text ?? ''))
+      // The main process sends the text that it holds, which must be the one that the user saw.
+      const isWanted = before.typing && isTextTaken
+      const submitted = execute({ action: 'submit-composer' }, requestId, isWanted)
+      if (before.page?.composer.mode === 'edit') {
+        isSavingEdit = true
+        await submitted
+        isSavingEdit = false
+        return
+      }
+      // Empty at once: a second Enter finds nothing to send, and the next keys begin a new message.
+      view.update({ typing: { text: '', requestId } })
+      if (!(await submitted) && active) await changeText(text + composerText(view.get()))
     },
 
     async retry(messageId: string): Promise<void> {
-      change({ focusRequest: view.get().focusRequest + 1 })
+      requestFocus() // the button that has it is about to go
       await execute({ action: 'retry-message', messageId })
     },
 
@@ -186,7 +215,10 @@ export function createThread(
       await execute({ action: 'cancel-composer' })
     },
 
-    returnToEditor: () => change({ tooLong: false, focusRequest: view.get().focusRequest + 1 }),
+    returnToEditor(): void {
+      view.update({ tooLong: false })
+      requestFocus()
+    },
 
     close(): void {
       isClosed = true

@@ -1,6 +1,6 @@
 import { formatClockTime } from '@quorl/ui-shared/formatters'
 import { fill, text, type UiLocale } from '@quorl/ui-shared/i18n'
-import type { ConversationEntry, EntryPreview, LoadState } from '../../bridge/index.ts'
+import type { ConversationEntry, EntryPreview } from '../../bridge/index.ts'
 
 /** What a row of the list draws. */
 export interface ConversationListItem {
@@ -51,10 +51,6 @@ function conversationItem(
     unreadLabel: unread > 0 ? String(unread) : undefined,
   }
 }
-
-/** The value that is there, be it the one from before. */
-export const latest = <T>(state: LoadState<T>): T | undefined =>
-  state.status === 'ready' ? state.value : state.previous
 
 /** The open conversation shows its last message, for its draft stands in the composer. */
 export const conversationListItems = (

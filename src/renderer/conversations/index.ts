@@ -1,6 +1,6 @@
 /** The column of conversations, and what stands beside it while none is open. */
 
-export { conversationListItems, latest } from './conversation-items.ts'
+export { conversationListItems } from './conversation-items.ts'
 export { ConversationsEmptyState } from './conversations-empty-state.tsx'
 export { ConversationsPane } from './conversations-pane.tsx'
 export { conversationsText } from './conversations-text.ts'

@@ -42,7 +42,7 @@ export function createFoundationCheck(api: DesktopClient) {
   let closed = false
 
   function update(change: Partial<FoundationState>): void {
-    if (!closed) view.set({ ...view.get(), ...change })
+    if (!closed) view.update(change)
   }
 
   const action = (work: () => Promise<void>) => async (): Promise<void> => {

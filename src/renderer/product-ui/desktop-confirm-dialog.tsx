@@ -82,7 +82,7 @@ export function DesktopConfirmDialog({
       fallbackFocus={props.returnFocus}
       targetKey={targetKey}
       insetBackdrop={props.insetBackdrop}
-      cancelOnBackdrop={props.cancelOnBackdrop}
+      onBackdrop={props.cancelOnBackdrop ? cancel : undefined}
       role="alertdialog"
       aria-busy={busy}
       aria-labelledby={titleId}

@@ -82,7 +82,7 @@ export function DesktopDeleteDialog({
       fallbackFocus={fallbackFocus}
       targetKey={targetKey}
       insetBackdrop={contact !== undefined}
-      cancelOnBackdrop={contact !== undefined}
+      onBackdrop={contact && cancel}
       role="alertdialog"
       aria-busy={contact?.busy}
       aria-labelledby={titleId}

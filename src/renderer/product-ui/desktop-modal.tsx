@@ -8,15 +8,16 @@ interface DesktopModalProps extends Omit<ComponentPropsWithoutRef<'dialog'>, 'on
   fallbackFocus?: string
   /** Another key is another question: the dialog starts over. */
   targetKey?: unknown
-  /** Leaves the title bar in sight and at hand. */
+  /** Leaves the title bar undimmed. */
   insetBackdrop?: boolean
-  cancelOnBackdrop?: boolean
+  /** A press beside the dialog. Without it, that does nothing. */
+  onBackdrop?: () => void
   /** Escape asks for it. The dialog stays until its owner takes it away. */
   onCancel: () => void
 }
 
 /** Whether a dialog's click hit its backdrop. */
-export function clickedOutsideDesktopDialog(click: MouseEvent<HTMLDialogElement>): boolean {
+function clickedOutsideDesktopDialog(click: MouseEvent<HTMLDialogElement>): boolean {
   const { left, top, right, bottom } = click.currentTarget.getBoundingClientRect()
   const { clientX: x, clientY: y } = click
   return click.target === click.currentTarget && (x < left || x >= right || y < top || y >= bottom)
@@ -28,7 +29,7 @@ export function DesktopModal({
   fallbackFocus,
   targetKey,
   insetBackdrop = false,
-  cancelOnBackdrop = false,
+  onBackdrop,
   onCancel,
   className = '',
   ...rest
@@ -44,7 +45,7 @@ export function DesktopModal({
       data-inset-backdrop={insetBackdrop}
       onCancel={onCancel}
       onClick={(click) => {
-        if (cancelOnBackdrop && clickedOutsideDesktopDialog(click)) onCancel()
+        if (clickedOutsideDesktopDialog(click)) onBackdrop?.()
       }}
     />
   )

@@ -11,7 +11,7 @@ import {
   useScrollIndicators,
   waitingText,
 } from '../product-ui/index.ts'
-import { useStore } from '../state/index.ts'
+import { latest, useStore } from '../state/index.ts'
 import type { Settings, SettingsSection, SettingsView } from './settings.ts'
 import type { SettingsText } from './settings-text.ts'
 import './settings-dialog.css'
@@ -42,7 +42,7 @@ export function SettingsDialog({
 }: SettingsDialogProps) {
   const view = useStore(control.view)
   const { profile, editor, section, toast } = view
-  const known = profile.status === 'ready' ? profile.value : profile.previous
+  const known = latest(profile)
   const isEditing = editor.status !== 'closed'
   const isBusy = view.cardBusy || (isEditing && editor.phase === 'saving')
 
@@ -58,12 +58,12 @@ export function SettingsDialog({
       initialFocus="[data-settings-close]"
       fallbackFocus="[data-testid=nav-settings]"
       insetBackdrop
-      cancelOnBackdrop
       aria-labelledby="settings-title"
       aria-busy={isBusy}
       dir={directionOf(locale)}
       lang={locale}
       onCancel={leave}
+      onBackdrop={isBusy ? undefined : onClose}
       onScrollCapture={useScrollIndicators()}
     >
       <nav aria-label={labels.settings} onKeyDown={(event) => stepByArrows(event)}>

@@ -68,10 +68,8 @@ export function createSettings({ api, session, labels, onClose }: SettingsOption
   /** Every later snapshot repeats the last notice, so only an awaited one is news. */
   let awaitedNotice: string | undefined
 
-  const change = (changes: Partial<SettingsView>) => view.set({ ...view.get(), ...changes })
-
   const notify = (message: string, id: string = crypto.randomUUID()) =>
-    change({ toast: { id, message } })
+    view.update({ toast: { id, message } })
 
   function closeHandle(): void {
     leave()
@@ -86,11 +84,11 @@ export function createSettings({ api, session, labels, onClose }: SettingsOption
       return
     }
     console.warn('[desktop-settings] profile_load_failed', { code })
-    change({ profile: { status: 'failed', error: { code } } })
+    view.update({ profile: { status: 'failed', error: { code } } })
   }
 
   function show({ profile, editor, share, notice }: MyProfileData): void {
-    change({ profile, editor, share })
+    view.update({ profile, editor, share })
     if (!notice || notice.requestId !== awaitedNotice) return
     awaitedNotice = undefined
     if (notice.kind !== 'username-copied') notify(labels[NOTICES[notice.kind]], notice.requestId)
@@ -98,10 +96,10 @@ export function createSettings({ api, session, labels, onClose }: SettingsOption
 
   async function open(): Promise<void> {
     if (!api.capability.available) {
-      change({ profile: { status: 'failed', error: { code: api.capability.code } } })
+      view.update({ profile: { status: 'failed', error: { code: api.capability.code } } })
       return
     }
-    change({ profile: { status: 'loading' } })
+    view.update({ profile: { status: 'loading' } })
     const opened = await api.mine({ session })
     if (closed) {
       if (opened.ok) opened.value.close()
@@ -152,7 +150,7 @@ export function createSettings({ api, session, labels, onClose }: SettingsOption
     async choose(section: SettingsSection): Promise<void> {
       const isEditing = view.get().editor.status !== 'closed'
       if (isEditing && !(await cancelEdit())) return
-      change({ section })
+      view.update({ section })
     },
 
     async retry(): Promise<void> {
@@ -180,9 +178,9 @@ export function createSettings({ api, session, labels, onClose }: SettingsOption
       const from = handle
       const { cardBusy, share } = view.get()
       if (!from || cardBusy || share.status !== 'closed') return
-      change({ cardBusy: true })
+      view.update({ cardBusy: true })
       const answer = await from.saveCardQr()
-      change({ cardBusy: false })
+      view.update({ cardBusy: false })
       if (from !== handle) return
       if (!answer.ok) {
         const { code } = answer.error
@@ -194,7 +192,7 @@ export function createSettings({ api, session, labels, onClose }: SettingsOption
     onUnavailable: () => notify(labels.unavailable),
 
     dismissToast(id: ToastRequest['id']): void {
-      if (view.get().toast?.id === id) change({ toast: undefined })
+      if (view.get().toast?.id === id) view.update({ toast: undefined })
     },
 
     close(): void {

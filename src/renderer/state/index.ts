@@ -1,5 +1,6 @@
 /** How controllers hold state, and how components follow it. */
 export { follow } from './follow.ts'
-export { observeProductQuery, sameSession } from './product-query.ts'
-export { createStore, type Store, useStore } from './store.ts'
+export { latest } from './load-state.ts'
+export { observeProductQuery } from './product-query.ts'
+export { createStore, useStore } from './store.ts'
 export { useController } from './use-controller.ts'

@@ -1,7 +1,4 @@
-import type { DesktopSession, ErrorCode, FlowSnapshot, Query } from '../../bridge/index.ts'
-
-export const sameSession = (a: DesktopSession | undefined, b: DesktopSession): boolean =>
-  a !== undefined && a.account === b.account && a.generation === b.generation
+import { type ErrorCode, type FlowSnapshot, type Query, sameSession } from '../../bridge/index.ts'
 
 interface QueryHandlers<T> {
   snapshot(snapshot: FlowSnapshot<T>): void

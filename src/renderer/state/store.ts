@@ -1,19 +1,18 @@
 import { useSyncExternalStore } from 'react'
 
-export type Store<T> = ReturnType<typeof createStore<T>>
+type Store<T extends object> = ReturnType<typeof createStore<T>>
 
-/** A value that controllers change and components follow. */
-export function createStore<T>(initial: T) {
+/** A record that controllers change and components follow. */
+export function createStore<T extends object>(initial: T) {
   const listeners = new Set<() => void>()
   let value = initial
 
   return {
     get: (): T => value,
 
-    /** The same value again tells nobody. */
-    set(next: T): void {
-      if (Object.is(next, value)) return
-      value = next
+    /** Makes a new record of the old one and the changes, and tells everybody. */
+    update(changes: Partial<T>): void {
+      value = { ...value, ...changes }
       for (const listener of [...listeners]) listener()
     },
 
@@ -24,5 +23,5 @@ export function createStore<T>(initial: T) {
   }
 }
 
-export const useStore = <T>(store: Pick<Store<T>, 'get' | 'subscribe'>): T =>
+export const useStore = <T extends object>(store: Pick<Store<T>, 'get' | 'subscribe'>): T =>
   useSyncExternalStore(store.subscribe, store.get)

@@ -85,7 +85,7 @@ export function createFakeBridge({ account = null }: { account?: string | null }
   const session: DesktopSession = { account, generation: 1 }
   const pairLogin = fakePairLogin(session)
   const conversations = fakeConversations(session)
-  const chat = fakeChat(session)
+  const chat = fakeChat(session, conversations.setDraft)
   const available = { available: true } as const
 
   const desktopApp: Pick<DesktopClient, 'getIdentity' | 'subscribe'> = {

@@ -12,6 +12,7 @@ import type {
 import { fakeQuery } from './fake-query.ts'
 
 const PAGE = 30
+const MOST_OPERATIONS = 256
 
 export const fakeMessage = (message: Partial<ChatMessageView> & { text?: string }) => {
   const { text = '', ...rest } = message
@@ -28,14 +29,24 @@ export const fakeMessage = (message: Partial<ChatMessageView> & { text?: string 
   return whole
 }
 
+interface FakeHistory {
+  readonly messages: readonly ChatMessageView[]
+  /** How many of them are there when the chat opens. */
+  readonly loaded?: number
+}
+
 /** A conversation of the program behind the page. It does what it is told, unless a test refuses. */
-export function fakeThread(scope: ChatScope, history: readonly ChatMessageView[]) {
+function fakeThread(
+  scope: ChatScope,
+  { messages: history, loaded = PAGE }: FakeHistory,
+  onDraft: (text: string) => void,
+) {
   const commands: ThreadCommand[] = []
   const cursorOf = (count: number) => (count < history.length ? `before ${count}` : null)
   const query = fakeQuery<ThreadSnapshot>(scope.session, {
     header: { conversationId: scope.conversationId, presence: 'unknown', name: '韩梅梅' },
-    messages: { status: 'ready', value: history.slice(-PAGE) },
-    olderCursor: cursorOf(PAGE),
+    messages: { status: 'ready', value: history.slice(-loaded) },
+    olderCursor: cursorOf(loaded),
     composer: { mode: 'text', text: '' },
     selection: { active: false, ids: [], confirmingDelete: false },
     forward: { status: 'closed' },
@@ -55,6 +66,7 @@ export function fakeThread(scope: ChatScope, history: readonly ChatMessageView[]
     const { composer } = query.get()
     switch (command.action) {
       case 'set-text':
+        onDraft(command.text)
         return { composer: { ...composer, text: command.text } }
       case 'cancel-composer':
         return { composer: { mode: 'text', text: composer.text } }
@@ -86,10 +98,11 @@ export function fakeThread(scope: ChatScope, history: readonly ChatMessageView[]
 
   const thread = {
     query,
+    messages,
     commands,
     isClosed: false,
-    /** Gives the code with which a command is answered instead of being run. */
-    refuse: (_: ThreadCommand): ErrorCode | undefined => undefined,
+    /** Gives the code with which a command is answered instead of being run. It may take its time. */
+    refuse: (_: ThreadCommand): ErrorCode | undefined | Promise<ErrorCode | undefined> => undefined,
     change: (changes: Partial<ThreadSnapshot>) => query.publish({ ...query.get(), ...changes }),
     add: (...more: ChatMessageView[]) =>
       thread.change({ messages: show([...messages(), ...more]) }),
@@ -101,12 +114,10 @@ export function fakeThread(scope: ChatScope, history: readonly ChatMessageView[]
     subscribe: query.subscribe,
     async execute({ requestId, command }) {
       commands.push(command)
-      const code = thread.refuse(command)
+      const code = thread.isClosed ? 'ERR_STALE_SESSION' : await thread.refuse(command)
       if (code) return { ok: false, error: { code } }
-      const operations = {
-        ...query.get().operations,
-        [requestId]: { status: 'succeeded' } as const,
-      }
+      const kept = Object.entries(query.get().operations).slice(1 - MOST_OPERATIONS)
+      const operations = Object.fromEntries([...kept, [requestId, { status: 'succeeded' }]])
       thread.change({ ...run(command, requestId), operations })
       return { ok: true, value: { outcome: 'accepted', requestId } }
     },
@@ -115,7 +126,7 @@ export function fakeThread(scope: ChatScope, history: readonly ChatMessageView[]
       thread.isClosed = true
     },
   }
-  return { ...thread, handle }
+  return Object.assign(thread, { handle })
 }
 
 const PHRASES = [
@@ -139,16 +150,21 @@ export const fakeHistory = (count: number): ChatMessageView[] =>
     })
   })
 
-export function fakeChat(session: DesktopSession) {
+export function fakeChat(
+  session: DesktopSession,
+  onDraft: (conversationId: string, text: string) => void,
+) {
   const threads = new Map<string, ReturnType<typeof fakeThread>>()
-  const histories = new Map<string, readonly ChatMessageView[]>()
+  const histories = new Map<string, FakeHistory>()
   const visible: (string | null)[] = []
 
   const client: ChatClient = {
     capability: { available: true },
     async open(scope) {
-      const history = histories.get(scope.conversationId) ?? fakeHistory(12)
-      const thread = fakeThread({ ...scope, session }, history)
+      const history = histories.get(scope.conversationId) ?? { messages: fakeHistory(12) }
+      const thread = fakeThread({ ...scope, session }, history, (text) =>
+        onDraft(scope.conversationId, text),
+      )
       threads.set(scope.conversationId, thread)
       return { ok: true, value: thread.handle }
     },
@@ -159,5 +175,12 @@ export function fakeChat(session: DesktopSession) {
       return { ok: true, value: undefined }
     },
   }
-  return { client, messages, threads, histories, visible }
+
+  function thread(conversationId = '1') {
+    const opened = threads.get(conversationId)
+    if (!opened) throw new Error(`Chat ${conversationId} was never opened`)
+    return opened
+  }
+
+  return { client, messages, thread, histories, visible }
 }

@@ -67,5 +67,16 @@ export function fakeConversations(session: DesktopSession) {
       return { ok: true, value: undefined }
     },
   }
-  return { client, query, commands }
+
+  /** Every key that the user presses in a chat changes the list, too. */
+  function setDraft(id: string, text: string): void {
+    const { conversations, ...rest } = query.get()
+    if (conversations.status !== 'ready') return
+    const value = conversations.value.map((entry) =>
+      entry.id === id ? { ...entry, draftText: text || undefined } : entry,
+    )
+    query.publish({ ...rest, conversations: { status: 'ready', value } })
+  }
+
+  return { client, query, commands, setDraft }
 }

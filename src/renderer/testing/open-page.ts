@@ -11,7 +11,12 @@ const SIZES = {
   least: { width: 960, height: 600 },
 } as const
 
+/** Who is signed in, where a test wants anybody to be. */
+export const ACCOUNT = `did:vq:${'a1'.repeat(16)}`
+
 const PAGE = join(import.meta.dirname, 'page.tsx')
+
+export type Browser = Awaited<ReturnType<typeof openBrowser>>
 
 /**
  * The built page over a made-up program, in a browser without a window. React complains of more

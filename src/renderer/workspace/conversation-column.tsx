@@ -1,12 +1,13 @@
 import { EmptyHint, Spinner } from '@quorl/ui-shared/components'
 import { type TextKey, text } from '@quorl/ui-shared/i18n'
 import { useMemo } from 'react'
+import type { ErrorCode } from '../../bridge/index.ts'
 import {
   ConversationsPane,
   conversationListItems,
   conversationsText,
-  latest,
 } from '../conversations/index.ts'
+import { latest } from '../state/index.ts'
 import { WORKSPACE_LOCALE } from '../workspace-locale.ts'
 import type { Workspace, WorkspaceView } from './workspace.ts'
 
@@ -53,7 +54,7 @@ export function ConversationColumn({ control, view }: ConversationColumnProps) {
   )
 }
 
-function failureText(code: string): TextKey {
+function failureText(code: ErrorCode): TextKey {
   if (code === 'ERR_CAPABILITY_UNAVAILABLE') return '暂未开放'
   return code === 'ERR_UNAUTHENTICATED' ? '登录' : '操作失败'
 }

@@ -1,9 +1,9 @@
 import { text } from '@quorl/ui-shared/i18n'
 import { memo } from 'react'
 import type { DesktopGlobals } from '../../bridge/index.ts'
-import { ChatHeader, WorkspaceMessages } from '../chat/index.ts'
-import type { ChatPlace } from '../chat-place.ts'
-import { ConversationsEmptyState, latest } from '../conversations/index.ts'
+import { ChatHeader, type ChatPlace, WorkspaceMessages } from '../chat/index.ts'
+import { ConversationsEmptyState } from '../conversations/index.ts'
+import { latest } from '../state/index.ts'
 import { WORKSPACE_LOCALE } from '../workspace-locale.ts'
 import { LABELS } from './conversation-column.tsx'
 import { selectedChat, type Workspace, type WorkspaceView } from './workspace.ts'
@@ -49,7 +49,7 @@ const OpenChat = memo(function OpenChat({
   bridge,
   ...conversation
 }: OpenChatProps) {
-  const { onError, onNotice, onUnavailable } = control
+  const { onError, onUnavailable } = control
   const { desktopChat, desktopMessages } = bridge
 
   if (conversation.kind === 'direct' && desktopChat.capability.available) {
@@ -60,7 +60,6 @@ const OpenChat = memo(function OpenChat({
         session={session}
         conversation={conversation}
         onError={onError}
-        onNotice={onNotice}
         onUnavailable={onUnavailable}
       />
     )

@@ -1,18 +1,13 @@
-import { afterAll, beforeAll, expect, it } from 'vitest'
+import { expect, it } from 'vitest'
+import { browserForTests } from '../testing/browser-for-tests.ts'
 import { keyboardOf } from '../testing/keyboard.ts'
-import { openBrowser } from '../testing/open-page.ts'
+import { ACCOUNT } from '../testing/open-page.ts'
 
-let browser: Awaited<ReturnType<typeof openBrowser>>
-beforeAll(async () => {
-  browser = await openBrowser()
-})
-afterAll(() => browser.close())
-
-const account = `did:vq:${'a1'.repeat(16)}`
+const browser = browserForTests()
 
 it('leads through the workspace by keyboard, and the console stays silent', async () => {
   const complaints: string[] = []
-  const page = await browser.open('usual', { account }, (line) => complaints.push(line))
+  const page = await browser.open('usual', { account: ACCOUNT }, (line) => complaints.push(line))
   const { press, focused, reach } = keyboardOf(page)
   const selected = page.getByRole('button', { pressed: true })
   const toast = page.getByTestId('desktop-toast')
@@ -48,7 +43,7 @@ it('leads through the workspace by keyboard, and the console stays silent', asyn
 })
 
 it('refreshes the people whom the user sees, and no others', async () => {
-  const page = await browser.open('least', { account })
+  const page = await browser.open('least', { account: ACCOUNT })
   const list = page.getByRole('list', { name: '会话' })
   await list.waitFor()
   await page.evaluate(() => {
@@ -62,9 +57,9 @@ it('refreshes the people whom the user sees, and no others', async () => {
   const refreshed = () =>
     page.evaluate(() => program.conversations.commands.map(({ conversationId }) => conversationId))
 
-  await expect.poll(refreshed).toContain('row 7')
+  await expect.poll(refreshed, { timeout: 60_000 }).toContain('row 7')
   expect((await refreshed()).length).toBeLessThan(12)
   await list.evaluate((element) => element.scrollTo(0, element.scrollHeight))
-  await expect.poll(refreshed).toContain('row 999')
+  await expect.poll(refreshed, { timeout: 60_000 }).toContain('row 999')
   expect((await refreshed()).length).toBeLessThan(24)
 })

@@ -1,16 +1,14 @@
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
-import { afterAll, beforeAll, expect, it } from 'vitest'
+import { beforeAll, expect, it } from 'vitest'
+import { browserForTests } from '../testing/browser-for-tests.ts'
 import { keyboardOf } from '../testing/keyboard.ts'
-import { openBrowser } from '../testing/open-page.ts'
 
-let browser: Awaited<ReturnType<typeof openBrowser>>
+const browser = browserForTests({ entry: join(import.meta.dirname, 'testing/shell.tsx') })
 let page: Page
 beforeAll(async () => {
-  browser = await openBrowser({ entry: join(import.meta.dirname, 'testing/shell.tsx') })
   page = await browser.open()
 })
-afterAll(() => browser.close())
 
 const edges = async (role: 'region' | 'main' | 'complementary', name?: string) => {
   const box = await page.getByRole(role, { name }).boundingBox()

@@ -41,6 +41,7 @@ export function Sidebar({
     <button
       type="button"
       aria-label={LABELS[name]}
+      title={LABELS[name]}
       aria-description={name === 'conversations' ? unreadLabel : undefined}
       aria-current={name === selected ? 'page' : undefined}
       data-testid={`nav-${name}`}
@@ -58,6 +59,7 @@ export function Sidebar({
       <button
         type="button"
         aria-label={LABELS.accounts}
+        title={LABELS.accounts}
         aria-haspopup="menu"
         data-testid="nav-accounts"
         onClick={onOpenAccounts}
@@ -67,6 +69,7 @@ export function Sidebar({
       <button
         type="button"
         aria-label={LABELS.settings}
+        title={LABELS.settings}
         data-testid="nav-settings"
         onClick={onOpenSettings}
       >

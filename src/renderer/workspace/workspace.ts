@@ -1,20 +1,18 @@
 import { text } from '@quorl/ui-shared/i18n'
-import type {
-  ConversationEntry,
-  ConversationListData,
-  DesktopGlobals,
-  DesktopSession,
-  ErrorCode,
-  FlowSnapshot,
-  WindowSnapshot,
+import {
+  type ConversationListData,
+  type DesktopGlobals,
+  type DesktopSession,
+  type ErrorCode,
+  type FlowSnapshot,
+  sameSession,
+  type WindowSnapshot,
 } from '../../bridge/index.ts'
-import { latest } from '../conversations/index.ts'
+import type { ChatPlace } from '../chat/index.ts'
 import type { ToastRequest } from '../product-ui/index.ts'
-import { createStore, follow, sameSession } from '../state/index.ts'
+import { createStore, follow, latest } from '../state/index.ts'
 import { windowActions } from '../window-actions.ts'
 import { WORKSPACE_LOCALE } from '../workspace-locale.ts'
-
-type Chat = Pick<ConversationEntry, 'id' | 'kind' | 'name' | 'avatarUrl' | 'groupId'>
 
 export interface WorkspaceView extends ConversationListData {
   readonly window?: WindowSnapshot
@@ -23,7 +21,7 @@ export interface WorkspaceView extends ConversationListData {
   readonly session?: DesktopSession
   readonly selectedId?: string
   /** Without a message yet, a chat may leave the list while it is open. */
-  readonly unlisted?: Chat
+  readonly unlisted?: ChatPlace['conversation']
   readonly searchQuery: string
   readonly settingsOpen: boolean
   readonly toast?: ToastRequest
@@ -38,18 +36,18 @@ const NO_LIST = {
   searchQuery: '',
 } as const
 
-const PUBLIC_CODES: readonly string[] = [
+const PUBLIC_CODES: readonly ErrorCode[] = [
   'ERR_CAPABILITY_UNAVAILABLE',
   'ERR_UNAUTHENTICATED',
   'ERR_STALE_SESSION',
   'ERR_DESKTOP_STOPPED',
   'ERR_CONVERSATIONS_TRANSPORT',
   'ERR_WINDOW_TRANSPORT',
-] satisfies ErrorCode[]
+]
 
 function codeOf(error: unknown): ErrorCode {
   const message = error instanceof Error ? error.message : ''
-  return PUBLIC_CODES.includes(message) ? (message as ErrorCode) : 'ERR_WORKSPACE_SUBSCRIBE'
+  return PUBLIC_CODES.find((code) => code === message) ?? 'ERR_WORKSPACE_SUBSCRIBE'
 }
 
 /** The conversation in the chat's place, if there is one. */
@@ -75,11 +73,9 @@ export function createWorkspace({
     settingsOpen: false,
   })
 
-  const change = (changes: Partial<WorkspaceView>) => view.set({ ...view.get(), ...changes })
-
   function onNotice(message: string): void {
     const id = Number(view.get().toast?.id ?? 0) + 1
-    change({ toast: { id, message } })
+    view.update({ toast: { id, message } })
   }
 
   function onError(code: ErrorCode): void {
@@ -90,7 +86,7 @@ export function createWorkspace({
   const onUnavailable = () => onNotice(text(WORKSPACE_LOCALE, '暂未开放'))
 
   function loseList(code: ErrorCode): void {
-    change({ ...NO_LIST, conversations: { status: 'failed', error: { code } } })
+    view.update({ ...NO_LIST, conversations: { status: 'failed', error: { code } } })
   }
 
   function showList({ session, data }: FlowSnapshot<ConversationListData>): void {
@@ -101,7 +97,7 @@ export function createWorkspace({
     const isListed =
       conversations.status === 'ready' &&
       conversations.value.some(({ id, preview }) => id === before.unlisted?.id && preview)
-    change({
+    view.update({
       // The same record, so that nothing is taken for another session's.
       session: isSame ? before.session : session,
       connection,
@@ -118,13 +114,13 @@ export function createWorkspace({
   function failToFollow(scope: 'window' | 'conversations', error: unknown): void {
     const code = codeOf(error)
     console.warn('[desktop-workspace] subscribe_failed', { code, scope })
-    if (scope === 'window') change({ windowFailed: true })
+    if (scope === 'window') view.update({ windowFailed: true })
     else loseList(code)
   }
 
   const leaveWindow = follow(
     desktopWindow,
-    (window) => change({ window, windowFailed: false }),
+    (window) => view.update({ window, windowFailed: false }),
     (error) => failToFollow('window', error),
   )
 
@@ -139,7 +135,7 @@ export function createWorkspace({
       (event) => {
         if (event.kind === 'snapshot') showList(event.snapshot)
         else if (event.kind === 'error') loseList(event.error.code)
-        else change({ ...NO_LIST, conversations: { status: 'loading' } })
+        else view.update({ ...NO_LIST, conversations: { status: 'loading' } })
       },
       (error) => failToFollow('conversations', error),
     )
@@ -151,13 +147,12 @@ export function createWorkspace({
     view,
     window: windowActions(desktopWindow, onError),
     onError,
-    onNotice,
     onUnavailable,
 
     select(id: string): void {
       const row = latest(view.get().conversations)?.find((entry) => entry.id === id)
       const isBare = row?.kind === 'direct' && row.preview === null
-      change({ selectedId: id, unlisted: isBare ? row : undefined })
+      view.update({ selectedId: id, unlisted: isBare ? row : undefined })
     },
 
     refreshProfile(conversationId: string): void {
@@ -166,17 +161,17 @@ export function createWorkspace({
       void desktopConversations.perform({ action: 'refresh-profile', conversationId, session })
     },
 
-    search: (searchQuery: string) => change({ searchQuery }),
+    search: (searchQuery: string) => view.update({ searchQuery }),
     submitSearch(query: string): void {
       if (query.trim()) onUnavailable()
     },
-    cancelSearch: () => change({ searchQuery: '' }),
+    cancelSearch: () => view.update({ searchQuery: '' }),
 
-    openSettings: () => change({ settingsOpen: true }),
-    closeSettings: () => change({ settingsOpen: false }),
+    openSettings: () => view.update({ settingsOpen: true }),
+    closeSettings: () => view.update({ settingsOpen: false }),
 
     dismissToast(id: ToastRequest['id']): void {
-      if (view.get().toast?.id === id) change({ toast: undefined })
+      if (view.get().toast?.id === id) view.update({ toast: undefined })
     },
 
     close(): void {

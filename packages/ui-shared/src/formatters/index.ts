@@ -1,4 +1,4 @@
 /** How times and sizes are written. */
 export { formatBytes } from './format-bytes.ts'
 export { type Mute, muteDeadline, muteNotice } from './mute.ts'
-export { createTimeFormatters, formatClockTime } from './time.ts'
+export { createTimeFormatters, formatClockTime, startOfDay } from './time.ts'

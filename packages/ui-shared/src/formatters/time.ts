@@ -16,7 +16,7 @@ type Values = Readonly<Record<string, string | number>>
 
 const twoDigits = (value: number) => String(value).padStart(2, '0')
 
-const startOfDay = (ts: number) => new Date(ts).setHours(0, 0, 0, 0)
+export const startOfDay = (ts: number): number => new Date(ts).setHours(0, 0, 0, 0)
 
 /** Calendar days from one time to another. Those of 23 and of 25 hours count like all others. */
 export const daysBetween = (from: number, to: number): number =>

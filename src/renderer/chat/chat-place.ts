@@ -4,7 +4,7 @@ import type {
   DesktopSession,
   ErrorCode,
   MessagesClient,
-} from '../bridge/index.ts'
+} from '../../bridge/index.ts'
 
 /**
  * What the workspace hands to `WorkspaceMessages`, the chat of the conversation that it has
@@ -19,8 +19,6 @@ export interface ChatPlace {
   conversation: Pick<ConversationEntry, 'id' | 'kind' | 'name' | 'avatarUrl' | 'groupId'>
   /** The user hears that something failed, and the console the code. */
   onError(code: ErrorCode): void
-  /** A message for a moment. */
-  onNotice(message: string): void
   /** Something that this program doesn't offer yet was asked for. */
   onUnavailable(): void
 }

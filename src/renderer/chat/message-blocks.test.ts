@@ -1,0 +1,24 @@
+import { expect, it } from 'vitest'
+import type { ChatMessageView } from '../../bridge/index.ts'
+import { fakeHistory, fakeMessage } from '../testing/fake-chat.ts'
+import { intoBlocks } from './message-blocks.ts'
+
+const history = fakeHistory(130)
+const shown = history.slice(30)
+const news = fakeMessage({ id: 'news' })
+
+it.each<[string, ChatMessageView[], number]>([
+  ['a new message', [...shown, news], 1],
+  ['older ones', history, 2],
+  ['a late one in between', shown.toSpliced(50, 0, news), 1],
+  ['a new status', shown.with(50, { ...shown[50], status: 'read' }), 1],
+  ['a deleted one', shown.toSpliced(40, 1), 1],
+  ['one that moved to the end', [...shown.slice(1), shown[0]], 2],
+])('leaves the other blocks alone after %s', (_, messages, changed) => {
+  const before = intoBlocks(shown)
+  const blocks = intoBlocks(messages, before)
+
+  expect(blocks.flatMap((block) => block.messages)).toEqual(messages)
+  expect(blocks.filter((block) => !before.includes(block))).toHaveLength(changed)
+  expect(new Set(blocks.map(({ key }) => key)).size).toBe(blocks.length)
+})

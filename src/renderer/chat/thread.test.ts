@@ -1,0 +1,196 @@
+import { setImmediate as turn } from 'node:timers/promises'
+import { expect, it, onTestFinished } from 'vitest'
+import type { ErrorCode, ThreadCommand } from '../../bridge/index.ts'
+import { fakeChat, fakeHistory, fakeMessage } from '../testing/fake-chat.ts'
+import { fakeEntry } from '../testing/fake-conversations.ts'
+import { composerText, createThread } from './thread.ts'
+
+const session = { account: 'alice', generation: 1 }
+
+function start({ count = 3, painted = async () => {}, refusal = '' as ErrorCode | '' } = {}) {
+  const chat = fakeChat(session, () => {})
+  chat.histories.set('1', { messages: fakeHistory(count) })
+  if (refusal) chat.client.open = async () => ({ ok: false, error: { code: refusal } })
+  const errors: ErrorCode[] = []
+  const control = createThread(
+    {
+      chat: chat.client,
+      api: chat.messages,
+      session,
+      conversation: fakeEntry({}),
+      onError: (code) => errors.push(code),
+      onUnavailable() {},
+    },
+    painted,
+  )
+  onTestFinished(control.close)
+  return { chat, control, errors, shown: () => composerText(control.view.get()) }
+}
+
+async function open(options?: Parameters<typeof start>[0]) {
+  const started = start(options)
+  await turn()
+  const main = started.chat.thread()
+  const sent = () =>
+    main
+      .messages()
+      .slice(3)
+      .map(({ body }) => body.kind === 'text' && body.text)
+  return { ...started, main, sent }
+}
+
+const isText = (command: ThreadCommand, text: string) =>
+  command.action === 'set-text' && command.text === text
+
+it('shows a key at once, and tells the main process only after the paint', async () => {
+  const paint = Promise.withResolvers<void>()
+  const { control, main, shown } = await open({ painted: () => paint.promise })
+
+  const typed = control.changeText('a')
+  await turn()
+  expect([shown(), main.commands]).toEqual(['a', []])
+
+  paint.resolve()
+  await typed
+  main.change({ composer: { mode: 'text', text: 'from another device' } })
+  expect(shown()).toBe('from another device')
+})
+
+it('never falls back to an older text while newer ones are on their way', async () => {
+  const { control, main, shown, errors } = await open()
+  main.refuse = (command) => (isText(command, 'ab') ? 'ERR_BUSY' : undefined)
+  const typed = ['a', 'ab', 'abc'].map(control.changeText)
+  const seen = new Set<string>()
+  control.view.subscribe(() => seen.add(shown()))
+
+  await Promise.all(typed)
+
+  expect([[...seen], main.commands.length, errors]).toEqual([['abc'], 3, ['ERR_BUSY']])
+})
+
+it('sends what the user saw, although an earlier key had to be told twice', async () => {
+  const { control, main, sent, errors } = await open()
+  const lost = Promise.withResolvers<ErrorCode>()
+  main.refuse = () => (main.commands.length === 1 ? lost.promise : undefined)
+
+  void control.changeText('no')
+  void control.changeText('not yet')
+  await turn()
+  lost.resolve('ERR_MESSAGES_TRANSPORT')
+  await turn()
+  await control.submit()
+
+  expect([sent(), errors]).toEqual([['not yet'], []])
+})
+
+it('does not send the older draft in place of a text that was refused', async () => {
+  const { control, main, sent, errors } = await open()
+  await control.changeText('yes')
+  main.refuse = (command) => (isText(command, 'yes, but') ? 'ERR_MESSAGES_TRANSPORT' : undefined)
+
+  await Promise.all([control.changeText('yes, but'), control.submit()])
+
+  expect(sent()).toEqual([])
+  expect(errors).toContain('ERR_MESSAGES_TRANSPORT')
+})
+
+it('sends once for two presses, and keeps the next keys for the next message', async () => {
+  const { control, sent, shown, errors } = await open()
+  void control.changeText('one')
+  const submits = [control.submit(), control.submit()]
+  expect(shown()).toBe('')
+  await Promise.all([...submits, control.changeText('t')])
+
+  expect([sent(), shown(), errors]).toEqual([['one'], 't', []])
+})
+
+it('sends a second message although the first has not been answered yet', async () => {
+  const { control, sent, shown } = await open()
+  await Promise.all(['one', 'two'].flatMap((text) => [control.changeText(text), control.submit()]))
+  expect([sent(), shown()]).toEqual([['one', 'two'], ''])
+})
+
+it.each<[ErrorCode, boolean, ErrorCode[]]>([
+  ['ERR_MESSAGE_TOO_LONG', true, []],
+  ['ERR_SEND_FAILED', false, ['ERR_SEND_FAILED']],
+])('gives a text back that was refused with %s', async (code, tooLong, told) => {
+  const { control, main, shown, errors } = await open()
+  main.refuse = ({ action }) => (action === 'submit-composer' ? code : undefined)
+  await control.changeText('much')
+
+  await Promise.all([control.submit(), control.changeText(' more')])
+
+  expect([shown(), main.query.get().composer.text]).toEqual(['much more', 'much more'])
+  expect([control.view.get().tooLong, errors]).toEqual([tooLong, told])
+})
+
+it('hands in the last keys before it lets go of the chat', async () => {
+  const { control, main, chat } = await open()
+  void control.changeText('half a thought')
+  control.close()
+  await turn()
+
+  expect([main.query.get().composer.text, main.isClosed]).toEqual(['half a thought', true])
+  expect(chat.visible).toEqual(['1', null])
+})
+
+it('closes a chat that opens after the user has left, and marks nothing as read', async () => {
+  const { control, chat } = start()
+  control.close()
+  await turn()
+  expect([chat.thread().isClosed, chat.visible]).toEqual([true, []])
+})
+
+it('shows without a toast that the chat could not be opened', async () => {
+  const { control, errors } = start({ refusal: 'ERR_FORBIDDEN' })
+  await turn()
+  expect([control.view.get().error, errors]).toEqual(['ERR_FORBIDDEN', []])
+})
+
+it.each([
+  [{ kind: 'invalidated' }, 'ERR_STALE_SESSION'],
+  [{ kind: 'error', error: { code: 'ERR_FORBIDDEN' } }, 'ERR_FORBIDDEN'],
+] as const)('shows nothing more of a chat after %o', async (change, code) => {
+  const { control, main, chat, errors } = await open()
+  main.refuse = () => 'ERR_STALE_SESSION'
+  const typed = control.changeText('a')
+  main.query.emit(change)
+  main.add(fakeMessage({ id: 'late' }))
+  await typed
+  await turn()
+
+  expect(control.view.get()).toMatchObject({ error: code, blocks: undefined, typing: undefined })
+  expect([main.isClosed, chat.visible, errors]).toEqual([true, ['1', null], []])
+})
+
+it('loads one page at a time, tells of its failure, and goes on only when asked', async () => {
+  const { control, main, errors } = await open({ count: 100 })
+  const requests: string[] = []
+  main.handle.execute = async ({ requestId }) => {
+    requests.push(requestId)
+    return { ok: true, value: { outcome: 'accepted', requestId } }
+  }
+
+  control.fill()
+  await turn()
+  await control.loadOlder()
+  const failed = { status: 'failed', error: { code: 'ERR_MESSAGES_LOAD' } } as const
+  main.change({ operations: { [requests[0]]: failed } })
+  main.change({})
+  control.fill()
+  await turn()
+  expect([requests.length, errors]).toEqual([1, ['ERR_MESSAGES_LOAD']])
+
+  await control.loadOlder()
+  expect(requests).toHaveLength(2)
+})
+
+it('announces what the peer says now, and neither history nor own messages', async () => {
+  const { control, main } = await open({ count: 101 })
+  await control.loadOlder()
+  main.add(fakeMessage({ id: 'own', fromMe: true }))
+  expect(control.view.get().arrival).toBeUndefined()
+
+  main.add(fakeMessage({ id: 'news' }))
+  expect(control.view.get().arrival?.id).toBe('news')
+})
