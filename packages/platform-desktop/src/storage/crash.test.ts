@@ -1,47 +1,46 @@
-import { spawn } from 'node:child_process'
-import { once } from 'node:events'
-import { mkdtemp, rm } from 'node:fs/promises'
-import { tmpdir } from 'node:os'
+import { spawnSync } from 'node:child_process'
+import { readdirSync } from 'node:fs'
 import { join } from 'node:path'
-import { expect, it, onTestFinished } from 'vitest'
+import { expect, it } from 'vitest'
+import { temporaryDirectory } from '../../../persistence/src/testing/database.ts'
+import { KILLS, KILLS_TIMEOUT_MS, runUntilKilled } from '../../../persistence/src/testing/kills.ts'
 import { createDesktopSecureStorage } from './index.ts'
 import { testEncryption } from './testing/encryption.ts'
 
-const KILLS = Number(process.env.QUORL_KILLS ?? 12)
+const WRITER = join(import.meta.dirname, 'testing', 'writer.ts')
 
-/** Kills the writer some time after its first write, and answers the last number it confirmed. */
-async function writeUntilKilled(directory: string, first: number): Promise<number> {
-  const writer = join(import.meta.dirname, 'testing', 'writer.ts')
-  const child = spawn(process.execPath, [writer, directory, String(first)], {
-    stdio: ['ignore', 'pipe', 'inherit'],
-  })
-  let printed = ''
-  child.stdout.setEncoding('utf8').on('data', (text) => {
-    if (!printed) setTimeout(() => child.kill('SIGKILL'), Math.random() * 30)
-    printed += text
-  })
-  await once(child, 'close')
-  return Number(printed.trim().split('\n').at(-1))
+/** The last round that the file holds, all of it. */
+async function roundIn(directory: string): Promise<number> {
+  const backend = testEncryption()
+  const store = createDesktopSecureStorage({ directory, backend, platform: 'linux' })
+  const value = await store.get('round')
+  const round = Number(value)
+  expect(value).toHaveLength(10 + (round % 7) * 20_000)
+  await store.close()
+  return round
 }
 
 it('holds every confirmed secret, whenever the writer was killed', {
-  timeout: 600_000,
+  timeout: KILLS_TIMEOUT_MS,
 }, async () => {
-  const directory = await mkdtemp(join(tmpdir(), 'quorl-kill-'))
-  onTestFinished(() => rm(directory, { recursive: true }))
-
-  let round = 0
+  const directory = temporaryDirectory()
+  let round = -1
   for (let kill = 0; kill < KILLS; kill++) {
-    const confirmed = await writeUntilKilled(directory, round)
-    const store = createDesktopSecureStorage({
-      directory,
-      backend: testEncryption(),
-      platform: 'linux',
-    })
-    round = Number(await store.get('round'))
+    const confirmed = Number((await runUntilKilled([WRITER, directory, `${round + 1}`], 30)).at(-1))
+    round = await roundIn(directory)
     expect([confirmed, confirmed + 1]).toContain(round)
-    expect(await store.get('filler')).toHaveLength((round % 7) * 20_000)
-    await store.close()
-    round++
   }
+})
+
+it('keeps the old file, and nothing of the new one, when there is no room for it', {
+  timeout: 60_000,
+}, async () => {
+  const directory = temporaryDirectory()
+  // The system takes no file beyond 100 blocks from the writer: it refuses in the middle of a write.
+  const limited = ['-c', 'ulimit -f 100; exec "$@"', 'sh', process.execPath, WRITER, directory, '0']
+  const { stdout, stderr } = spawnSync('sh', limited, { encoding: 'utf8', timeout: 50_000 })
+
+  expect(stderr).toMatch(/ERR_STORAGE_IO.*EFBIG/s)
+  expect(readdirSync(directory)).toEqual(['secrets.bin'])
+  expect(await roundIn(directory)).toBe(Number(stdout.trim().split('\n').at(-1)))
 })

@@ -12,8 +12,9 @@ export interface Codec {
 
 export type StringMap = Map<string, string>
 
-/** The directory as its owner named it, which may have become a link since it was opened. */
+/** How one store reaches the file. */
 export interface Access {
+  /** As the store's owner named it: it may have become a link since it was opened. */
   readonly directory: string
   readonly codec: Codec
 }
@@ -23,7 +24,8 @@ function decodeMap(codec: Codec, bytes: Uint8Array): StringMap {
     return parseMap(codec.decode(bytes))
   } catch (error) {
     if (error instanceof DesktopStorageError) throw error
-    throw new DesktopStorageError('ERR_STORAGE_CORRUPT', { cause: error })
+    // Without its cause: a parser's message quotes the text, and the text may be secrets.
+    throw new DesktopStorageError('ERR_STORAGE_CORRUPT')
   }
 }
 
@@ -34,8 +36,8 @@ export function createMapFile(path: string) {
   return {
     async load({ directory, codec }: Access): Promise<StringMap> {
       codec.check()
-      await assertDirectory(directory)
-      const stamp = await inspectFile(path)
+      assertDirectory(directory)
+      const stamp = inspectFile(path)
       if (known?.codec !== codec || known.stamp !== stamp) {
         const map = stamp === undefined ? new Map() : decodeMap(codec, await readFile(path))
         known = { codec, stamp, map }

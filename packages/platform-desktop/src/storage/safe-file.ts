@@ -1,14 +1,16 @@
 import { randomUUID } from 'node:crypto'
-import type { BigIntStats } from 'node:fs'
-import { chmod, lstat, mkdir, open, realpath, rename, rm } from 'node:fs/promises'
+import { type BigIntStats, lstatSync } from 'node:fs'
+import { chmod, mkdir, open, realpath, rename, rm } from 'node:fs/promises'
 import { dirname } from 'node:path'
 import { writeNewFile } from '../lib/index.ts'
 import { DesktopStorageError } from './errors.ts'
 
 const isWindows = process.platform === 'win32'
 
-export async function assertDirectory(directory: string): Promise<void> {
-  if (!(await lstat(directory)).isDirectory()) {
+// This and `inspectFile` run before every read. They are synchronous, because the trip to a worker
+// thread takes many times as long as the look itself.
+export function assertDirectory(directory: string): void {
+  if (!lstatSync(directory).isDirectory()) {
     throw new DesktopStorageError('ERR_STORAGE_UNSAFE_DIRECTORY')
   }
 }
@@ -16,7 +18,7 @@ export async function assertDirectory(directory: string): Promise<void> {
 /** Makes the directory, for its owner alone, and answers its real path. */
 export async function prepareDirectory(directory: string): Promise<string> {
   await mkdir(directory, { recursive: true, mode: 0o700 })
-  await assertDirectory(directory)
+  assertDirectory(directory)
   const path = await realpath(directory)
   if (!isWindows) await chmod(path, 0o700)
   return path
@@ -25,15 +27,13 @@ export async function prepareDirectory(directory: string): Promise<string> {
 const stampOf = ({ ino, size, mtimeNs }: BigIntStats): string => `${ino} ${size} ${mtimeNs}`
 
 /** A text that changes with the file, or nothing where there is none. */
-export async function inspectFile(path: string): Promise<string | undefined> {
-  const stats = await lstat(path, { bigint: true }).catch((error) => {
-    if (error.code === 'ENOENT') return undefined
-    throw error
-  })
+export function inspectFile(path: string): string | undefined {
+  const stats = lstatSync(path, { bigint: true, throwIfNoEntry: false })
   if (!stats) return undefined
   // A second name, or a link in its place, would let others read or steer what is kept here.
-  if (!stats.isFile() || stats.nlink !== 1n)
+  if (!stats.isFile() || stats.nlink !== 1n) {
     throw new DesktopStorageError('ERR_STORAGE_UNSAFE_FILE')
+  }
   return stampOf(stats)
 }
 
@@ -46,18 +46,22 @@ async function flushDirectory(path: string): Promise<void> {
   }
 }
 
-/** Afterwards the file is on the disk as a whole; after a failure or a crash, the old one may be. */
+/**
+ * Answers the stamp of the new file once it is on the disk. A failure or a crash leaves the old file
+ * or the new one, never a mixture.
+ */
 export async function replaceFile(path: string, bytes: Uint8Array): Promise<string> {
   const temporary = `${path}.${randomUUID()}.tmp`
   try {
     const stamp = stampOf(await writeNewFile(temporary, bytes))
-    await inspectFile(path)
+    inspectFile(path)
     await rename(temporary, path)
     if (!isWindows) await flushDirectory(dirname(path))
     return stamp
-  } finally {
+  } catch (error) {
     await rm(temporary, { force: true }).catch(() => {
       console.warn('[desktop-storage] temp_cleanup_failed', { code: 'ERR_STORAGE_CLEANUP' })
     })
+    throw error
   }
 }

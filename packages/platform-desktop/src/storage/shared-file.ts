@@ -2,14 +2,14 @@ import { createSerialQueue } from '@quorl/app-core/lib'
 import { type Access, createMapFile, type StringMap } from './map-file.ts'
 
 interface Job {
-  /** Returns what tells the caller, for when the result holds. */
+  readonly writes: boolean
+  /** Applies the call to the map. What it returns answers the caller, once the result holds. */
   run(map: StringMap): () => void
   fail(error: unknown): void
 }
 
 interface Batch {
   readonly access: Access
-  readonly writes: boolean
   readonly jobs: Job[]
 }
 
@@ -19,44 +19,52 @@ export type SharedFile = ReturnType<typeof createSharedFile>
 function createSharedFile(path: string) {
   const file = createMapFile(path)
   const enqueue = createSerialQueue()
+  /** The last batch in the queue, until its turn comes. */
   let waiting: Batch | undefined
 
-  async function perform({ access, writes, jobs }: Batch): Promise<void> {
+  async function perform({ access, jobs }: Batch): Promise<void> {
+    const unanswered = [...jobs]
     try {
       const stored = await file.load(access)
-      const map = writes ? new Map(stored) : stored
-      const answers = jobs.map((job) => job.run(map))
-      if (writes) await file.save(access, map)
+      // Reads in front of the first write need not wait for the disk.
+      while (unanswered[0]?.writes === false) unanswered.shift()?.run(stored)()
+      if (unanswered.length === 0) return
+      const map = new Map(stored)
+      const answers = unanswered.map((job) => job.run(map))
+      await file.save(access, map)
       for (const answer of answers) answer()
     } catch (error) {
-      if (jobs.length === 1) jobs[0]?.fail(error)
+      if (unanswered.length === 1) unanswered[0].fail(error)
       // What one of them asked for may be what failed, so each gets a try of its own.
-      else for (const job of jobs) await perform({ access, writes, jobs: [job] })
+      else for (const job of unanswered) await perform({ access, jobs: [job] })
     }
   }
 
-  async function performNext(batch: Batch): Promise<void> {
-    if (waiting === batch) waiting = undefined
-    await perform(batch)
+  function openBatch(access: Access): Batch {
+    const batch: Batch = { access, jobs: [] }
+    void enqueue(() => {
+      if (waiting === batch) waiting = undefined
+      return perform(batch)
+    })
+    return batch
   }
 
   return {
-    /** Calls of one kind that wait in a row share one look at the file and one write. */
+    /**
+     * Calls that wait in a row share one look at the file and one write. Each sees what those before
+     * it did, and none is told of a change before it is on the disk.
+     */
     run<T>(access: Access, writes: boolean, operation: (map: StringMap) => T): Promise<T> {
       const { promise, resolve, reject } = Promise.withResolvers<T>()
-      const job: Job = {
+      if (waiting?.access !== access) waiting = openBatch(access)
+      waiting.jobs.push({
+        writes,
         run(map) {
           const result = operation(map)
           return () => resolve(result)
         },
         fail: reject,
-      }
-      if (waiting?.access === access && waiting.writes === writes) waiting.jobs.push(job)
-      else {
-        const batch = { access, writes, jobs: [job] }
-        waiting = batch
-        void enqueue(() => performNext(batch))
-      }
+      })
       return promise
     },
 

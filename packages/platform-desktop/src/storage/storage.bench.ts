@@ -1,30 +1,65 @@
 import { randomBytes } from 'node:crypto'
+import { closeSync, fsyncSync, openSync, renameSync, writeFileSync } from 'node:fs'
 import { mkdtemp, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { encryption } from '../../../../src/shell/linux/safe-storage.ts'
 import { type BenchRow, compare } from '../../../../tools/bench/compare.ts'
-import { createDesktopPreferences } from './index.ts'
-import { replaceFile } from './safe-file.ts'
+import { createDesktopSecureStorage } from './index.ts'
 
-/** What sending one text to four devices asks of the store, in a profile of 400 sessions. */
+const SESSIONS = 400
+
+function flushed(path: string, flags: string, bytes?: Uint8Array): void {
+  const file = openSync(path, flags)
+  if (bytes) writeFileSync(file, bytes)
+  fsyncSync(file)
+  closeSync(file)
+}
+
+/** What sending one text to four devices asks of the secrets, with the shell's own cipher. */
 export default async function bench(): Promise<BenchRow[]> {
   const directory = await mkdtemp(join(tmpdir(), 'quorl-bench-'))
-  const store = createDesktopPreferences(directory)
+  const cipher = encryption(randomBytes(32))
+  const secrets = createDesktopSecureStorage({
+    directory,
+    backend: { ...cipher, isEncryptionAvailable: () => true },
+    platform: 'darwin',
+  })
   const value = randomBytes(500).toString('hex')
-  const keys = Array.from({ length: 400 }, (_, number) => `ratchet.session.v1.${number}`)
-  await Promise.all(keys.map((key) => store.setString(key, value)))
+  const keys = Array.from({ length: SESSIONS }, (_, number) => `ratchet.session.v1.${number}`)
+  await Promise.all(keys.map((key) => secrets.set(key, value)))
+  const [read, written] = [keys.slice(0, 14), keys.slice(0, 6)]
   const entries = keys.map((key) => [key, value])
 
-  const row = await compare({
-    measured: 'secrets: 14 reads and 6 writes of one sent text',
-    noticed: 'a sent text leaves at once',
-    target: 1.5,
-    async run() {
-      await Promise.all(keys.slice(0, 14).map(store.getString))
-      await Promise.all(keys.slice(0, 6).map((key) => store.setString(key, value)))
-    },
-    floor: () => replaceFile(join(directory, 'bare'), Buffer.from(JSON.stringify(entries))),
-  })
+  function rewrite(): void {
+    const temporary = join(directory, 'bare.tmp')
+    flushed(temporary, 'w', cipher.encryptString(JSON.stringify({ version: 1, entries })))
+    renameSync(temporary, join(directory, 'bare'))
+    flushed(directory, 'r')
+  }
+
+  const rows = [
+    await compare({
+      measured: 'secrets: 14 reads and 6 writes in turn, beside 6 bare rewrites',
+      noticed: 'a sent text leaves at once',
+      target: 1.5,
+      async run() {
+        for (const key of read) await secrets.get(key)
+        for (const key of written) await secrets.set(key, value)
+      },
+      floor: () => written.forEach(rewrite),
+    }),
+    await compare({
+      measured: 'secrets: 14 reads and 6 writes together, beside one bare rewrite',
+      noticed: 'a sent text leaves at once',
+      target: 1.5,
+      async run() {
+        await Promise.all(read.map(secrets.get))
+        await Promise.all(written.map((key) => secrets.set(key, value)))
+      },
+      floor: rewrite,
+    }),
+  ]
   await rm(directory, { recursive: true })
-  return [row]
+  return rows
 }

@@ -1,22 +1,17 @@
-import { link, mkdtemp, readdir, readFile, rm, stat, symlink, writeFile } from 'node:fs/promises'
-import { tmpdir } from 'node:os'
+import { link, readdir, readFile, rm, stat, symlink, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
-import { beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest'
+import { inspect } from 'node:util'
+import { beforeEach, describe, expect, it, vi } from 'vitest'
+import { temporaryDirectory } from '../../../persistence/src/testing/database.ts'
 import { createDesktopPreferences, createDesktopSecureStorage } from './index.ts'
 import { testEncryption } from './testing/encryption.ts'
 
 let directory: string
 let file: string
 
-beforeEach(async () => {
-  const root = await mkdtemp(join(tmpdir(), 'quorl-storage-'))
-  directory = join(root, 'storage', 'preferences')
+beforeEach(() => {
+  directory = join(temporaryDirectory(), 'storage', 'preferences')
   file = join(directory, 'preferences.json')
-  const warn = vi.spyOn(console, 'warn').mockImplementation(() => {})
-  onTestFinished(async () => {
-    warn.mockRestore()
-    await rm(root, { recursive: true })
-  })
 })
 
 const stored = async () => JSON.parse(await readFile(file, 'utf8')).entries
@@ -77,6 +72,13 @@ describe('preferences', () => {
       await expect(call).rejects.toThrow('ERR_STORAGE_UNSAFE_FILE')
     }
     expect(await readFile(foreign, 'utf8')).toContain('foreign')
+  })
+
+  it('notice a second name that their own file gets while it is known', async () => {
+    const preferences = createDesktopPreferences(directory)
+    await preferences.setString('a', 'own')
+    await link(file, join(directory, 'second'))
+    await expect(preferences.getString('a')).rejects.toThrow('ERR_STORAGE_UNSAFE_FILE')
   })
 
   it('refuse a directory that is a link, from the start or later on', async () => {
@@ -154,6 +156,26 @@ describe('secrets', () => {
     expect(await open().get('a')).toBe('b')
   })
 
+  it('are not quoted by the error about a damaged file', async () => {
+    await open().get('a')
+    const damaged = testEncryption().encryptString('{"entries":[["a",hunter2]]}')
+    await writeFile(join(directory, 'secrets.bin'), damaged)
+    const error = await open()
+      .get('a')
+      .catch((error) => error)
+    expect(error.code).toBe('ERR_STORAGE_CORRUPT')
+    expect(inspect(error)).not.toContain('hunter2')
+  })
+
+  it('are decrypted once, however often they are read and written', async () => {
+    await open().set('a', 'b')
+    const decryptString = vi.fn(testEncryption().decryptString)
+    const secrets = open({ ...testEncryption(), decryptString })
+    await secrets.set('c', 'd')
+    expect([await secrets.get('a'), await secrets.get('c')]).toEqual(['b', 'd'])
+    expect(decryptString).toHaveBeenCalledOnce()
+  })
+
   it('share one write when they come together, and a failure hits its own caller alone', async () => {
     const { encryptString, ...rest } = testEncryption()
     const encrypt = vi.fn((text: string) => {
@@ -163,9 +185,14 @@ describe('secrets', () => {
     const secrets = open({ ...rest, encryptString: encrypt })
     await secrets.get('a')
 
-    const writes = ['a', 'b', 'c', 'd', 'e'].map((key) => secrets.set(key, 'accepted'))
-    await Promise.all(writes)
-    expect(encrypt.mock.calls.length).toBeLessThanOrEqual(2)
+    const calls = ['a', 'b', 'c'].flatMap((key) => [
+      secrets.get(key),
+      secrets.set(key, 'accepted'),
+      secrets.get(key),
+    ])
+    const eachKey = [null, undefined, 'accepted']
+    expect(await Promise.all(calls)).toEqual([...eachKey, ...eachKey, ...eachKey])
+    expect(encrypt).toHaveBeenCalledOnce()
 
     const outcomes = await Promise.allSettled([
       secrets.set('a', 'new'),

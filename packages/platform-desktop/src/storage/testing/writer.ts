@@ -12,7 +12,6 @@ const store = createDesktopSecureStorage({
 
 for (let round = Number(first); ; round++) {
   // Of changing length, so that a file of two halves would not parse.
-  const filler = store.set('filler', 'x'.repeat((round % 7) * 20_000))
-  await Promise.all([filler, store.set('round', String(round))])
+  await store.set('round', `${round}`.padEnd(10 + (round % 7) * 20_000))
   writeSync(1, `${round}\n`)
 }
