@@ -8,7 +8,7 @@ const KEYING = /^\s*PRAGMA\s+key\s*=\s*"x'([0-9a-f]{64})'"\s*;?\s*$/i
 
 /** Whatever would change the key or the cipher, or write the rows to another file. */
 const REFUSED = [
-  /\bPRAGMA\s+(?:\w+\s*\.\s*)?(?:rekey|hexkey|cipher|legacy|plaintext_header_size|key)\s*[=(]/i,
+  /\bPRAGMA\s+(?:\w+\s*\.\s*)?(?:(?:hex|text)?(?:re)?key|cipher|legacy|plaintext_header_size)\s*[=(]/i,
   /\bATTACH\b/i,
   /\bVACUUM\b[^;]*\bINTO\b/i,
 ]
@@ -34,7 +34,9 @@ export function createDesktopDatabase(connection: Database, release: () => void)
   async function schedule<T>(work: () => T | Promise<T>): Promise<T> {
     const transaction = transactions.getStore()
     if (transaction) {
-      if (transaction.active && state !== 'closed') return work()
+      // The engine rolls back by itself where the disk is full. A task that went on after that
+      // failure would commit its other statements one by one.
+      if (transaction.active && connection.inTransaction) return work()
       throw new DesktopDatabaseError('ERR_DB_TRANSACTION_ENDED')
     }
     if (state === 'closed' || closing !== undefined) throw new DesktopDatabaseError('ERR_DB_CLOSED')

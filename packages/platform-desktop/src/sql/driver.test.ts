@@ -1,29 +1,15 @@
-import {
-  linkSync,
-  mkdtempSync,
-  readdirSync,
-  readFileSync,
-  rmSync,
-  statSync,
-  symlinkSync,
-} from 'node:fs'
-import { tmpdir } from 'node:os'
+import { linkSync, readdirSync, readFileSync, statSync, symlinkSync } from 'node:fs'
 import { join } from 'node:path'
 import type { DesktopDatabase } from '@quorl/persistence/database'
-import { beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest'
+import { describe, expect, it, onTestFinished, vi } from 'vitest'
+import { temporaryDirectory } from '../../../persistence/src/testing/database.ts'
 import { createDesktopSqlDriver } from './driver.ts'
 
 const KEY = 'a1'.repeat(32)
 const keying = (key: string) => `PRAGMA key = "x'${key}'"`
 
-beforeEach(() => {
-  const warnings = vi.spyOn(console, 'warn').mockReturnValue()
-  return () => warnings.mockRestore()
-})
-
 function scene() {
-  const directory = mkdtempSync(join(tmpdir(), 'quorl-sql-'))
-  onTestFinished(() => rmSync(directory, { recursive: true, force: true }))
+  const directory = temporaryDirectory()
   return { directory, driver: createDesktopSqlDriver({ directory }) }
 }
 
@@ -99,6 +85,11 @@ describe('files', () => {
   })
 })
 
+it('sorts in memory, since its temporary files would hold the rows in the clear', async () => {
+  const db = await unlocked()
+  expect(await db.getFirstAsync('PRAGMA temp_store')).toEqual({ temp_store: 2 })
+})
+
 it('does nothing before it has its key', async () => {
   const db = await scene().driver.open('a.db')
   onTestFinished(() => db.closeAsync())
@@ -112,6 +103,7 @@ const OPERATIONS = ['execAsync', 'runAsync', 'getAllAsync', 'getFirstAsync'] as 
 
 it.each([
   `pragma main.rekey = "x'${KEY}'"`,
+  `PRAGMA hexrekey = '${KEY}'`,
   keying(KEY),
   "PRAGMA cipher('aes256cbc')",
   "ATTACH 'copy.db' AS copy",
@@ -151,6 +143,19 @@ describe('transactions', () => {
     expect(await textsOf(db)).toEqual(['outside'])
   })
 
+  it('write nothing on a full disk, even if their task goes on, and work again afterwards', async () => {
+    const db = await unlocked()
+    await db.execAsync('PRAGMA max_page_count = 10')
+    const failing = db.withTransactionAsync(async () => {
+      await add(db, 'first half')
+      await expect(add(db, 'x'.repeat(100_000))).rejects.toThrow('disk is full')
+      await add(db, 'second half')
+    })
+    await expect(failing).rejects.toThrow('ERR_DB_TRANSACTION_ENDED')
+    await add(db, 'afterwards')
+    expect(await textsOf(db)).toEqual(['afterwards'])
+  })
+
   it('refuse what does not belong into them', async () => {
     const db = await unlocked()
     let late = Promise.resolve<unknown>(undefined)
@@ -166,9 +171,11 @@ describe('transactions', () => {
 })
 
 it('logs a failure without the statement that failed', async () => {
+  const warn = vi.spyOn(console, 'warn').mockReturnValue()
+  onTestFinished(() => warn.mockRestore())
   const db = await unlocked()
   await expect(db.runAsync("INSERT INTO secret VALUES ('in the clear')")).rejects.toThrow('secret')
-  expect(console.warn).toHaveBeenCalledExactlyOnceWith('[desktop-db] operation_failed', {
+  expect(warn).toHaveBeenCalledExactlyOnceWith('[desktop-db] operation_failed', {
     code: 'ERR_DB_SQL',
   })
 })

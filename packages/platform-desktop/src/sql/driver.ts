@@ -48,6 +48,8 @@ export function createDesktopSqlDriver(options: DesktopSqlDriverOptions): Deskto
       try {
         connection = new Database(path, { timeout: 5000, nativeBinding: options.nativeBinding })
         selectCipher(connection)
+        // The files in which the engine would sort large results are not encrypted.
+        connection.pragma('temp_store = MEMORY')
         restrict(path, 0o600)
         return createDesktopDatabase(connection, () => openPaths.delete(path))
       } catch (error) {
