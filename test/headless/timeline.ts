@@ -1,6 +1,7 @@
 import type { HostPorts } from '@quorl/app-core/domains/message/chat/runtime'
+import type { ChatMessage, MessageStatus } from '@quorl/app-core/domains/message/timeline'
 import { didKey, LOCAL_DEV } from '@quorl/app-core/lib'
-import { type ChatMessage, createChatDao, type MessageStatus } from '@quorl/persistence/dao'
+import { createChatDao } from '@quorl/persistence/dao'
 import type { DbWrite, DesktopDatabase } from '@quorl/persistence/database'
 
 /** What a person sees of a message; one that could not be received is a question mark. */

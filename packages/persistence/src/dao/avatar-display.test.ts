@@ -1,4 +1,4 @@
-import { expect, it, onTestFinished, vi } from 'vitest'
+import { expect, it } from 'vitest'
 import type { DesktopDatabase } from '../database/index.ts'
 import { currentDatabase, dbWrite } from '../testing/database.ts'
 import { type AvatarDisplayRow, createAvatarDisplayDao } from './avatar-display.ts'
@@ -6,8 +6,6 @@ import { type AvatarDisplayRow, createAvatarDisplayDao } from './avatar-display.
 const row = (ref: string): AvatarDisplayRow => ({ kind: 'user', id: 'a1', ref, uri: 'file:///a' })
 
 async function scene() {
-  const warnings = vi.spyOn(console, 'warn').mockReturnValue()
-  onTestFinished(() => warnings.mockRestore())
   const db = await currentDatabase()
   const open: { db: DesktopDatabase | null } = { db }
   const avatars = createAvatarDisplayDao({ dbWrite, getAccountDb: () => open.db })
@@ -17,8 +15,9 @@ async function scene() {
 
 it.each([
   ['before the write', [], 'first'],
-  ['during it', [true], 'first'],
-  ['just after it', [true, true], 'second'],
+  ['while the transaction waits', [true], 'first'],
+  ['during it', [true, true], 'first'],
+  ['just after it', [true, true, true], 'second'],
 ])('is not saved for a caller that loses interest %s', async (_, answers, kept) => {
   const { db, avatars } = await scene()
   const isCurrent = () => answers.shift() ?? false

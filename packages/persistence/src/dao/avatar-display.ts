@@ -34,7 +34,7 @@ export function createAvatarDisplayDao(accounts: Pick<AccountDb, 'dbWrite' | 'ge
       isCurrent: () => boolean,
     ): Promise<boolean> =>
       dbWrite(async () => {
-        if (getAccountDb() !== db) return false
+        if (getAccountDb() !== db || !isCurrent()) return false
         const assertCurrent = () => {
           if (!isCurrent()) throw new AppCoreError(OBSOLETE, 'another avatar is wanted by now')
         }

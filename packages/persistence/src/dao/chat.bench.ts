@@ -3,8 +3,10 @@ import Database from 'better-sqlite3-multiple-ciphers'
 import { type BenchRow, compare } from '../../../../tools/bench/compare.ts'
 import { selectCipher } from '../../../platform-desktop/src/sql/cipher.ts'
 import { createLargeAccount, LARGE_ACCOUNT, largeAccountMessage } from '../testing/large-account.ts'
+import { PLAIN_TEXTS } from '../testing/plain-texts.ts'
 import { createChatDao } from './chat.ts'
-import { cursorOf, MSG_COLS } from './message-row.ts'
+import { cursorOf } from './message-pages.ts'
+import { MSG_COLS } from './message-row.ts'
 
 const PAGE = (older: string) => `
   SELECT ${MSG_COLS} FROM message WHERE conv_id = ? ${older}
@@ -45,15 +47,10 @@ export default async function bench(): Promise<BenchRow[]> {
   const insert = bare.prepare(INSERT)
   const search = bare.prepare(SEARCH)
 
-  const chats = createChatDao({
-    dbWrite: accounts.dbWrite,
-    searchableText: (text) => text,
-    parseMedia: () => null,
-    mediaFrameReady: () => false,
-    mediaItemSize: () => 0,
-  })
+  const chats = createChatDao({ dbWrite: accounts.dbWrite, ...PLAIN_TEXTS })
   let db = await accounts.openAccountDb(LARGE_ACCOUNT)
   const middle = cursorOf(largeAccountMessage(100_000))
+  const end = cursorOf({ ts: Number.MAX_SAFE_INTEGER })
   let next = 200_000
 
   const whileOpen = [
@@ -93,17 +90,17 @@ export default async function bench(): Promise<BenchRow[]> {
   ]
   bare.close()
   const opening = await compare({
-    measured: 'opening the account up to a page of a chat',
+    measured: 'opening the account up to the first page of a chat',
     noticed: 'the start of the program',
     target: 1.5,
     run: async () => {
       await accounts.closeAccountDb()
       db = await accounts.openAccountDb(LARGE_ACCOUNT)
-      await chats.loadOlderMessages(db, 'c0', middle)
+      await chats.loadOlderMessages(db, 'c0', end)
     },
     floor: () => {
       const opened = openBare()
-      opened.prepare(OLDER).all('c0', middle.l)
+      opened.prepare(NEWEST).all('c0')
       opened.close()
     },
   })

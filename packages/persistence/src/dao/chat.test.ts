@@ -3,7 +3,7 @@ import { describe, expect, it } from 'vitest'
 import type { DesktopDatabase, SqlValue } from '../database/index.ts'
 import { context, currentDatabase, dbWrite } from '../testing/database.ts'
 import { createChatDao } from './chat.ts'
-import { cursorOf } from './message-row.ts'
+import { cursorOf } from './message-pages.ts'
 
 const ALICE = 'did:vq:a11ce'
 const DEVICE = 'd1'.repeat(16)
@@ -111,6 +111,23 @@ describe('conversations', () => {
     }
   })
 
+  it.each([
+    ['two', 2, 29],
+    ['more than a page', 40, 5],
+  ])('lose no message between pages where %s share a place', async (_, sharing, newer) => {
+    const order = { l: 5, c: 0, dev: DEVICE, seq: 7 }
+    const messages = [
+      text('oldest', 1),
+      ...Array.from({ length: sharing }, (_, i) => text(`${DEVICE}:7~${i}`, 5, { order })),
+      ...Array.from({ length: newer }, (_, i) => text(`newer${i}`, 10 + i)),
+    ]
+    const db = await scene(chat('c1', { messages }))
+    const [first] = await chats.loadChats(db)
+    const second = await chats.loadOlderMessages(db, 'c1', cursorOf(first.messages[0]))
+    expect(idsOf([...second.messages, ...first.messages])).toEqual(idsOf(messages))
+    expect([first.hasMore, second.hasMore]).toEqual([true, false])
+  })
+
   it('keep their older mute until it is cleared', async () => {
     const db = await scene(chat('c1'))
     await chats.setConversationMutedRow(db, 'c1', true)
@@ -205,7 +222,18 @@ describe('a message', () => {
     expect(await storedIn(db, convId === 'c1' ? 'c2' : convId)).toEqual([])
   })
 
-  it('takes the place of its placeholder, whoever wrote it', async () => {
+  it.each([
+    ['readable', {}],
+    ['a placeholder', { undecryptable: true as const }],
+  ])('of one member of a group is not replaced by another, while it is %s', async (_, fields) => {
+    const first = text(id, 1, { senderDid: ALICE, ...fields })
+    const db = await scene(chat('g', { kind: 'group', did: '', groupId: 'g', messages: [first] }))
+    const forged = text(id, 1, { senderDid: 'did:vq:baad' })
+    expect(await chats.upsertMessage(db, 'g', forged)).toBe(false)
+    expect(await storedIn(db, 'g')).toStrictEqual([first])
+  })
+
+  it('takes the place of its placeholder, which did not know that it is an own one', async () => {
     const placeholder = text(id, 1, { text: '', undecryptable: true })
     const db = await scene(chat('c1', { messages: [placeholder] }))
     const opened = text(id, 1, { fromMe: true, status: 'sent' })
@@ -244,7 +272,7 @@ describe('search', () => {
   const messages = [
     text('m1', 1, { text: 'Meet me at 100% "Café"' }),
     text('m2', 2, { text: 'media:5ec2e7 海边的日落 😀😀' }),
-    text('m3', 3, { text: '', undecryptable: true }),
+    text('m3', 3, { text: 'Meet me 海边', undecryptable: true }),
   ]
 
   it.each([

@@ -1,28 +1,17 @@
 import type { ChatMessage, Conversation, MediaFrame } from '@quorl/app-core/domains/message'
 import type { MessageOrder } from '@quorl/app-core/lib'
 import type { DbWrite, DesktopDatabase } from '../database/index.ts'
-import { decodeBody, encodeBody, ORDER_KEY } from '../migrations/index.ts'
+import { decodeBody, encodeBody } from '../migrations/index.ts'
+import { type MessagePage, newestPage, pageBefore } from './message-pages.ts'
 import { type MessageRow, MSG_COLS, rowToMessage } from './message-row.ts'
 import { searchMessages } from './message-search.ts'
 import { type MessageTexts, messageColumns } from './message-write.ts'
 import { upsert } from './upsert.ts'
 
-const PAGE = 30
-
-const ORDER_KEY_DESC = ORDER_KEY.map((part) => `${part} DESC`).join(', ')
-
-const NEWEST_PAGE = `SELECT ${MSG_COLS} FROM message WHERE conv_id = ?
-  ORDER BY ${ORDER_KEY_DESC} LIMIT ${PAGE + 1}`
-
-// The first comparison says nothing new, but only a single value leads into the index.
-const OLDER_PAGE = `SELECT ${MSG_COLS} FROM message
-  WHERE conv_id = ? AND coalesce(order_l, ts) <= ? AND (${ORDER_KEY}) < (?, ?, ?, ?)
-  ORDER BY ${ORDER_KEY_DESC} LIMIT ${PAGE + 1}`
-
 /**
  * Ids are made of a device id and a number, and a stranger can claim any device id. So a row stays
- * with the conversation and the author that it came from; only a placeholder and a call record may
- * learn later who wrote them.
+ * with the peer or group that it came from, and with its sender where both versions name one. Only a
+ * placeholder and a call record may learn later whether they are the account's own.
  */
 const SAME_ORIGIN = `
   (message.conv_id = excluded.conv_id OR EXISTS (
@@ -30,16 +19,11 @@ const SAME_ORIGIN = `
     ON a.peer_did = b.peer_did OR a.group_id = b.group_id
     WHERE a.id = message.conv_id AND b.id = excluded.conv_id
   )) AND (
-    message.undecryptable = 1 OR message.id GLOB 'call:*' OR (
-      message.from_me = excluded.from_me
-      AND coalesce(message.sender, excluded.sender) IS coalesce(excluded.sender, message.sender)
+    message.id GLOB 'call:*' OR (
+      coalesce(message.sender = excluded.sender, true)
+      AND (message.from_me = excluded.from_me OR message.undecryptable = 1)
     )
   )`
-
-export interface MessagePage {
-  messages: ChatMessage[]
-  hasMore: boolean
-}
 
 export interface RecentFile {
   msgId: string
@@ -94,12 +78,6 @@ const conversationOf = (row: ConversationRow, page: MessagePage): Conversation =
   ...page,
 })
 
-/** One row more than a page was asked for, newest first. */
-const pageOf = (rows: readonly MessageRow[]): MessagePage => ({
-  messages: rows.slice(0, PAGE).reverse().map(rowToMessage),
-  hasMore: rows.length > PAGE,
-})
-
 /** The timeline's rows. Every operation is one job of the account's queue. */
 export function createChatDao(ports: ChatDaoPorts) {
   const { dbWrite, parseMedia, mediaFrameReady, mediaItemSize } = ports
@@ -112,8 +90,7 @@ export function createChatDao(ports: ChatDaoPorts) {
       dbWrite(async () => {
         const conversations: Conversation[] = []
         for (const row of await readConversations(db)) {
-          const page = await db.getAllAsync<MessageRow>(NEWEST_PAGE, row.id)
-          conversations.push(conversationOf(row, pageOf(page)))
+          conversations.push(conversationOf(row, await newestPage(db, row.id)))
         }
         return conversations
       }),
@@ -125,14 +102,8 @@ export function createChatDao(ports: ChatDaoPorts) {
         return rows.map((row) => conversationOf(row, { messages: [], hasMore: true }))
       }),
 
-    loadOlderMessages: (
-      db: DesktopDatabase,
-      convId: string,
-      { l, c, dev, seq }: MessageOrder,
-    ): Promise<MessagePage> =>
-      dbWrite(async () =>
-        pageOf(await db.getAllAsync<MessageRow>(OLDER_PAGE, convId, l, l, c, dev, seq)),
-      ),
+    loadOlderMessages: (db: DesktopDatabase, convId: string, cursor: MessageOrder) =>
+      dbWrite(() => pageBefore(db, convId, cursor)),
 
     async upsertConversation(db: DesktopDatabase, conversation: Conversation, now: number) {
       const { id, messages } = conversation

@@ -1,5 +1,5 @@
 import type { ConversationPreference } from '@quorl/app-core/domains/conversation'
-import { expect, it, onTestFinished, vi } from 'vitest'
+import { expect, it } from 'vitest'
 import { currentDatabase, dbWrite } from '../testing/database.ts'
 import { createConvPrefDao } from './conv-pref.ts'
 
@@ -45,8 +45,6 @@ it.each([
   ['{"a":1}', undefined],
   ['["a"', undefined],
 ])('keeps the draft whose mentions are stored as %s', async (stored, mentions) => {
-  const warnings = vi.spyOn(console, 'warn').mockReturnValue()
-  onTestFinished(() => warnings.mockRestore())
   const db = await currentDatabase()
   await db.runAsync(
     "INSERT INTO conv_pref (session_id, draft_text, draft_mentions) VALUES ('s1', 'hi', ?)",

@@ -1,9 +1,4 @@
 /** The queries of an account's database, by the records that they read and write. */
-export type {
-  ChatMessage,
-  Conversation,
-  MessageStatus,
-} from '@quorl/app-core/domains/message/timeline'
 export {
   type AvatarDisplayDao,
   type AvatarDisplayRow,
@@ -14,7 +9,6 @@ export {
   type ChatDao,
   type ChatDaoPorts,
   createChatDao,
-  type MessagePage,
   type RecentFile,
 } from './chat.ts'
 export { type ContactDao, createContactDao } from './contact.ts'
@@ -26,21 +20,17 @@ export {
   type GroupRole,
   type MyGroup,
 } from './group.ts'
+export { cursorOf, type MessagePage } from './message-pages.ts'
 export { type MessagePayload, packPayload, unpackPayload } from './message-payload.ts'
-export { cursorOf, type MessageRow, rowToMessage } from './message-row.ts'
+export { type MessageRow, rowToMessage } from './message-row.ts'
 export type { SearchHit } from './message-search.ts'
 export {
   createOutboxDao,
   type OutboxDao,
-  type OutboxHoldInfo,
-  type OutboxItem,
-  type OutboxPayload,
 } from './outbox.ts'
 export {
   createPendingInboundDao,
-  type JournalEntry,
   type PendingInboundDao,
-  type PendingInboundItem,
   type PendingInboundMessage,
 } from './pending-inbound.ts'
 export { createReceiptExclusionDao, type ReceiptExclusionDao } from './receipt-exclusion.ts'

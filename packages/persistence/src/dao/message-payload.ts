@@ -1,5 +1,5 @@
 import type { ChatMessage } from '@quorl/app-core/domains/message'
-import { asList, asRecord, type JsonRecord, messageOf } from '@quorl/app-core/lib'
+import { asList, asRecord, type JsonRecord, parseJson } from '@quorl/app-core/lib'
 
 /** A record that is still being put together. */
 export type Draft<T> = { -readonly [Name in keyof T]: T[Name] }
@@ -67,12 +67,10 @@ const isLink = (value: unknown): value is ChatMessage['linkPreview'] =>
   typeof asRecord(value).url === 'string'
 
 function parse(stored: string): JsonRecord {
-  try {
-    return asRecord(JSON.parse(stored))
-  } catch (error) {
-    console.warn('[db] 消息附件解析失败,按普通消息渲染:', messageOf(error))
-    return {}
-  }
+  const fields = parseJson(stored)
+  // Not the parser's own message, which quotes the text: earlier versions of a message are in it.
+  if (fields === undefined) console.warn('[db] 消息附件解析失败,按普通消息渲染:', 'invalid JSON')
+  return asRecord(fields)
 }
 
 /** A field that is not what it should be is left out; the others stay. */

@@ -1,5 +1,5 @@
 import type { ChatMessage } from '@quorl/app-core/domains/message'
-import { asRecord, LOCAL_DEV, type MessageOrder, parseJson } from '@quorl/app-core/lib'
+import { asRecord, LOCAL_DEV, parseJson } from '@quorl/app-core/lib'
 import { decodeBody } from '../migrations/index.ts'
 import { type Draft, unpackPayload } from './message-payload.ts'
 
@@ -48,14 +48,6 @@ const COLUMNS: readonly (keyof MessageRow)[] = [
 ]
 
 export const MSG_COLS = COLUMNS.map((column) => `message.${column}`).join(', ')
-
-/** Where the page before this message begins. */
-export const cursorOf = ({ order, ts }: Pick<ChatMessage, 'order' | 'ts'>): MessageOrder => ({
-  l: order?.l ?? ts,
-  c: order?.c ?? 0,
-  dev: order?.dev ?? LOCAL_DEV,
-  seq: order?.seq ?? 0,
-})
 
 /** Earlier builds kept one emoji for each person, not a list. */
 function reactionsOf(stored: string): Record<string, string[]> | undefined {

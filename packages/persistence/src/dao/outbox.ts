@@ -1,25 +1,11 @@
+import type {
+  OutboxHoldInfo,
+  OutboxItem,
+  OutboxPayload,
+} from '@quorl/app-core/domains/message/chat/outbox'
 import type { DbWrite, DesktopDatabase } from '../database/index.ts'
 
-export interface OutboxPayload {
-  msgId: string
-  text: string
-}
-
-/** What is known of a text whose sending is not confirmed yet. */
-export interface OutboxHoldInfo {
-  /** How many attempts have counted. */
-  retry: number
-  createdAt: number
-  /** The number that an earlier attempt used: the same again, and the peer sees the text once. */
-  sentSeq?: number
-}
-
-export interface OutboxItem extends OutboxHoldInfo {
-  id: string
-  convId: string
-  payload: OutboxPayload
-  nextAt: number
-}
+type DueItem = OutboxItem & { readonly nextAt: number }
 
 export interface OutboxDaoPorts {
   dbWrite: DbWrite
@@ -102,13 +88,29 @@ export function createOutboxDao({ dbWrite, serverTimeNow, decodeOutboxPayload }:
       return info?.retry ?? null
     },
 
+    /** Empties the queue. Its messages fail, and keep the numbers under which they were tried. */
+    async failQueuedMessages(db: DesktopDatabase, reason: string): Promise<void> {
+      await dbWrite(() =>
+        db.withTransactionAsync(async () => {
+          await db.runAsync(
+            `UPDATE message SET status = 'failed', error = ?,
+               sent_seq = coalesce(message.sent_seq, outbox.sent_seq)
+             FROM outbox
+             WHERE outbox.id = message.id AND from_me = 1 AND status IN ('sending', 'failed')`,
+            reason,
+          )
+          await db.runAsync('DELETE FROM outbox')
+        }),
+      )
+    },
+
     async outboxIds(db: DesktopDatabase): Promise<Set<string>> {
       const rows = await dbWrite(() => db.getAllAsync<{ id: string }>('SELECT id FROM outbox'))
       return new Set(rows.map(({ id }) => id))
     },
 
     /** The oldest first. What can't be read can't be sent either, and is deleted. */
-    async dueOutbox(db: DesktopDatabase, now: number, limit = 50): Promise<OutboxItem[]> {
+    async dueOutbox(db: DesktopDatabase, now: number, limit = 50): Promise<DueItem[]> {
       const rows = await dbWrite(() =>
         db.getAllAsync<OutboxRow>(
           'SELECT * FROM outbox WHERE next_at <= ? ORDER BY created_at LIMIT ?',
@@ -116,7 +118,7 @@ export function createOutboxDao({ dbWrite, serverTimeNow, decodeOutboxPayload }:
           limit,
         ),
       )
-      const items: OutboxItem[] = []
+      const items: DueItem[] = []
       for (const row of rows) {
         const { id, conv_id, next_at } = row
         const payload = decodeOutboxPayload(row.payload)

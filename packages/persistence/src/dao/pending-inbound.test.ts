@@ -1,7 +1,8 @@
+import type { JournalEntry } from '@quorl/app-core/domains/message/chat/receive'
 import { expect, it } from 'vitest'
 import type { DesktopDatabase } from '../database/index.ts'
 import { currentDatabase, dbWrite } from '../testing/database.ts'
-import { createPendingInboundDao, type JournalEntry } from './pending-inbound.ts'
+import { createPendingInboundDao } from './pending-inbound.ts'
 
 const ALICE = 'a11ce'.padStart(32, '0')
 const MALLORY = 'baad'.padStart(32, '0')
@@ -60,6 +61,17 @@ it('keeps a plaintext, and everything else that the first copy brought', async (
   expect(await journal.listPendingByPeer(db, `did:vq:${ALICE}`)).toMatchObject([
     { seq: 2 },
     { seq: 10, plaintext, reason: null },
+  ])
+})
+
+it('remembers why a message did not open when it comes again', async () => {
+  const db = await scene(entry(1, { reason: 'hopeless' }))
+  const wire = new Uint8Array([99])
+  expect(await journal.putPending(db, entry(1, { wire }))).toBe(true)
+  await journal.putPending(db, entry(2))
+  expect(await listed(db)).toMatchObject([
+    { wire, reason: 'hopeless', gen: 3 },
+    { seq: 2, reason: null, gen: -1 },
   ])
 })
 

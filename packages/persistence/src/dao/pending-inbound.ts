@@ -1,31 +1,9 @@
+import type { JournalEntry, JournalRow } from '@quorl/app-core/domains/message/chat/receive'
 import { didKey } from '@quorl/app-core/lib'
 import type { DbWrite, DesktopDatabase, SqlValue } from '../database/index.ts'
 
-/** A received message, named by its sender's device and number. */
-export interface PendingInboundMessage {
-  id: string
-  /** The other party of the conversation; empty when unknown. */
-  peerDid: string
-  senderHex: string
-  deviceHex: string
-  seq: number
-  messageType: number
-  /** The whole message as it came, so that a later attempt finds all of it. */
-  wire: Uint8Array
-}
-
-export interface JournalEntry extends PendingInboundMessage {
-  plaintext: Uint8Array | null
-  reason: string | null
-  /** The session's generation at receipt, or -1. */
-  gen: number
-}
-
-export interface PendingInboundItem extends JournalEntry {
-  tries: number
-  firstSeen: number
-  lastTry: number | null
-}
+/** A received message that nobody has tried to open yet. */
+export type PendingInboundMessage = Omit<JournalEntry, 'plaintext' | 'reason' | 'gen'>
 
 export interface PendingInboundDaoPorts {
   dbWrite: DbWrite
@@ -52,7 +30,7 @@ interface PendingRow {
   gen: number
 }
 
-const itemOf = (row: PendingRow): PendingInboundItem => ({
+const itemOf = (row: PendingRow): JournalRow => ({
   id: row.id,
   peerDid: row.peer_did,
   senderHex: row.sender_hex,
@@ -68,21 +46,34 @@ const itemOf = (row: PendingRow): PendingInboundItem => ({
   gen: row.gen,
 })
 
-/**
- * A plaintext stays once it is there: its key is spent. And since any device id can be claimed, a
- * row changes only for the account that it came from.
- */
-const UPSERT = `
+/** Since any device id can be claimed, a row changes only for the account that it came from. */
+const upsertThat = (alsoSets: readonly string[]) => `
   INSERT INTO pending_inbound
     (id, peer_did, sender_hex, device_hex, seq, message_type, wire, first_seen, plaintext, reason, gen)
   VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)
-  ON CONFLICT (id) DO UPDATE SET
-    peer_did = excluded.peer_did,
-    message_type = excluded.message_type,
-    wire = excluded.wire,
-    plaintext = coalesce(plaintext, excluded.plaintext),
-    reason = CASE WHEN coalesce(plaintext, excluded.plaintext) IS NULL THEN excluded.reason END
+  ON CONFLICT (id) DO UPDATE SET ${[
+    'peer_did = excluded.peer_did, message_type = excluded.message_type, wire = excluded.wire',
+    ...alsoSets,
+  ]}
   WHERE sender_hex = excluded.sender_hex`
+
+/** Leaves what earlier attempts have found out. */
+const PUT = upsertThat([])
+
+/** A plaintext stays once it is there: its key is spent. */
+const JOURNAL = upsertThat([
+  'plaintext = coalesce(plaintext, excluded.plaintext)',
+  'reason = CASE WHEN coalesce(plaintext, excluded.plaintext) IS NULL THEN excluded.reason END',
+])
+
+const UNTRIED = { plaintext: null, reason: null, gen: -1 }
+
+/** False where another account's message holds the id. */
+async function write(db: DesktopDatabase, sql: string, entry: JournalEntry, now: number) {
+  const { id, peerDid, senderHex, deviceHex, seq, messageType, wire } = entry
+  const values = [id, peerDid, senderHex, deviceHex, seq, messageType, wire, now]
+  return (await db.runAsync(sql, ...values, entry.plaintext, entry.reason, entry.gen)).changes > 0
+}
 
 const didOf = (senderHex: string): string => `did:vq:${senderHex}`
 
@@ -105,13 +96,6 @@ export function createPendingInboundDao(ports: PendingInboundDaoPorts) {
     await dbWrite(() => db.runAsync(sql, values), ownerKey)
   }
 
-  async function write(db: DesktopDatabase, entry: JournalEntry, now: number): Promise<boolean> {
-    const { id, peerDid, senderHex, deviceHex, seq, messageType, wire } = entry
-    const { plaintext, reason, gen } = entry
-    const values = [id, peerDid, senderHex, deviceHex, seq, messageType, wire, now]
-    return (await db.runAsync(UPSERT, [...values, plaintext, reason, gen])).changes > 0
-  }
-
   return {
     /** All entries or none. Gives the ids that another account's messages hold already. */
     async journalBatch(db: DesktopDatabase, entries: readonly JournalEntry[]): Promise<string[]> {
@@ -124,7 +108,7 @@ export function createPendingInboundDao(ports: PendingInboundDaoPorts) {
         () =>
           db.withTransactionAsync(async () => {
             for (const entry of entries) {
-              if (!(await write(db, entry, now))) taken.push(entry.id)
+              if (!(await write(db, JOURNAL, entry, now))) taken.push(entry.id)
             }
           }),
         shared ? peerDid : undefined,
@@ -134,19 +118,16 @@ export function createPendingInboundDao(ports: PendingInboundDaoPorts) {
 
     /** False where another account's message holds the id. */
     putPending: (db: DesktopDatabase, message: PendingInboundMessage): Promise<boolean> =>
-      dbWrite(
-        () => write(db, { ...message, plaintext: null, reason: null, gen: -1 }, serverTimeNow()),
-        message.peerDid,
-      ),
+      dbWrite(() => write(db, PUT, { ...message, ...UNTRIED }, serverTimeNow()), message.peerDid),
 
     listPendingByDevice: (
       db: DesktopDatabase,
       senderHex: string,
       deviceHex: string,
-    ): Promise<PendingInboundItem[]> =>
+    ): Promise<JournalRow[]> =>
       list(db, 'sender_hex = ? AND device_hex = ?', [senderHex, deviceHex], didOf(senderHex)),
 
-    listPendingByPeer: (db: DesktopDatabase, peerDid: string): Promise<PendingInboundItem[]> =>
+    listPendingByPeer: (db: DesktopDatabase, peerDid: string): Promise<JournalRow[]> =>
       list(db, 'peer_did = ?', [peerDid], peerDid),
 
     countPendingByDevice: (

@@ -1,15 +1,10 @@
 import { existsSync, readdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { createDesktopSqlDriver } from '@quorl/platform-desktop/sql'
-import { beforeEach, expect, it, onTestFinished, vi } from 'vitest'
+import { expect, it, onTestFinished, vi } from 'vitest'
 import { temporaryDirectory } from '../testing/database.ts'
 import { createAccountDb } from './account-db.ts'
 import type { DesktopDatabase } from './ports.ts'
-
-beforeEach(() => {
-  const warnings = vi.spyOn(console, 'warn').mockReturnValue()
-  return () => warnings.mockRestore()
-})
 
 function scene(migrate = async (db: DesktopDatabase) => db.execAsync('PRAGMA user_version = 1')) {
   const directory = temporaryDirectory()
@@ -33,7 +28,7 @@ function scene(migrate = async (db: DesktopDatabase) => db.execAsync('PRAGMA use
     })
   const accounts = manager()
   onTestFinished(() => accounts.closeAccountDb())
-  return { directory, keys, accounts, manager }
+  return { directory, keys, keyStore, accounts, manager }
 }
 
 const ALICE = 'did:vq:a11ce'
@@ -66,6 +61,29 @@ it('makes one key for an account that is asked for again and again', async () =>
   expect(accounts.accountDbDidHex()).toBe('b0b')
 })
 
+it('makes one key for an account that two managers open at once', async () => {
+  const { accounts, manager } = scene()
+  const [first, second] = await Promise.allSettled([
+    accounts.openAccountDb(ALICE),
+    manager().openAccountDb(ALICE),
+  ])
+  expect([first, second]).toMatchObject([
+    { status: 'fulfilled' },
+    { reason: { code: 'ERR_DB_IN_USE' } },
+  ])
+  await accounts.closeAccountDb()
+  await expect(accounts.openAccountDb(ALICE)).resolves.toBeDefined()
+})
+
+it('stays with its account where the key of the next one cannot be stored', async () => {
+  const { directory, accounts, keyStore } = scene()
+  const alice = await accounts.openAccountDb(ALICE)
+  vi.spyOn(keyStore, 'set').mockRejectedValue(new Error('ERR_STORAGE_IO'))
+  await expect(accounts.openAccountDb(BOB)).rejects.toThrow('ERR_STORAGE_IO')
+  expect(accounts.getAccountDb(ALICE)).toBe(alice)
+  expect(existsSync(join(directory, 'kestro-b0b.db'))).toBe(false)
+})
+
 it('shows no database while one account gives way to another', async () => {
   const { accounts } = scene()
   const alice = await accounts.openAccountDb(ALICE)
@@ -73,7 +91,6 @@ it('shows no database while one account gives way to another', async () => {
 
   const opening = accounts.openAccountDb(BOB)
   expect([accounts.getAccountDb(), accounts.accountDbDidHex()]).toEqual([null, null])
-  expect(accounts.getAccountDb()).toBeNull()
   const bob = await opening
   expect(accounts.getAccountDb(BOB)).toBe(bob)
   await expect(alice.getAllAsync('SELECT 1')).rejects.toThrow('ERR_DB_CLOSED')

@@ -58,7 +58,8 @@ async function orClose(db: DesktopDatabase, prepare: () => Promise<void>) {
 
 /**
  * Keeps one account's database open. Opening, closing, lending and deleting take turns: whoever
- * comes second finds the first one's work complete. A lent database's operation asks for none.
+ * comes second finds the first one's work complete. So an operation that was lent a database must
+ * not wait for any of the four: it would wait for its own end.
  */
 export function createAccountDb(ports: AccountDbPorts): AccountDb {
   const { driver, accountId, migrate, timed = (_, step) => step() } = ports
@@ -68,7 +69,7 @@ export function createAccountDb(ports: AccountDbPorts): AccountDb {
 
   let current: { account: string; db: DesktopDatabase } | undefined
   let opening: { account: string; opened: Promise<DesktopDatabase> } | undefined
-  /** How many turns are to come that end the current database's time. */
+  /** How many switches, closes and deletions are under way. While any is, no database is given out. */
   let departures = 0
 
   const stays = () => (departures === 0 ? current : undefined)

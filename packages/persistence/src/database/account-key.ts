@@ -1,4 +1,5 @@
 import { randomBytes } from 'node:crypto'
+import { createKeyedQueue } from '@quorl/app-core/lib'
 
 export interface KeyStore {
   get(key: string): Promise<string | null>
@@ -7,6 +8,9 @@ export interface KeyStore {
 }
 
 const entryOf = (account: string): string => `sqlcipher.key.${account}`
+
+/** For the whole process, because each session of an account has a manager of its own. */
+const inTurn = createKeyedQueue()
 
 /** The raw key of each account's file, as 64 lowercase hex digits. */
 export function createAccountKeys(
@@ -22,13 +26,14 @@ export function createAccountKeys(
     read,
     remove: (account: string) => store.remove(entryOf(account)),
 
-    /** Not twice at once: the file would get the one key, and the store keep the other. */
-    async readOrMake(account: string): Promise<string> {
-      const stored = await read(account)
-      if (stored) return stored
-      const key = Buffer.from(randomBytes32()).toString('hex')
-      await store.set(entryOf(account), key)
-      return key
-    },
+    /** Never twice at once: the file would get the one key, and the store keep the other. */
+    readOrMake: (account: string): Promise<string> =>
+      inTurn(account, async () => {
+        const stored = await read(account)
+        if (stored) return stored
+        const key = Buffer.from(randomBytes32()).toString('hex')
+        await store.set(entryOf(account), key)
+        return key
+      }),
   }
 }

@@ -1,56 +1,58 @@
-import { spawn } from 'node:child_process'
-import { once } from 'node:events'
-import { readdirSync } from 'node:fs'
 import { join } from 'node:path'
-import { expect, it, onTestFinished, vi } from 'vitest'
+import { expect, it } from 'vitest'
 import { temporaryDirectory } from '../testing/database.ts'
-import { OLD_MESSAGES, openOldAccounts } from '../testing/old-accounts.ts'
+import { KILLS, KILLS_TIMEOUT_MS, runUntilKilled } from '../testing/kills.ts'
+import { BATCH, OLD_MESSAGES, openOldAccounts } from '../testing/old-accounts.ts'
+import type { DesktopDatabase } from './ports.ts'
 
-const KILLS = Number(process.env.QUORL_KILLS ?? 8)
+const WRITER = join(import.meta.dirname, '..', 'testing', 'account-writer.ts')
 
-/** Kills the writer at some moment, and answers the messages that it had stored by then. */
-async function writeUntilKilled(directory: string, run: number): Promise<string[][]> {
-  const writer = join(import.meta.dirname, '..', 'testing', 'account-writer.ts')
-  const child = spawn(process.execPath, [writer, directory, `${run}`], {
-    stdio: ['ignore', 'pipe', 'inherit'],
-  })
-  let printed = ''
-  child.stdout.setEncoding('utf8').on('data', (text) => {
-    if (!printed) setTimeout(() => child.kill('SIGKILL'), Math.random() * 200)
-    printed += text
-  })
-  const [, signal] = await once(child, 'close')
-  expect(signal).toBe('SIGKILL') // and not of its own failure
-  return printed
-    .split('\n')
-    .slice(1, -1)
-    .map((line) => line.split(' '))
+async function expectWhole(db: DesktopDatabase, storedIds: readonly string[]): Promise<void> {
+  expect(await db.getAllAsync('PRAGMA integrity_check')).toEqual([{ integrity_check: 'ok' }])
+  await db.execAsync("INSERT INTO message_fts(message_fts, rank) VALUES ('integrity-check', 1)")
+  const migrated = await db.getAllAsync("SELECT 1 FROM message_fts('long ago')")
+  expect(migrated).toHaveLength(OLD_MESSAGES)
+  const halfBatches = await db.getAllAsync(
+    'SELECT device_hex FROM pending_inbound GROUP BY device_hex HAVING count(*) <> ?',
+    BATCH,
+  )
+  expect(halfBatches).toEqual([])
+  const rows = await db.getAllAsync<{ id: string }>('SELECT id FROM message')
+  const ids = new Set(rows.map(({ id }) => id))
+  expect(storedIds.filter((id) => !ids.has(id))).toEqual([])
 }
 
 it('opens every account with all that was stored, whenever the program was killed', {
-  timeout: 600_000,
+  timeout: KILLS_TIMEOUT_MS,
 }, async () => {
-  const log = vi.spyOn(console, 'log').mockReturnValue()
-  onTestFinished(() => log.mockRestore())
   const directory = temporaryDirectory()
+  /** Over all runs: the ids of each account's messages, and the first key that it was seen with. */
+  const stored = new Map<string, string[]>()
+  const keys = new Map<string, string | null>()
+  const killedIn: string[] = []
 
   for (let run = 0; run < KILLS; run++) {
-    const stored = await writeUntilKilled(directory, run)
-    const { accounts } = openOldAccounts(directory)
-    const files = readdirSync(join(directory, 'databases')).filter((name) => name.endsWith('.db'))
-    for (const account of files.map((name) => name.slice('kestro-'.length, -'.db'.length))) {
-      const db = await accounts.openAccountDb(account)
-      expect(await db.getAllAsync('PRAGMA integrity_check')).toEqual([{ integrity_check: 'ok' }])
-      await db.execAsync("INSERT INTO message_fts(message_fts, rank) VALUES ('integrity-check', 1)")
-      expect(await db.getAllAsync("SELECT 1 FROM message_fts('long ago')")).toHaveLength(
-        OLD_MESSAGES,
-      )
-      const rows = await db.getAllAsync<{ id: string }>('SELECT id FROM message')
-      const ids = new Set(rows.map(({ id }) => id))
-      const lost = stored.filter(([owner, id]) => owner === account && !ids.has(id))
-      expect(lost).toEqual([])
-      if (account.startsWith('new')) await accounts.deleteAccountDb(account)
+    const lines = await runUntilKilled([WRITER, directory, `${run}`], 400)
+    const steps = lines.map((line) => line.split(' '))
+    for (const [step, account, id] of steps) {
+      if (step === 'stored') stored.set(account, [...(stored.get(account) ?? []), id])
+      if (step === 'delete') stored.delete(account)
+    }
+    killedIn.push(steps[steps.length - 1][0])
+
+    const { accounts, keyStore, accountsOnDisk } = openOldAccounts(directory)
+    for (const account of new Set([...stored.keys(), ...accountsOnDisk()])) {
+      const key = () => keyStore.get(`sqlcipher.key.${account}`)
+      if (!keys.has(account)) keys.set(account, await key())
+      await expectWhole(await accounts.openAccountDb(account), stored.get(account) ?? [])
+      expect(await key()).toBe(keys.get(account))
+      if (!account.startsWith('guest')) continue
+      await accounts.deleteAccountDb(account)
+      stored.delete(account)
     }
     await accounts.closeAccountDb()
+    await keyStore.close()
   }
+  const tally = [...Map.groupBy(killedIn, String)].map(([step, all]) => `${step}: ${all.length}`)
+  console.info('killed in', tally.join(', '))
 })

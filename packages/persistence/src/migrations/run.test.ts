@@ -101,6 +101,18 @@ it.each([7, 10, 11, 13, 17])(
   },
 )
 
+it('takes what another build has made of later steps as it is', async () => {
+  const db = await databaseAt(10)
+  await db.execAsync(`
+    ALTER TABLE group_member ADD COLUMN mute_until INTEGER NOT NULL DEFAULT 0;
+    CREATE TABLE message_translation (message_id TEXT, translation TEXT);
+    INSERT INTO message_translation VALUES ('m1', 'hello');
+    PRAGMA user_version = 11`)
+  await runMigrations(db, context)
+  expect(await db.getFirstAsync('PRAGMA user_version')).toEqual({ user_version: 20 })
+  expect(await db.getAllAsync('SELECT * FROM message_translation')).toHaveLength(1)
+})
+
 it('keeps the waiting texts, even if the program dies before the version is written', async () => {
   const db = await databaseAt(13)
   await db.runAsync('INSERT INTO outbox (id, payload) VALUES (?, ?)', 'm1', 'hello')
@@ -158,6 +170,19 @@ it.each([
   const db = await databaseAt(18)
   await conversation(db, 'c1', 'group', 'g1')
   await message(db, id, 'c1', 'hello')
+  await runMigrations(db, context)
+  expect(await db.getAllAsync('SELECT kind FROM conversation')).toEqual([{ kind }])
+})
+
+it.each([
+  ['aB'.repeat(32), 'privacy'],
+  ['ab'.repeat(31), 'group'],
+  ['xy'.repeat(32), 'group'],
+])('tells a privacy group by the key of a sender %s: %s', async (key, kind) => {
+  const db = await databaseAt(18)
+  await conversation(db, 'c1', 'group', 'g1')
+  await message(db, 'm1', 'c1', 'hello')
+  await db.runAsync('UPDATE message SET from_me = 0, sender_sign_pub = ?', key)
   await runMigrations(db, context)
   expect(await db.getAllAsync('SELECT kind FROM conversation')).toEqual([{ kind }])
 })

@@ -1,18 +1,49 @@
-// Goes from account to account until it is killed, and prints each message once it is stored.
+// Goes from account to account until it is killed. It prints each step as it begins, and each
+// message once it is stored.
 import { writeSync } from 'node:fs'
-import { openOldAccounts } from './old-accounts.ts'
+import type { JournalEntry } from '@quorl/app-core/domains/message/chat/receive'
+import { createChatDao, createPendingInboundDao } from '../dao/index.ts'
+import { BATCH, openOldAccounts } from './old-accounts.ts'
+import { PLAIN_TEXTS } from './plain-texts.ts'
 
 const [directory = '', run = ''] = process.argv.slice(2)
-const { accounts, chats } = openOldAccounts(directory)
+const print = (line: string) => writeSync(1, `${line}\n`)
 console.log = () => {}
-writeSync(1, 'ready\n')
+
+const { accounts } = openOldAccounts(directory, (phase, step) => {
+  print(phase)
+  return step()
+})
+const { dbWrite } = accounts
+const chats = createChatDao({ dbWrite, ...PLAIN_TEXTS })
+const journal = createPendingInboundDao({ dbWrite, serverTimeNow: Date.now, isCountable: Boolean })
+
+const batchOf = (deviceHex: string): JournalEntry[] =>
+  Array.from({ length: BATCH }, (_, seq) => ({
+    id: `${deviceHex}:${seq}`,
+    peerDid: 'p',
+    senderHex: 'p',
+    deviceHex,
+    seq,
+    messageType: 0,
+    wire: new Uint8Array(1000),
+    plaintext: null,
+    reason: null,
+    gen: 0,
+  }))
 
 for (let turn = 0; ; turn++) {
-  const account = ['alice', `new-${run}-${turn}`, 'bob'][turn % 3]
-  const db = await accounts.openAccountDb(account)
-  for (const number of [1, 2, 3]) {
-    const id = `${run}-${turn}-${number}`
-    await chats.upsertMessage(db, 'c1', { id, fromMe: true, text: 'written just now', ts: turn })
-    writeSync(1, `${account} ${id}\n`)
+  const guest = `guest-${run}-${turn}`
+  for (const account of ['alice', guest, 'bob']) {
+    const db = await accounts.openAccountDb(account)
+    print('write')
+    await journal.journalBatch(db, batchOf(guest))
+    for (let number = 0; number < BATCH; number++) {
+      const id = `${run}-${turn}-${number}`
+      await chats.upsertMessage(db, 'c1', { id, fromMe: true, text: 'written just now', ts: turn })
+      print(`stored ${account} ${id}`)
+    }
   }
+  print(`delete ${guest}`)
+  await accounts.deleteAccountDb(guest)
 }

@@ -1,18 +1,17 @@
 import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import type { ChatMessage } from '@quorl/app-core/domains/message'
 import { createDesktopSqlDriver } from '@quorl/platform-desktop/sql'
-import type { ChatMessage } from '../dao/index.ts'
 import { createAccountDb, type DesktopDatabase } from '../database/index.ts'
 import { runMigrations } from '../migrations/index.ts'
+import { PLAIN_TEXTS } from './plain-texts.ts'
 
 const CONVERSATIONS = 200
 const MESSAGES = 200_000
 const WORDS = '今天 下午 我们 去 海边 看 日落 好不好 meeting tomorrow morning coffee'.split(' ')
 
 export const LARGE_ACCOUNT = 'did:vq:1a46e'
-
-const searchableText = (text: string): string => text
 
 function textOf(n: number): string {
   const words = Array.from({ length: 8 }, (_, i) => WORDS[(n * 7 + i * (n % 5)) % WORDS.length])
@@ -73,7 +72,7 @@ export async function createLargeAccount() {
       set: async (name, key) => void keys.set(name, key),
       remove: async () => {},
     },
-    migrate: (db) => runMigrations(db, { searchableText }),
+    migrate: (db) => runMigrations(db, PLAIN_TEXTS),
     accountId: (did) => did.slice('did:vq:'.length),
   })
   await fill(await accounts.openAccountDb(LARGE_ACCOUNT))

@@ -1,22 +1,24 @@
+import { readdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { createDesktopSqlDriver } from '@quorl/platform-desktop/sql'
 import { createDesktopSecureStorage } from '@quorl/platform-desktop/storage'
 import { testEncryption } from '../../../platform-desktop/src/storage/testing/encryption.ts'
-import { createChatDao } from '../dao/index.ts'
-import { createAccountDb, type DesktopDatabase } from '../database/index.ts'
+import { type AccountDbPorts, createAccountDb, type DesktopDatabase } from '../database/index.ts'
 import { MIGRATIONS, runMigrations } from '../migrations/index.ts'
 import { runSteps } from '../migrations/run.ts'
+import { PLAIN_TEXTS } from './plain-texts.ts'
 
 /** How many messages an account has from the time before its texts could be searched. */
 export const OLD_MESSAGES = 300
 
-const BEFORE_SEARCH = MIGRATIONS.filter(({ version }) => version <= 7)
+/** How many rows the writer puts into one transaction. */
+export const BATCH = 10
 
-const texts = { searchableText: (text: string) => text }
+const BEFORE_SEARCH = MIGRATIONS.filter(({ version }) => version <= 7)
 
 /** Makes each new account an old one first, so that opening it has something to migrate. */
 async function migrate(db: DesktopDatabase): Promise<void> {
-  await runSteps(db, texts, BEFORE_SEARCH)
+  await runSteps(db, PLAIN_TEXTS, BEFORE_SEARCH)
   await db.withTransactionAsync(async () => {
     if (await db.getFirstAsync('SELECT 1 FROM conversation')) return
     await db.execAsync(`
@@ -25,26 +27,22 @@ async function migrate(db: DesktopDatabase): Promise<void> {
       INSERT INTO message (id, conv_id, body, ts, created_at)
       SELECT 'old-' || i, 'c1', 'written long ago', i, i FROM n`)
   })
-  await runMigrations(db, texts)
+  await runMigrations(db, PLAIN_TEXTS)
 }
 
-export function openOldAccounts(directory: string) {
-  const accounts = createAccountDb({
-    driver: createDesktopSqlDriver({ directory: join(directory, 'databases') }),
-    keyStore: createDesktopSecureStorage({
-      directory: join(directory, 'secure'),
-      backend: testEncryption(),
-      platform: 'linux',
-    }),
-    migrate,
-    accountId: (did) => did,
+/** The real manager, driver and secret store over one directory. */
+export function openOldAccounts(directory: string, timed?: AccountDbPorts['timed']) {
+  const databases = join(directory, 'databases')
+  const keyStore = createDesktopSecureStorage({
+    directory: join(directory, 'secure'),
+    backend: testEncryption(),
+    platform: 'linux',
   })
-  const chats = createChatDao({
-    dbWrite: accounts.dbWrite,
-    ...texts,
-    parseMedia: () => null,
-    mediaFrameReady: () => false,
-    mediaItemSize: () => 0,
-  })
-  return { accounts, chats }
+  const driver = createDesktopSqlDriver({ directory: databases })
+  return {
+    keyStore,
+    accounts: createAccountDb({ driver, keyStore, migrate, accountId: (did) => did, timed }),
+    accountsOnDisk: () =>
+      readdirSync(databases).flatMap((name) => /^kestro-(.*)[.]db$/.exec(name)?.[1] ?? []),
+  }
 }

@@ -1,7 +1,8 @@
 /** Texts on their way, which outlive the program's end. */
 export { createOutbox, type Outbox, type OutboxPorts } from './outbox.ts'
-export { decodeOutboxPayload } from './payload.ts'
+export { decodeOutboxPayload, type OutboxPayload } from './payload.ts'
 export type {
+  OutboxHoldInfo,
   OutboxItem,
   OutboxMedia,
   OutboxMessage,

@@ -1,4 +1,5 @@
 /** How messages arrive: opened in order, journaled, and taken to where they belong. */
+export type { JournalEntry, JournalRow } from '../dependencies.ts'
 export { encodeMyGroupsSyncNotice } from './account-sync.ts'
 export { prepareDecryptor } from './decryptor.ts'
 export { type DecryptorDeps, defaultDecryptorDeps } from './decryptor-deps.ts'
@@ -16,6 +17,8 @@ export {
   type FailReason,
   isFrom,
   isReceipt,
+  type ParsedMessage,
+  parseReadable,
   type ReceivedMessage,
   sortByOrder,
 } from './parsed-message.ts'

@@ -1,0 +1,64 @@
+import type { ChatMessage } from '@quorl/app-core/domains/message'
+import { LOCAL_DEV, type MessageOrder } from '@quorl/app-core/lib'
+import type { DesktopDatabase } from '../database/index.ts'
+import { ORDER_KEY } from '../migrations/index.ts'
+import { type MessageRow, MSG_COLS, rowToMessage } from './message-row.ts'
+
+const PAGE = 30
+
+const ORDER_KEY_DESC = ORDER_KEY.map((part) => `${part} DESC`).join(', ')
+const OF_CONVERSATION = `SELECT ${MSG_COLS} FROM message WHERE conv_id = ?`
+/** One row more than a page tells whether there are more. */
+const NEWEST_FIRST = `ORDER BY ${ORDER_KEY_DESC} LIMIT ${PAGE + 1}`
+
+const NEWEST = `${OF_CONVERSATION} ${NEWEST_FIRST}`
+
+// The first comparison says nothing new, but only a single value leads into the index.
+const OLDER = `${OF_CONVERSATION}
+  AND coalesce(order_l, ts) <= ? AND (${ORDER_KEY}) < (?, ?, ?, ?) ${NEWEST_FIRST}`
+
+const AT_PLACE = `${OF_CONVERSATION} AND (${ORDER_KEY}) = (?, ?, ?, ?) ORDER BY rowid`
+
+export interface MessagePage {
+  /** The oldest first. */
+  messages: ChatMessage[]
+  hasMore: boolean
+}
+
+/** Where the page before this message begins. */
+export const cursorOf = ({ order, ts }: Pick<ChatMessage, 'order' | 'ts'>): MessageOrder => ({
+  l: order?.l ?? ts,
+  c: order?.c ?? 0,
+  dev: order?.dev ?? LOCAL_DEV,
+  seq: order?.seq ?? 0,
+})
+
+const valuesOf = ({ l, c, dev, seq }: MessageOrder) => [l, c, dev, seq]
+
+/**
+ * The next page begins below the place of this one's oldest message, so a page never ends among
+ * messages that share a place: the rest of them would be in no page at all. Local rows of one
+ * millisecond share one, and so does a message whose sender has copied the place of another.
+ */
+async function pageOf(db: DesktopDatabase, convId: string, rows: MessageRow[]) {
+  const messages = rows.reverse().map(rowToMessage)
+  if (messages.length <= PAGE) return { messages, hasMore: false }
+
+  const place = valuesOf(cursorOf(messages[0]))
+  const isElsewhere = (message: ChatMessage) =>
+    valuesOf(cursorOf(message)).some((value, index) => value !== place[index])
+  if (isElsewhere(messages[1])) return { messages: messages.slice(1), hasMore: true }
+
+  const sharing = await db.getAllAsync<MessageRow>(AT_PLACE, convId, ...place)
+  return { messages: sharing.map(rowToMessage).concat(messages.filter(isElsewhere)), hasMore: true }
+}
+
+export const newestPage = async (db: DesktopDatabase, convId: string): Promise<MessagePage> =>
+  pageOf(db, convId, await db.getAllAsync<MessageRow>(NEWEST, convId))
+
+export const pageBefore = async (
+  db: DesktopDatabase,
+  convId: string,
+  cursor: MessageOrder,
+): Promise<MessagePage> =>
+  pageOf(db, convId, await db.getAllAsync<MessageRow>(OLDER, convId, cursor.l, ...valuesOf(cursor)))
