@@ -1,6 +1,6 @@
 import { expect, it, onTestFinished, vi } from 'vitest'
 import type { ConversationEntry, LoadState } from '../../bridge/index.ts'
-import { latest } from '../conversations/index.ts'
+import { latest } from '../state/index.ts'
 import { createFakeBridge } from '../testing/fake-bridge.ts'
 import { fakeEntry } from '../testing/fake-conversations.ts'
 import { createWorkspace, selectedChat, unreadTotal } from './workspace.ts'
