@@ -1,4 +1,5 @@
-import { createListeners, messageOf } from '../../../lib/index.ts'
+import { createListeners } from '../../../lib/index.ts'
+import { warning } from './log.ts'
 import type { SavedIdentity } from './saved-identity.ts'
 
 /** The signed-in account, or an empty DID. */
@@ -15,7 +16,7 @@ export type IdentityContext = ReturnType<typeof createIdentityContext>
  * change compares the generation that it started with.
  */
 export function createIdentityContext() {
-  const warn = (error: unknown) => console.warn('[auth] listener failed:', messageOf(error))
+  const warn = warning('[auth] listener failed:')
   const authListeners = createListeners<[]>(warn)
   const identityListeners = createListeners<[]>(warn)
   let auth = SIGNED_OUT
@@ -50,5 +51,5 @@ export function createIdentityContext() {
   }
 }
 
-/** The program's own. */
+/** The one of the running program. Tests that share a process make their own. */
 export const identityContext = createIdentityContext()

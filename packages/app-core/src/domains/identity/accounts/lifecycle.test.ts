@@ -2,6 +2,7 @@ import { setImmediate } from 'node:timers/promises'
 import { describe, expect, it } from 'vitest'
 import {
   type AccountLifecyclePorts,
+  accountsPort,
   createAccountLifecycle,
   createAccounts,
   createIdentityContext,
@@ -47,14 +48,7 @@ async function signedIn(
     })
   const ports = Object.assign(noting(Promise.resolve([])), {
     kv,
-    accounts: {
-      list: accounts.listAccounts,
-      upsert: accounts.upsertAccount,
-      remove: accounts.removeAccount,
-      firstOtherThan: accounts.firstOtherThan,
-      hydrate: accounts.hydrateAccounts,
-      flush: accounts.flushAccounts,
-    },
+    accounts: accountsPort(accounts),
     deviceSession: noting(Promise.resolve(true)),
     push: noting(Promise.resolve('ok')),
     secrets: noting(Promise.resolve()),

@@ -1,17 +1,10 @@
-import { asRecord } from '../../../lib/index.ts'
 import type { IdentityContext } from './identity-context.ts'
+import { shortHex, warning } from './log.ts'
 import type { AccountLifecyclePorts } from './ports.ts'
 import { createRemoval } from './removal.ts'
 import { createRevocation } from './revocation.ts'
-import type { SavedIdentity } from './saved-identity.ts'
-import {
-  AUTH_ID_KEY,
-  AUTH_SESSION_KEY,
-  createSignIn,
-  isSameAccount,
-  shortHex,
-  warning,
-} from './sign-in.ts'
+import { AUTH_ID_KEY, AUTH_SESSION_KEY, isSameAccount, isSavedIdentity } from './saved-identity.ts'
+import { createSignIn } from './sign-in.ts'
 import { createSignOut } from './sign-out.ts'
 import { createWalletChainRefresh } from './wallet-chain.ts'
 
@@ -32,7 +25,7 @@ export function createAccountLifecycle(context: IdentityContext, ports: AccountL
     const [flag, stored] = await telemetry.timed('authKv', () =>
       Promise.all([kv.get(AUTH_SESSION_KEY), kv.get(AUTH_ID_KEY)]),
     )
-    const identity = flag && asRecord(stored).did ? (stored as SavedIdentity) : null
+    const identity = flag && isSavedIdentity(stored) ? stored : null
     if (identity) {
       const { did } = identity
       const activate = () => deviceSession.activate(did).catch(() => false)

@@ -1,9 +1,10 @@
 import type { WalletCreationChain } from '../../../lib/index.ts'
 import type { Kv } from '../../../storage/index.ts'
 import type { ClearOptions } from '../device/index.ts'
+import type { SavedAccounts } from './saved-accounts.ts'
 import type { SavedIdentity } from './saved-identity.ts'
 
-/** Storage of one account, group by group. */
+/** Each of these deletes one thing that is stored for an account. */
 export interface AccountSecrets {
   clearRemarkPdk(did: string): Promise<void>
   clearWalletIdentity(did: string): Promise<void>
@@ -30,7 +31,7 @@ export interface AccountLifecyclePorts {
     deactivate(): Promise<void>
     clearForDid(did: string, options?: ClearOptions): Promise<void>
   }
-  /** Where shown notifications come from. `unbind` answers "retry" while it is still registered. */
+  /** The registration for push messages. `unbind` answers "retry" while it is still in place. */
   readonly push: {
     unbind(did: string): Promise<string>
     bind(did: string): Promise<void>
@@ -60,6 +61,7 @@ export interface AccountLifecyclePorts {
   stopOutbox(): void
   clearSessionState(): void
 
+  /** From here on, only for removing and revoking accounts. */
   clearRevokedSessionState(): void
   clearCurrentSessionState(): void
   clearAccountScopedMemory(did: string): void
@@ -69,3 +71,12 @@ export interface AccountLifecyclePorts {
   deleteAccountDb(did: string): Promise<void>
   removeAvatarFiles(did: string): Promise<void>
 }
+
+export const accountsPort = (saved: SavedAccounts): AccountLifecyclePorts['accounts'] => ({
+  list: saved.listAccounts,
+  upsert: saved.upsertAccount,
+  remove: saved.removeAccount,
+  firstOtherThan: saved.firstOtherThan,
+  hydrate: saved.hydrateAccounts,
+  flush: saved.flushAccounts,
+})

@@ -1,13 +1,8 @@
 import { type IdentityContext, SIGNED_OUT } from './identity-context.ts'
+import { shortHex, warning } from './log.ts'
 import type { AccountLifecyclePorts } from './ports.ts'
-import {
-  AUTH_ID_KEY,
-  AUTH_SESSION_KEY,
-  isSameAccount,
-  type SignIn,
-  shortHex,
-  warning,
-} from './sign-in.ts'
+import { AUTH_ID_KEY, AUTH_SESSION_KEY, isSameAccount } from './saved-identity.ts'
+import type { SignIn } from './sign-in.ts'
 
 export type RemovalResult = 'unknown' | 'push-unbind-failed' | 'ok'
 

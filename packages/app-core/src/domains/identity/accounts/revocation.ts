@@ -1,17 +1,15 @@
 import { AppCoreError, messageOf } from '../../../lib/index.ts'
 import { type IdentityContext, SIGNED_OUT } from './identity-context.ts'
+import { shortHex, warning } from './log.ts'
 import type { AccountLifecyclePorts } from './ports.ts'
-import {
-  AUTH_ID_KEY,
-  AUTH_SESSION_KEY,
-  isSameAccount,
-  type SignIn,
-  shortHex,
-  warning,
-} from './sign-in.ts'
+import { AUTH_ID_KEY, AUTH_SESSION_KEY, isSameAccount } from './saved-identity.ts'
+import type { SignIn } from './sign-in.ts'
 import type { SignOutResult } from './sign-out.ts'
 
+/** Work that has begun, by the name under which its failure is logged. */
 type Stages = Record<string, Promise<unknown>>
+
+type RevocationResult = Exclude<SignOutResult, { kind: 'push-unbind-failed' }>
 
 /** Signs out of an account that no longer exists anywhere, and wipes what is sealed for it. */
 export function createRevocation(
@@ -21,7 +19,7 @@ export function createRevocation(
 ) {
   const { kv, accounts, deviceSession, secrets } = ports
 
-  const currentResult = (): Exclude<SignOutResult, { kind: 'push-unbind-failed' }> => {
+  const currentResult = (): RevocationResult => {
     const { loggedIn, did } = context.auth()
     return loggedIn ? { kind: 'switched', did } : { kind: 'welcome' }
   }
@@ -85,7 +83,7 @@ export function createRevocation(
     return wipe(did, { auth }, ports.localAccountDataLoad())
   }
 
-  async function switchFrom(gen: number): Promise<ReturnType<typeof currentResult>> {
+  async function switchFrom(gen: number): Promise<RevocationResult> {
     for (const next of accounts.list()) {
       const isActive = await deviceSession.activate(next.did)
       if (context.authGeneration() !== gen) return currentResult()
@@ -103,7 +101,7 @@ export function createRevocation(
   return {
     revokeIdentity,
 
-    async revokeIdentityAndSwitch(did: string): Promise<ReturnType<typeof currentResult>> {
+    async revokeIdentityAndSwitch(did: string): Promise<RevocationResult> {
       try {
         const auth = context.auth()
         if (!auth.loggedIn || !isSameAccount(auth.did, did)) {

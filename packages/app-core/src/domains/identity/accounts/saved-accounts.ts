@@ -1,13 +1,7 @@
-import {
-  asList,
-  asRecord,
-  createListeners,
-  createSerialQueue,
-  didHex,
-  messageOf,
-} from '../../../lib/index.ts'
+import { asList, createListeners, createSerialQueue } from '../../../lib/index.ts'
 import type { IdentityContext } from './identity-context.ts'
-import type { SavedIdentity } from './saved-identity.ts'
+import { warning } from './log.ts'
+import { isSameAccount, isSavedIdentity, type SavedIdentity } from './saved-identity.ts'
 
 const ACCOUNTS_KEY = 'auth.accounts.v1'
 
@@ -20,9 +14,9 @@ export interface SavedAccountsPorts {
 type Accounts = readonly SavedIdentity[]
 type Change = (accounts: Accounts) => Accounts
 
-const isAccount = (did: string) => (account: SavedIdentity) => didHex(account.did) === didHex(did)
+const isAccount = (did: string) => (account: SavedIdentity) => isSameAccount(account.did, did)
 
-/** What the record does not say of an account that is there already, stays. */
+/** An account that is listed already keeps the fields that `next` leaves out. */
 function withAccount(next: SavedIdentity): Change {
   const isSame = isAccount(next.did)
   const said = Object.fromEntries(Object.entries(next).filter(([, value]) => value !== undefined))
@@ -40,11 +34,12 @@ export type SavedAccounts = ReturnType<typeof createAccounts>
 /** Every account that signed in on this installation, in the order of the first time. */
 export function createAccounts({ kvGet, kvSet, context }: SavedAccountsPorts) {
   const inTurn = createSerialQueue()
-  const listeners = createListeners<[]>((error) =>
-    console.warn('[accounts] listener failed:', messageOf(error)),
-  )
+  const listeners = createListeners<[]>(warning('[accounts] listener failed:'))
   let accounts: Accounts = []
-  /** What has changed since a read was due that has not succeeded. Until then nothing is written. */
+  /**
+   * Set until the stored list has been read: the changes that are still to be made to it. Nothing is
+   * written meanwhile, because that would drop the accounts that only the stored list knows.
+   */
   let unread: Change[] | undefined = []
 
   async function readStored(): Promise<Accounts> {
@@ -52,10 +47,7 @@ export function createAccounts({ kvGet, kvSet, context }: SavedAccountsPorts) {
       if (error instanceof SyntaxError) return null // damaged for good
       throw error
     })
-    return asList(stored).filter((entry): entry is SavedIdentity => {
-      const { did } = asRecord(entry)
-      return typeof did === 'string' && did !== ''
-    })
+    return asList(stored).filter(isSavedIdentity)
   }
 
   async function catchUp(): Promise<void> {
@@ -76,7 +68,7 @@ export function createAccounts({ kvGet, kvSet, context }: SavedAccountsPorts) {
     accounts = change(accounts)
     unread?.push(change)
     listeners.emit()
-    write().catch((error) => console.warn('[accounts] 保存身份清单失败:', messageOf(error)))
+    write().catch(warning('[accounts] 保存身份清单失败:'))
   }
 
   return {
@@ -87,9 +79,7 @@ export function createAccounts({ kvGet, kvSet, context }: SavedAccountsPorts) {
     async hydrateAccounts(current: SavedIdentity | null): Promise<Accounts> {
       accounts = []
       unread = []
-      await inTurn(catchUp).catch((error) =>
-        console.warn('[accounts] saved accounts unreadable:', messageOf(error)),
-      )
+      await inTurn(catchUp).catch(warning('[accounts] saved accounts unreadable:'))
       context.setCurrentIdentity(current?.did ?? null)
       if (current?.did && !accounts.some(isAccount(current.did))) commit(withAccount(current))
       return accounts
@@ -111,5 +101,19 @@ export function createAccounts({ kvGet, kvSet, context }: SavedAccountsPorts) {
 
     /** Fails when the list could not be stored. */
     flushAccounts: write,
+
+    /** The list for certain: `listAccounts` shows only a part while the stored one is unreadable. */
+    async readAccounts(): Promise<Accounts> {
+      await inTurn(catchUp)
+      return accounts
+    },
+
+    /** Takes a list that was made from `readAccounts`. Nothing changes unless it can be stored. */
+    replaceAccounts: (next: Accounts): Promise<void> =>
+      inTurn(async () => {
+        await kvSet(ACCOUNTS_KEY, next)
+        accounts = next
+        listeners.emit()
+      }),
   }
 }

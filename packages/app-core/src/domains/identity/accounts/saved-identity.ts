@@ -1,4 +1,4 @@
-import type { WalletCreationChain, WalletId } from '../../../lib/index.ts'
+import { asRecord, didHex, type WalletCreationChain, type WalletId } from '../../../lib/index.ts'
 
 export type SignInMethod = 'google' | 'apple' | 'wallet' | 'restore'
 
@@ -15,3 +15,16 @@ export interface AccountOrigin {
 export interface SavedIdentity extends AccountOrigin {
   readonly did: string
 }
+
+/** The preference that holds the `SavedIdentity` of whoever signed in last. */
+export const AUTH_ID_KEY = 'auth.identity.v1'
+/** The preference that is true while that account is signed in. */
+export const AUTH_SESSION_KEY = 'auth.session.v1'
+
+/** Only the DID decides anything; the other fields are shown, and pass as they were stored. */
+export function isSavedIdentity(value: unknown): value is SavedIdentity {
+  const { did } = asRecord(value)
+  return typeof did === 'string' && did !== ''
+}
+
+export const isSameAccount = (a: string, b: string): boolean => didHex(a) === didHex(b)

@@ -1,21 +1,13 @@
-import { didHex, messageOf } from '../../../lib/index.ts'
-import { type AuthState, type IdentityContext, SIGNED_OUT } from './identity-context.ts'
+import { messageOf } from '../../../lib/index.ts'
+import { type IdentityContext, SIGNED_OUT } from './identity-context.ts'
+import { warning } from './log.ts'
 import type { AccountLifecyclePorts } from './ports.ts'
-import type { SavedIdentity } from './saved-identity.ts'
-
-export const AUTH_ID_KEY = 'auth.identity.v1'
-export const AUTH_SESSION_KEY = 'auth.session.v1'
-
-export const isSameAccount = (a: string, b: string): boolean => didHex(a) === didHex(b)
-
-/** Enough for a log. */
-export const shortHex = (did: string): string => didHex(did).slice(0, 8)
-
-/** Logs a failure that must not stop the work. */
-export const warning =
-  (what: string) =>
-  (error: unknown): void =>
-    console.warn(what, messageOf(error))
+import {
+  AUTH_ID_KEY,
+  AUTH_SESSION_KEY,
+  isSameAccount,
+  type SavedIdentity,
+} from './saved-identity.ts'
 
 export type SignIn = ReturnType<typeof createSignIn>
 
@@ -102,7 +94,7 @@ export function createSignIn(context: IdentityContext, ports: AccountLifecyclePo
     /** Whether this very sign-in still holds, once all that was decided before is stored. */
     async stillHolds(did: string, gen: number): Promise<boolean> {
       const holds = () => {
-        const auth: AuthState = context.auth()
+        const auth = context.auth()
         const isSame = auth.loggedIn && auth.did !== '' && isSameAccount(auth.did, did)
         return isSame && context.authGeneration() === gen
       }

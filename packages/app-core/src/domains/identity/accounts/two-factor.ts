@@ -1,5 +1,6 @@
-import { createListeners, didHex, messageOf } from '../../../lib/index.ts'
+import { createListeners, didHex } from '../../../lib/index.ts'
 import type { Kv } from '../../../storage/index.ts'
+import { warning } from './log.ts'
 
 const keyFor = (did: string) => `security.two_factor.v1.${didHex(did)}`
 
@@ -7,9 +8,7 @@ export type TwoFactor = ReturnType<typeof createTwoFactor>
 
 /** Whether the account shown last has a password of its own beside its login. */
 export function createTwoFactor(kv: Pick<Kv, 'get' | 'set' | 'remove'>) {
-  const listeners = createListeners<[]>((error) =>
-    console.warn('[two-factor] listener failed:', messageOf(error)),
-  )
+  const listeners = createListeners<[]>(warning('[two-factor] listener failed:'))
   let enabled = false
   let generation = 0
 

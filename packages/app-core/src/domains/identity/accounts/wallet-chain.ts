@@ -1,7 +1,8 @@
 import { messageOf, type WalletCreationChain } from '../../../lib/index.ts'
 import type { IdentityContext } from './identity-context.ts'
 import type { AccountLifecyclePorts } from './ports.ts'
-import { AUTH_ID_KEY, type SignIn } from './sign-in.ts'
+import { AUTH_ID_KEY } from './saved-identity.ts'
+import type { SignIn } from './sign-in.ts'
 
 /** Keeps what is known of a wallet account's chain in step with the account's other devices. */
 export function createWalletChainRefresh(

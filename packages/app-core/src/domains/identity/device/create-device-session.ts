@@ -5,11 +5,11 @@ import {
   didHex,
   messageOf,
 } from '../../../lib/index.ts'
-import type { DeviceSession } from './device-session.ts'
+import { type DeviceSession, isSameDevice } from './device-session.ts'
 import type { ClearOptions, DeviceSessionManager, SaveOptions } from './manager.ts'
 import type { DeviceSessionPorts } from './ports.ts'
 import { createPrekeyUpkeep, type PrekeyStorage } from './prekeys.ts'
-import { createRegistration, isSameDevice } from './registration.ts'
+import { createRegistration } from './registration.ts'
 import { createSlots, isSuspended, type Slot, sessionIn } from './slots.ts'
 
 const orNull = <T>(read: Promise<T>): Promise<T | null> => read.catch(() => null)

@@ -45,7 +45,15 @@ export interface DeviceSession {
   readonly nextSpk?: NextSignedPrekey
   /** The newest first. */
   readonly oldSpks?: readonly RetiredPrekey[]
+  /** The device that is to take this one's place. The store may have put it there already. */
+  readonly successor?: DeviceSession
 }
+
+type DeviceName = Pick<DeviceSession, 'deviceId' | 'signerPub'>
+
+/** Prekeys change in the life of a device; its id and its signer do not. */
+export const isSameDevice = (a: DeviceName, b: DeviceName): boolean =>
+  a.deviceId === b.deviceId && a.signerPub === b.signerPub
 
 /** Every signed prekey that a first message may have been sealed to, the likeliest first. */
 export const signedPrekeysOf = ({

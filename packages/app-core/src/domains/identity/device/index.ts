@@ -3,6 +3,7 @@ export { createDeviceSession } from './create-device-session.ts'
 export type { DeviceBundle } from './device-bundle.ts'
 export {
   type DeviceSession,
+  isSameDevice,
   type PrekeyPair,
   sessionAuthorizes,
   signedPrekeysOf,

@@ -48,10 +48,14 @@ export interface DeviceSessionManager {
   recoverSuspendedDevice(did: string): Promise<DeviceSession | null>
   isRecoveredSession(session: DeviceSession): boolean
 
-  /** False where the store did not take the device: it is then sent again later. */
+  /**
+   * Registers a new device, whose keys are stored first. False where the store did not take it:
+   * `retryPendingPublish` then sends it again.
+   */
   publishDevice(session: DeviceSession, bundle: DeviceBundle): Promise<boolean>
   retryPendingPublish(session: DeviceSession): Promise<void>
   selfDeviceState(session: DeviceSession): Promise<DeviceRegistrationState>
+  /** Tells the store that the device is in use, and rotates its signed prekey when that is due. */
   refreshDeviceActive(): Promise<void>
 
   topUpOpksIfNeeded(session: DeviceSession): Promise<void>

@@ -23,7 +23,10 @@ import { upkeepKeys } from './slots.ts'
 
 const REPLENISH_COUNT = 5
 const OPK_TARGET = 20
-/** Above this, the store gets a fresh set, and the others go once nobody can need them. */
+/**
+ * With more one-time prekeys than this, the store gets a fresh set and the others are retired. Fresh
+ * ones, because the store may have handed out any of the old ones already.
+ */
 const MAX_OPKS = 300
 const DAY_MS = 24 * 3_600_000
 const OPK_TOPUP_INTERVAL_MS = DAY_MS / 2
@@ -37,7 +40,7 @@ const isDue = (last: number, intervalMs: number, now: number) => Math.abs(now - 
 
 const isRetired = (key: PrekeyPair | RetiredPrekey): key is RetiredPrekey => 'retiredAt' in key
 
-/** Only at a time that the store has just accepted: a wrong clock would cost keys that are needed. */
+/** `now` is a time that the store has just accepted: a wrong clock would cost keys still needed. */
 const isKept = (now: number) => (key: PrekeyPair | RetiredPrekey) =>
   !isRetired(key) || now - key.retiredAt < RETIRED_KEPT_MS
 

@@ -2,24 +2,23 @@ import { type DeviceMeta, isClockRejection } from '../../../gateways/index.ts'
 import {
   AppCoreError,
   b64ToHex,
-  type ErrorCode,
   hexToB64,
   messageOf,
   type SerialQueue,
 } from '../../../lib/index.ts'
 import type { DeviceBundle } from './device-bundle.ts'
-import type { DeviceSession } from './device-session.ts'
+import { type DeviceSession, isSameDevice } from './device-session.ts'
 import type { DeviceRegistrationState, DeviceSessionManager } from './manager.ts'
 import type { DeviceSessionPorts } from './ports.ts'
 import { loginRequest, publishRequest } from './requests.ts'
-import { isSuspended, type Slots, upkeepKeys } from './slots.ts'
+import { isSuspended, type Slot, type Slots, sessionIn, upkeepKeys } from './slots.ts'
 
 const entryOf = (devices: readonly DeviceMeta[], { deviceId }: DeviceSession) =>
   devices.find((device) => b64ToHex(device.deviceId) === deviceId.toLowerCase())
 
-const fail = (code: ErrorCode, detail: string): never => {
-  throw new AppCoreError(code, detail)
-}
+const successorIn = (slot: Slot | null) => (slot ? sessionIn(slot)?.successor : undefined)
+
+const unconfirmed = (why: string) => new AppCoreError('ERR_DEVICE_REGISTRATION_UNCONFIRMED', why)
 
 type Registration = Pick<
   DeviceSessionManager,
@@ -47,17 +46,28 @@ export function createRegistration(
   const isPublishing = ({ deviceId }: DeviceSession) =>
     [...publishing].some((flight) => flight.deviceId === deviceId)
 
+  const suspend = async (session: DeviceSession) =>
+    slots.replace(session.did, {
+      suspended: session,
+      installTag: await ports.installTagB64(session.did),
+    })
+
   /**
-   * The store must not list a device whose keys nobody holds: until the caller saves the new device,
-   * it waits like a signed-out one, and the next sign-in finds it.
+   * The store must never list a device whose keys nobody holds, so they are stored before it hears of
+   * them. Until the caller saves the new device it waits like a signed-out one, or, where the account
+   * has an active device here, as the successor of that. The next sign-in finds it in either place.
    */
   const keepKeys = (session: DeviceSession) =>
     slots.inTurn(async () => {
       const slot = await slots.read(session.did)
-      if (slot && (!isSuspended(slot) || slot.suspended.deviceId === session.deviceId)) return
-      const installTag = await ports.installTagB64(session.did)
-      await slots.replace(session.did, { suspended: session, installTag })
+      if (slot && sessionIn(slot)?.deviceId === session.deviceId) return
+      if (slot === null || isSuspended(slot)) await suspend(session)
+      else await slots.replace(session.did, { ...slot, successor: session })
     })
+
+  /** Null says that nothing is pending. A note that cannot be written costs only the retry. */
+  const notePending = ({ deviceId }: DeviceSession, bundle: DeviceBundle | null) =>
+    ports.kvSet(upkeepKeys(deviceId).pendingPublish, bundle).catch(() => {})
 
   async function sendPublish(session: DeviceSession, bundle: DeviceBundle): Promise<void> {
     const send = () =>
@@ -66,12 +76,15 @@ export function createRegistration(
       await send()
     } catch (error) {
       if (!isClockRejection(error)) throw error
-      await send() // the refusal brought the store's time along
+      await send() // the refusal has corrected our clock
     }
   }
 
-  async function publishDevice(session: DeviceSession, bundle: DeviceBundle): Promise<boolean> {
-    const { pendingPublish } = upkeepKeys(session.deviceId)
+  async function publish(
+    session: DeviceSession,
+    bundle: DeviceBundle,
+    beforeSending?: () => Promise<void>,
+  ): Promise<boolean> {
     const device = bundle.deviceId
     if (ports.development() && hexToB64(session.deviceId) !== device) {
       console.warn(
@@ -83,16 +96,16 @@ export function createRegistration(
     publishing.add(flight)
     publishEpoch++
     try {
-      await keepKeys(session)
+      await beforeSending?.()
       await sendPublish(session, bundle)
       clockRejected = false
-      await ports.kvSet(pendingPublish, null).catch(() => {})
+      await notePending(session, null)
       return true
     } catch (error) {
       console.warn('[device] publish 失败(已存待发布,稍后重试):', messageOf(error))
       clockRejected = isClockRejection(error)
       if (clockRejected) ports.noteClockRejection()
-      await ports.kvSet(pendingPublish, bundle).catch(() => {})
+      await notePending(session, bundle)
       return false
     } finally {
       publishing.delete(flight)
@@ -116,45 +129,61 @@ export function createRegistration(
     }
   }
 
+  /** Fails where the store's list cannot settle whether the account has this device. */
+  async function isListed(session: DeviceSession): Promise<boolean> {
+    const epoch = publishEpoch
+    const device = entryOf(await storeListDevices(session.did), session)
+    if (isPublishing(session) || epoch !== publishEpoch) {
+      throw unconfirmed('the device was being published meanwhile')
+    }
+    if (!device || device.revoked) return false
+    if (b64ToHex(device.signerPub) === session.signerPub) return true
+    throw unconfirmed('the store lists the device with another signer')
+  }
+
+  /** A store that has taken the successor has dropped the device before it, and so does the slot. */
+  async function promoteSuccessor(did: string): Promise<void> {
+    const successor = successorIn(await slots.readMigrated(did))
+    if (!successor || !(await isListed(successor))) return
+    await slots.inTurn(async () => {
+      const isWaiting = successorIn(await slots.read(did))?.deviceId === successor.deviceId
+      if (isWaiting) await suspend(successor)
+    })
+  }
+
   async function recoverSuspendedDevice(did: string): Promise<DeviceSession | null> {
-    const slot = await slots.readMigrated(did)
+    await promoteSuccessor(did)
+    const slot = await slots.read(did)
     if (!isSuspended(slot)) return null
     const { suspended, installTag } = slot
-    if (suspended.did !== did) {
-      fail('ERR_DEVICE_SESSION_IDENTITY', 'the suspended device is that of another account')
+    if (suspended?.did !== did) {
+      throw new AppCoreError('ERR_DEVICE_SESSION_IDENTITY', 'the slot holds another account')
     }
-    if (installTag !== (await ports.installTagB64(did))) return null
-
-    const epoch = publishEpoch
-    const device = entryOf(await storeListDevices(did), suspended)
-    if (isPublishing(suspended) || epoch !== publishEpoch) {
-      fail('ERR_DEVICE_REGISTRATION_UNCONFIRMED', 'the device was being published meanwhile')
-    }
-    if (!device || device.revoked) return null
-    if (b64ToHex(device.signerPub) !== suspended.signerPub) {
-      fail('ERR_DEVICE_REGISTRATION_UNCONFIRMED', 'the store lists the device with another signer')
-    }
+    if (installTag !== (await ports.installTagB64(did)) || !(await isListed(suspended))) return null
 
     const now = await slots.read(did)
     if (!isSuspended(now) || !isSameDevice(now.suspended, suspended)) {
-      return fail('ERR_DEVICE_SESSION_CHANGED', 'the slot was written meanwhile')
+      throw new AppCoreError('ERR_DEVICE_SESSION_CHANGED', 'the slot was written meanwhile')
     }
     recovered.add(now.suspended)
     return now.suspended
   }
 
   return {
-    publishDevice,
+    publishDevice: (session, bundle) => publish(session, bundle, () => keepKeys(session)),
 
-    /** In one queue with the prekeys, because it takes them back to those of the first day. */
+    /**
+     * The bundle holds the prekeys that the device began with, and they replace what the store has.
+     * So this takes turns with the upkeep of prekeys, and makes their exchange due again.
+     */
     retryPendingPublish: (session) =>
       inPrekeyTurn(async () => {
         const { pendingPublish, opksReplaced } = upkeepKeys(session.deviceId)
         const bundle = await ports.kvGet(pendingPublish).catch(() => null)
         if (!bundle) return
         console.log('[device] 重试设备发布…')
-        const isPublished = await publishDevice(session, bundle as DeviceBundle)
-        if (isPublished) await ports.kvRemove(opksReplaced).catch(() => {}) // due once more
+        const isPublished = await publish(session, bundle as DeviceBundle)
+        if (isPublished) await ports.kvRemove(opksReplaced).catch(() => {})
       }),
 
     selfDeviceState,
@@ -166,6 +195,3 @@ export function createRegistration(
     },
   }
 }
-
-export const isSameDevice = (a: DeviceSession, b: DeviceSession): boolean =>
-  a.deviceId === b.deviceId && a.signerPub === b.signerPub

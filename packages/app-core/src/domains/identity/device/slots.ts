@@ -15,6 +15,11 @@ export const isSuspended = (slot: Slot | null): slot is SuspendedSlot =>
 
 export const sessionIn = (slot: Slot): DeviceSession => (isSuspended(slot) ? slot.suspended : slot)
 
+function deviceIdsIn(slot: Slot | null): string[] {
+  const session = slot && sessionIn(slot)
+  return [session?.deviceId, session?.successor?.deviceId].filter((id) => id !== undefined)
+}
+
 /** From the time before an installation could hold several accounts. */
 const LEGACY_KEY = 'device.session.v1'
 const CURRENT_KEY = 'device.session.current'
@@ -40,7 +45,10 @@ export function createSlots(storage: DeviceStorage) {
   const queue = createSerialQueue()
   let migration: Promise<void> | undefined
 
-  /** A damaged slot counts as none: it would keep its account out, and its text in error messages. */
+  /**
+   * A damaged slot counts as none. An error instead would lock its account out for good, and the
+   * parser's message would quote the keys.
+   */
   async function read(did: string): Promise<Slot | null> {
     const slot = parseJson((await secureGet(slotKey(did))) ?? '')
     return typeof slot === 'object' ? (slot as Slot | null) : null
@@ -78,13 +86,11 @@ export function createSlots(storage: DeviceStorage) {
   const tryToMigrate = () => migrate().catch(() => {})
 
   /** What cannot be read can still be replaced. */
-  const deviceIn = async (did: string): Promise<string | undefined> => {
-    const slot = await read(did).catch(() => null)
-    return slot ? sessionIn(slot)?.deviceId : undefined
-  }
+  const storedDevices = async (did: string) => deviceIdsIn(await read(did).catch(() => null))
 
-  async function forgetUpkeep(deviceId: string | undefined): Promise<void> {
-    if (deviceId) await Promise.all(Object.values(upkeepKeys(deviceId)).map(kvRemove))
+  async function forgetUpkeep(deviceIds: readonly string[]): Promise<void> {
+    const keys = deviceIds.flatMap((deviceId) => Object.values(upkeepKeys(deviceId)))
+    await Promise.all(keys.map((key) => kvRemove(key)))
   }
 
   return {
@@ -100,7 +106,7 @@ export function createSlots(storage: DeviceStorage) {
     pointBack: (before: string | null) =>
       before === null ? kvRemove(CURRENT_KEY) : kvSet(CURRENT_KEY, before),
 
-    /** For reads, which take no turn: the record from earlier times counts from the first one on. */
+    /** For readers, who take no turn and so have to see to the migration themselves. */
     async readMigrated(did: string): Promise<Slot | null> {
       await tryToMigrate()
       return read(did)
@@ -121,16 +127,17 @@ export function createSlots(storage: DeviceStorage) {
         return task()
       }),
 
-    /** Puts a device into its slot; whichever was there before is gone. Only for whoever has a turn. */
+    /** Writes the slot and forgets the devices that it no longer holds. Only within `inTurn`. */
     async replace(did: string, slot: Slot): Promise<void> {
-      const before = await deviceIn(did)
+      const before = await storedDevices(did)
       await write(did, slot)
-      if (before !== sessionIn(slot).deviceId) await forgetUpkeep(before)
+      const kept = deviceIdsIn(slot)
+      await forgetUpkeep(before.filter((deviceId) => !kept.includes(deviceId)))
     },
 
-    /** Leaves nothing of the device behind. Only for whoever has a turn. */
+    /** Leaves nothing of the device behind. Only within `inTurn`. */
     async remove(did: string): Promise<void> {
-      const before = await deviceIn(did)
+      const before = await storedDevices(did)
       await secureRemove(slotKey(did))
       if (await isCurrent(did)) await kvRemove(CURRENT_KEY)
       await forgetUpkeep(before)

@@ -1,5 +1,6 @@
 import {
-  didHex,
+  asRecord,
+  didKey,
   isWalletCreationChain,
   isWalletId,
   type JsonRecord,
@@ -23,8 +24,8 @@ const refuse = (why: string): never => {
 export const isEmailShaped = (text: string): boolean => /^[^\s@]+@[^\s@]+\.[^\s@]+$/.test(text)
 
 export function isSameDid(a: string, b: string): boolean {
-  const body = didHex(a).toLowerCase()
-  return /^[0-9a-f]{32}$/.test(body) && body === didHex(b).toLowerCase()
+  const body = didKey(a)
+  return /^[0-9a-f]{32}$/.test(body) && body === didKey(b)
 }
 
 function parseOrigin({ method, owner, walletId, creationChain }: JsonRecord): AccountOrigin {
@@ -53,7 +54,7 @@ function parseOrigin({ method, owner, walletId, creationChain }: JsonRecord): Ac
 }
 
 function parseRecoveryKey(value: unknown): RecoveryKey {
-  const { pdk, signature } = (value ?? {}) as JsonRecord
+  const { pdk, signature } = asRecord(value)
   if (
     typeof pdk !== 'string' ||
     typeof signature !== 'string' ||
@@ -76,7 +77,7 @@ export function decodePairData(
   if (typeof parsed !== 'object' || parsed === null || Array.isArray(parsed)) {
     return refuse('扫码身份资料格式无效')
   }
-  const data = parsed as JsonRecord
+  const data = asRecord(parsed)
   if (data.v !== 1 || typeof data.did !== 'string' || !isSameDid(data.did, did)) {
     refuse('扫码身份资料版本或 DID 不匹配')
   }

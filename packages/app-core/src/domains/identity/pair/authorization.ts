@@ -6,7 +6,7 @@ import {
   verifyPayloadSig,
 } from '@quorl/crypto-app-sdk'
 import type { AccountGateway } from '../../../gateways/index.ts'
-import { didHex, hexToBytes } from '../../../lib/index.ts'
+import { didKey, hexToBytes } from '../../../lib/index.ts'
 import type { AccountOrigin } from '../accounts/index.ts'
 import {
   type DeviceSession,
@@ -36,7 +36,10 @@ export interface PairedDevice {
 
 const isSame = (a: string, b: string) => a.toLowerCase() === b.toLowerCase()
 
-/** The sealed message proves only that its sender saw the offer. The account's key, as the store has it, decides. */
+/**
+ * The sealed message proves only that its sender saw the offer. What counts is the signature of the
+ * account's key, as the store has it.
+ */
 function checkGrant(
   { did, accountIkPub, deviceCert, grant }: PairGrant,
   offer: RequestingOffer,
@@ -50,8 +53,8 @@ function checkGrant(
   if (!verifyDeviceCert(deviceCert, accountIkPub)) throw new Error('DeviceCert 验签失败')
   if (!verifyGrant(grant, accountIkPub)) throw new Error('Grant 验签失败')
   const isForThisDevice =
-    isSame(didHex(deviceCert.did), didHex(did)) &&
-    isSame(didHex(grant.did), didHex(did)) &&
+    didKey(deviceCert.did) === didKey(did) &&
+    didKey(grant.did) === didKey(did) &&
     isSame(deviceCert.deviceId, offer.deviceId) &&
     isSame(deviceCert.ikPub, offer.deviceIkPub) &&
     isSame(grant.signerPub, offer.signerPub)

@@ -1,7 +1,7 @@
 import type { SealedPairGrant } from '@quorl/crypto-app-sdk'
 import { asRecord, messageOf, parseJson, utf8 } from '../../../lib/index.ts'
 
-/** What pairing needs of the way that messages take. */
+/** What pairing needs of the Waku transport. */
 export interface PairTransport {
   connect(): Promise<void>
   disconnect(): Promise<void>
@@ -11,6 +11,7 @@ export interface PairTransport {
 
 /** A sealed grant on its way to the device that showed the offer. */
 export interface PairChannelMessage extends SealedPairGrant {
+  /** Senders may add it; no receiver reads it. */
   readonly method?: string
 }
 
@@ -20,10 +21,10 @@ const SENT_AGAIN_MS = [1500, 3500, 6000, 9000, 13_000]
 export const pairTopic = (channelId: string): string => `/kestro/pair/${channelId}`
 
 export function decodePairMessage(payload: Uint8Array): PairChannelMessage | null {
-  const message = asRecord(parseJson(new TextDecoder().decode(payload)))
-  const { channelId, d1EphPub, ciphertext, method } = message
-  if ([channelId, d1EphPub, ciphertext].some((field) => typeof field !== 'string')) return null
-  return { channelId, d1EphPub, ciphertext, ...(method ? { method } : {}) } as PairChannelMessage
+  const { channelId, d1EphPub, ciphertext } = asRecord(parseJson(new TextDecoder().decode(payload)))
+  const isWhole =
+    typeof channelId === 'string' && typeof d1EphPub === 'string' && typeof ciphertext === 'string'
+  return isWhole ? { channelId, d1EphPub, ciphertext } : null
 }
 
 export const publishPairMessage = (

@@ -100,7 +100,7 @@ export function createPairEndorsement(ports: PairEndorsementPorts) {
   }
 
   return {
-    /** `iss` stands in for a token that names no issuer. The offer has been verified. */
+    /** `issuer` stands in for a token that names no issuer. The offer has been verified. */
     async endorseDeviceOidc(
       material: LoginMaterial,
       idToken: string,

@@ -59,7 +59,7 @@ export interface RecoveryPorts
   t(text: string): string
 }
 
-/** The backup has a password of its own, and this was not it. */
+/** The backup is sealed with a second password, and none or another was given. */
 class NeedPasswordError extends Error {
   override readonly name = 'NeedPasswordError'
 }
@@ -93,13 +93,17 @@ export function createRecovery(ports: RecoveryPorts) {
     return { nodes, k: ports.THRESHOLD_META.k }
   }
 
+  /** Uses the wrap key up: with the backup it is as good as the account's own key. */
   function open({ encBlob, encSalt }: BackupBlobs, wrapKey: Uint8Array, password: string) {
     const sealed = { encBlob: b64ToHex(encBlob), encSalt: b64ToHex(encSalt) }
+    const contentKey = deriveContentKey(wrapKey, password)
     try {
-      return openBackup(sealed, deriveContentKey(wrapKey, password))
+      return openBackup(sealed, contentKey)
     } catch (error) {
       if (!(error instanceof CryptoError && error.code === 'DECRYPT_FAILED')) throw error
       throw new NeedPasswordError(ports.t('需要两步验证密码'))
+    } finally {
+      for (const key of [wrapKey, contentKey]) key.fill(0)
     }
   }
 
@@ -119,7 +123,7 @@ export function createRecovery(ports: RecoveryPorts) {
     return toStoreWalletGating((await ports.buildWeb3Gate(walletSigner(owner), 'write')).gate)
   }
 
-  /** Lets the login's next account be a new one. What fails here is done when this is met again. */
+  /** Frees the login for a new account. After a failure, the next restore tries again. */
   async function clearBackup({ index, gating: readGating }: ProvenLogin, owner: BackupOwner) {
     try {
       const gating = await buildStoreWriteGating(owner, readGating)
