@@ -2,20 +2,21 @@ import {
   createDeviceRemovalBindings,
   createDeviceRemovalWatch,
 } from '@quorl/app-core/domains/identity/device'
-import { startServiceNetwork } from '@quorl/dev-network'
+import { type ServiceNetwork, startServiceNetwork } from '@quorl/dev-network'
 import { beforeAll, describe, expect, it } from 'vitest'
-import { type Installation, install } from './index.ts'
+import {
+  expectStoreAgrees,
+  type Installation,
+  install,
+  listedSigners,
+  revokeAccount,
+} from './index.ts'
 
-let net: Awaited<ReturnType<typeof startServiceNetwork>>
+let net: ServiceNetwork
 beforeAll(async () => {
   net = await startServiceNetwork()
   return net.close
 })
-
-const devicesOf = (did: string) => {
-  const devices = [...(net.state.accounts.get(did)?.devices.values() ?? [])]
-  return devices.filter(({ revoked }) => !revoked).map(({ signerPub }) => signerPub)
-}
 
 /** What a restart of the program finds. */
 async function afterRestart({ disk }: Installation) {
@@ -33,7 +34,7 @@ it('is signed in by a phone, and stays so', async () => {
   const account = net.phone.createAccount()
   const device = await desk.signIn(account)
 
-  expect(devicesOf(account.did)).toEqual([expect.any(String), device.signerPub])
+  expectStoreAgrees(net, account, device)
   expect(await afterRestart(desk)).toEqual({ did: account.did, device, saved: [account.did] })
   expect(await desk.remarkKey.loadRemarkPdk(account.did)).toHaveLength(32)
 })
@@ -42,7 +43,7 @@ it('is one of several devices of an account', async () => {
   const account = net.phone.createAccount()
   const [desk, laptop] = [install(net), install(net)]
   const sessions = [await desk.signIn(account), await laptop.signIn(account)]
-  expect(devicesOf(account.did).slice(1)).toEqual(sessions.map(({ signerPub }) => signerPub))
+  expect(listedSigners(net, account)).toEqual(sessions.map(({ signerPub }) => signerPub))
   expect(await desk.device.selfDeviceState(sessions[0])).toBe('registered')
 })
 
@@ -58,7 +59,7 @@ it('leaves an account for the next one, and comes back as the same device', asyn
   expect(await afterRestart(desk)).toEqual({ did: '', device: null, saved: [] })
 
   expect(await desk.signIn(alice)).toEqual(device)
-  expect(devicesOf(alice.did)).toHaveLength(2)
+  expectStoreAgrees(net, alice, device)
 })
 
 it('switches between two accounts and removes one of them', async () => {
@@ -121,7 +122,7 @@ describe('when another device of the account acts', () => {
 
   it('signs out once the account is revoked, and wipes it', async () => {
     const { desk, alice, bob, outcome } = await watched()
-    Object.assign(net.state.accounts.get(alice.did) ?? {}, { revoked: true })
+    revokeAccount(net, alice)
     await desk.device.refreshDeviceActive()
     expect(await outcome).toBe('revoked')
     expect(await afterRestart(desk)).toEqual({ did: '', device: null, saved: [bob.did] })

@@ -1,4 +1,11 @@
-/** The program as tests run it: whole below the window, on a network of this machine. */
+/** The app core as tests run it: on a disk that is held in memory, and a network of this machine. */
+export {
+  dropDevices,
+  expectStoreAgrees,
+  listedDevices,
+  listedSigners,
+  revokeAccount,
+} from './devices.ts'
 export { type Installation, install } from './installation.ts'
 export { immortal, type Life, mortal } from './life.ts'
-export { createDisk, type Disk } from './storage.ts'
+export { createDisk, type Disk, storageOn } from './storage.ts'

@@ -1,7 +1,6 @@
 import type { SavedIdentity } from '@quorl/app-core/domains/identity/accounts'
 import {
   createDeviceEnrollment,
-  createDeviceSession,
   createInstallTag,
   createRemarkKey,
   type DeviceSession,
@@ -20,6 +19,8 @@ import { createKv } from '@quorl/app-core/storage'
 import type { PhoneAccount, ServiceNetwork } from '@quorl/dev-network'
 import { createDesktopWaku, type WakuTransport } from '@quorl/platform-desktop/waku'
 import { onTestFinished } from 'vitest'
+import { createDeviceStorage } from '../../src/main/login/device-storage.ts'
+import { createInstalledDevice } from '../../src/main/login/installation.ts'
 import { immortal, type Life } from './life.ts'
 import { pair } from './pairing.ts'
 import { createSignIns } from './sign-in.ts'
@@ -44,6 +45,8 @@ function living(gateway: AccountGateway, { read, write }: Life): AccountGateway 
   }
 }
 
+const log = { trace() {} }
+
 export type Installation = ReturnType<typeof install>
 
 interface InstallOptions {
@@ -55,10 +58,13 @@ interface InstallOptions {
   readonly timeoutMs?: number
 }
 
-/** The program without a window: its own storage, and the real way to the network. */
+/**
+ * An installation whose accounts the core's own lifecycle leads, with its own storage and the real way
+ * to the network. The desktop's rules on top of that are run by `src/main/login/testing`.
+ */
 export function install(net: ServiceNetwork, options: InstallOptions = {}) {
   const { disk = createDisk(), life = immortal } = options
-  activate(net, { config: { proverBaseUrl: '', ...net.services }, log: { trace() {} } })
+  activate(net, { config: { proverBaseUrl: '', ...net.services }, log })
   onTestFinished(() => void deactivate(net))
 
   const kv = createKv(preferencesOn(disk, life))
@@ -78,19 +84,7 @@ export function install(net: ServiceNetwork, options: InstallOptions = {}) {
     deviceLabel: () => 'desk',
     deviceFormFactor: () => 'DEVICE_FORM_FACTOR_DESKTOP',
   }
-  const device = createDeviceSession({
-    ...here,
-    development: () => true,
-    kvGet: kv.get,
-    kvSet: kv.set,
-    kvRemove: kv.remove,
-    secureGet: secure.get,
-    secureSet: secure.set,
-    secureRemove: secure.remove,
-    setLocalSessionTag() {},
-    setPresenceViewer() {},
-    keyDiagnostic() {},
-  })
+  const device = createInstalledDevice({ ...here, storage: createDeviceStorage(kv, secure), log })
   const enrollment = createDeviceEnrollment(here)
   const threshold = createThresholdClient(services.json)
   const recovery = createRecovery({

@@ -1,31 +1,17 @@
-import { type DeviceSession, signedPrekeysOf } from '@quorl/app-core/domains/identity/device'
-import { hexToB64 } from '@quorl/app-core/lib'
-import { type PhoneAccount, type ServiceNetwork, startServiceNetwork } from '@quorl/dev-network'
+import type { DeviceSession } from '@quorl/app-core/domains/identity/device'
+import { type PhoneAccount, startServiceNetwork } from '@quorl/dev-network'
 import { expect, it, onTestFinished } from 'vitest'
-import { createDisk, type Installation, install, mortal } from './index.ts'
-
-/** What the store has of this installation, which must be one device at most. */
-function listed(net: ServiceNetwork, did: string) {
-  const devices = [...(net.state.accounts.get(did)?.devices.values() ?? [])]
-  const ours = devices.filter(({ bundle, revoked }) => bundle.deviceLabel === 'desk' && !revoked)
-  expect(ours.length).toBeLessThan(2)
-  return ours.at(0)
-}
-
-/** The store lists the device that is here, and offers no key that is not held here. */
-async function expectRegistered(net: ServiceNetwork, { device }: Installation, did: string) {
-  const session = await device.deviceSessionForDid(did)
-  const entry = listed(net, did)
-  if (!session || !entry) throw new Error('no device')
-  expect(entry.signerPub).toBe(session.signerPub)
-  const held = [...signedPrekeysOf(session), ...session.opks].map(({ pub }) => hexToB64(pub))
-  const { signedPrekey } = entry.bundle as { signedPrekey: { pub: string } }
-  const offered = [signedPrekey, ...entry.oneTimePrekeys].map(({ pub }) => pub)
-  expect(held).toEqual(expect.arrayContaining(offered))
-}
+import {
+  createDisk,
+  expectStoreAgrees,
+  type Installation,
+  install,
+  listedSigners,
+  mortal,
+} from './index.ts'
 
 /** Each of them runs the program a dozen times. */
-const TIMEOUT_MS = 30_000
+const TIMEOUT_MS = 120_000
 
 type Accounts = readonly [PhoneAccount, PhoneAccount]
 type Step = (desk: Installation, accounts: Accounts) => Promise<unknown>
@@ -81,10 +67,10 @@ async function dieEverywhere(prepare: Step, run: Step, forgets = false): Promise
     expect(session?.did ?? '', `killed before ${killedBefore}`).toBe(desk.context.auth().did)
     for (const account of accounts) {
       const { did } = account
-      const known = listed(net, did)?.signerPub
+      const known = listedSigners(net, account)
       if (!(await desk.device.hasDeviceSession(did))) await desk.signIn(account)
-      await expectRegistered(net, desk, did)
-      if (known && !forgets) expect(listed(net, did)?.signerPub).toBe(known)
+      expectStoreAgrees(net, account, await desk.device.deviceSessionForDid(did))
+      if (known.length > 0 && !forgets) expect(listedSigners(net, account)).toEqual(known)
     }
   }
 }

@@ -7,19 +7,25 @@ export interface Life {
 
 export const immortal: Life = { read: (make) => make(), write: (_, make) => make() }
 
-/** Ends when the process is about to make one write more than these. */
-export function mortal(writes: number) {
+/** Makes so many writes, and ends just before or just after the next one. `death` names that. */
+export function mortal(writes: number, side: 'before' | 'after' = 'before') {
   const { promise: death, resolve: die } = Promise.withResolvers<string>()
   const never = new Promise<never>(() => {})
   let left = writes
 
   const life: Life = {
     read: (make) => (left < 0 ? never : make()),
-    write(what, make) {
+    async write(what, make) {
+      if (left < 0) return never
       if (left-- > 0) return make()
+      if (side === 'after') await make()
       die(what)
       return never
     },
   }
-  return { life, death }
+  /** Ends it now, with whatever it still does in the background. */
+  function kill(): void {
+    left = -1
+  }
+  return { life, death, kill }
 }

@@ -7,8 +7,7 @@ import {
 } from '@quorl/app-core/domains/identity/pair'
 import type { RecoveredSession } from '@quorl/app-core/domains/identity/recovery'
 import { bytesToHex } from '@quorl/app-core/lib'
-import type { PhoneAccount, ServiceNetwork } from '@quorl/dev-network'
-import { createWallet } from '../../dev-network/src/lib/wallet.ts'
+import { createWallet, type PhoneAccount, type ServiceNetwork } from '@quorl/dev-network'
 import type { Installation } from './installation.ts'
 
 export interface Protection {

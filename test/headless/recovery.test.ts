@@ -1,8 +1,8 @@
 import { inspect } from 'node:util'
 import { bytesToHex } from '@quorl/app-core/lib'
-import { type PhoneAccount, type ServiceNetwork, startServiceNetwork } from '@quorl/dev-network'
+import { type ServiceNetwork, startServiceNetwork } from '@quorl/dev-network'
 import { beforeAll, describe, expect, it, onTestFinished, vi } from 'vitest'
-import { install } from './index.ts'
+import { expectStoreAgrees, install, listedSigners, revokeAccount } from './index.ts'
 import { appleUser, googleUser, type Person, walletOwner } from './people.ts'
 
 let net: ServiceNetwork
@@ -10,11 +10,6 @@ beforeAll(async () => {
   net = await startServiceNetwork()
   return net.close
 })
-
-const devicesOf = ({ did }: PhoneAccount) =>
-  [...(net.state.accounts.get(did)?.devices.values() ?? [])]
-    .filter(({ revoked }) => !revoked)
-    .map(({ signerPub }) => signerPub)
 
 /** The backup of the person who came last. */
 const lastBackup = () => [...net.state.backups.values()].at(-1)
@@ -37,13 +32,13 @@ describe.each([
     const [desk, laptop] = [install(net), install(net)]
     await expect(person.restore(desk)).rejects.toBeInstanceOf(desk.recovery.NeedPasswordError)
     await expect(person.restore(desk, 'wrong')).rejects.toThrow('需要两步验证密码')
-    expect(devicesOf(account)).toHaveLength(1)
+    expect(listedSigners(net, account)).toEqual([])
 
     const { did, session } = await restored(desk, person, password)
     await desk.enter(session, { did })
     const second = await laptop.signInByCode((qr) => person.letIn(desk, qr, password))
     expect([did, second.did]).toEqual([account.did, account.did])
-    expect(devicesOf(account).slice(1)).toEqual([session.signerPub, second.signerPub])
+    expect(listedSigners(net, account)).toEqual([session.signerPub, second.signerPub])
     const key = await desk.remarkKey.loadRemarkPdk(did)
     expect(key).toHaveLength(32)
     expect(await laptop.remarkKey.loadRemarkPdk(did)).toEqual(key)
@@ -56,16 +51,25 @@ describe.each([
 
   it('is gone when it was revoked, and so is its backup', async () => {
     const { account, restore } = create(net, { password: 'p', hint: 'h' })
-    Object.assign(net.state.accounts.get(account.did) ?? {}, { revoked: true })
+    revokeAccount(net, account)
     expect(await restore(install(net), 'p')).toBe('revoked')
     const hint = { hintEnc: '', enabled: false }
     expect(lastBackup()).toEqual({ blobs: undefined, hint })
     expect(await restore(install(net), 'p')).toBeNull()
   })
 
-  it('keeps its backup when the store merely does not know it', async () => {
+  it.each<[string, (did: string) => unknown]>([
+    ['merely does not know it', (did) => net.state.accounts.delete(did)],
+    [
+      'calls it revoked under another key',
+      (did) => {
+        const stranger = { revoked: true, ik: net.phone.createAccount().ik.publicKey }
+        Object.assign(net.state.accounts.get(did) ?? {}, stranger)
+      },
+    ],
+  ])('keeps its backup when the store %s', async (_, mislead) => {
     const person = create(net)
-    net.state.accounts.delete(person.account.did)
+    mislead(person.account.did)
     await expect(person.restore(install(net))).rejects.toThrow('ERR_ACCOUNT_UNCONFIRMED')
     expect(lastBackup()?.blobs).toBeDefined()
   })
@@ -75,14 +79,14 @@ it('asks a wallet to sign again only before something is deleted', async () => {
   const { account, signed, restore } = walletOwner(net)
   await restore(install(net))
   expect(signed).toEqual([expect.stringContaining('already been created')])
-  Object.assign(net.state.accounts.get(account.did) ?? {}, { revoked: true })
+  revokeAccount(net, account)
   await restore(install(net))
   expect(signed.slice(1)).toEqual([signed[0], expect.stringContaining('encrypted communication')])
 })
 
 it('says that an account is revoked although its backup cannot be deleted yet', async () => {
   const { account, restore } = googleUser(net)
-  Object.assign(net.state.accounts.get(account.did) ?? {}, { revoked: true })
+  revokeAccount(net, account)
   const fault = net.faults.on({ path: '/v1/backup/delete', times: 1 }, { code: 'ERR_SERVER' })
   expect([await restore(install(net)), fault.hits]).toEqual(['revoked', 1])
   expect(await restore(install(net))).toBe('revoked')
@@ -112,7 +116,7 @@ it('comes back as the device that it was', async () => {
   await desk.enter(session, { did })
   await desk.lifecycle.signOutCurrentIdentity()
   expect((await restored(desk, person)).session).toEqual(session)
-  expect(devicesOf(person.account)).toHaveLength(2)
+  expectStoreAgrees(net, person.account, session)
 })
 
 it('gives the old device up only once the new one is registered', async () => {
@@ -124,9 +128,40 @@ it('gives the old device up only once the new one is registered', async () => {
   const publish = { path: '/v1/devices/publish', account: did, times: 1 }
   net.faults.on(publish, { code: 'ERR_SERVER', status: 500 })
   await restored(desk, person)
-  expect(devicesOf(person.account).slice(1)).toEqual([session.signerPub])
+  expect(listedSigners(net, person.account)).toEqual([session.signerPub])
   const next = await restored(desk, person)
-  expect(devicesOf(person.account).slice(1)).toEqual([next.session.signerPub])
+  expect(listedSigners(net, person.account)).toEqual([next.session.signerPub])
+})
+
+it('takes up the new device that the store has registered, although it was never saved', async () => {
+  const person = googleUser(net)
+  const desk = install(net)
+  const { did, session: old } = await restored(desk, person)
+  await desk.enter(old, { did })
+  const { session } = await restored(desk, person)
+
+  const restarted = install(net, { disk: desk.disk })
+  const again = await restored(restarted, person)
+  await restarted.enter(again.session, { did })
+  expect(again.session).toEqual(session)
+  expectStoreAgrees(net, person.account, session)
+  expect([...desk.disk.secrets, ...desk.disk.preferences].join()).not.toContain(old.deviceId)
+})
+
+it('vouches for nobody without its backup', async () => {
+  const person = walletOwner(net)
+  net.state.backups.clear()
+  const scanned = install(net).signInByCode((qr) => person.letIn(install(net), qr))
+  await expect(scanned).rejects.toThrow('store 无该身份的加密备份（GetBackup 未命中）')
+})
+
+it('says so when no threshold node is known, before a wallet is asked', async () => {
+  const desk = install({ ...net, services: { ...net.services, thresholdNodes: [] } })
+  const { recoverWalletSession, recoverWalletIdentity } = desk.recovery
+  const wallet = { address: `0x${'c4'.repeat(20)}`, web3SignChallenge: vi.fn() }
+  await expect(recoverWalletSession(wallet)).rejects.toThrow('未配置门限网络，无法登录')
+  await expect(recoverWalletIdentity(wallet)).rejects.toThrow('未配置门限节点，无法恢复')
+  expect(wallet.web3SignChallenge).not.toHaveBeenCalled()
 })
 
 it('says nothing of its secrets, whatever happens', async () => {

@@ -1,6 +1,7 @@
 import {
   type AccountLifecyclePorts,
   AUTH_SESSION_KEY,
+  accountsPort,
   createAccountLifecycle,
   createAccounts,
   createIdentityContext,
@@ -9,6 +10,7 @@ import {
 import type { DeviceSessionManager, RemarkKeyStore } from '@quorl/app-core/domains/identity/device'
 import type { WalletIdentity } from '@quorl/app-core/domains/identity/recovery'
 import type { Kv } from '@quorl/app-core/storage'
+import { PASSIVE_PORTS } from '../../src/main/login/lifecycle-ports.ts'
 
 interface Services {
   readonly kv: Kv
@@ -21,13 +23,14 @@ interface Services {
 const nothing = () => {}
 const done = async () => {}
 
-/** The accounts of one installation, without push messages or groups. */
+/** The core's lifecycle, able to remove and revoke the signed-in account too, which the desktop's is not. */
 export function createSignIns({ kv, device, remarkKey, wallet, serverTimeNow }: Services) {
   const context = createIdentityContext()
   const accounts = createAccounts({ kvGet: kv.get, kvSet: kv.set, context })
   let stored = Promise.withResolvers<void>()
 
   const ports: AccountLifecyclePorts = {
+    ...PASSIVE_PORTS,
     kv: {
       ...kv,
       async set(key, value) {
@@ -35,21 +38,13 @@ export function createSignIns({ kv, device, remarkKey, wallet, serverTimeNow }: 
         if (key === AUTH_SESSION_KEY) stored.resolve()
       },
     },
-    accounts: {
-      list: accounts.listAccounts,
-      upsert: accounts.upsertAccount,
-      remove: accounts.removeAccount,
-      firstOtherThan: accounts.firstOtherThan,
-      hydrate: accounts.hydrateAccounts,
-      flush: accounts.flushAccounts,
-    },
+    accounts: accountsPort(accounts),
     deviceSession: {
       activate: device.activateDeviceSession,
       suspend: device.suspendDeviceSessionForDid,
       deactivate: device.deactivateDeviceSession,
       clearForDid: device.clearDeviceSessionForDid,
     },
-    push: { unbind: async () => 'no-token', bind: done, clearNotifications: done },
     secrets: {
       clearRemarkPdk: remarkKey.clearRemarkPdk,
       clearTwoFactor: createTwoFactor(kv).clearTwoFactor,
@@ -63,14 +58,8 @@ export function createSignIns({ kv, device, remarkKey, wallet, serverTimeNow }: 
       remember: wallet.rememberWalletCreationChain,
       syncCreationChain: wallet.syncWalletCreationChain,
     },
-    telemetry: { timed: (_, run) => run(), markHydrateSub: nothing },
     serverTimeNow,
     chatOwnerDid: context.currentIdentity,
-    loadAccountData: nothing,
-    restoreAccountData: nothing,
-    resetSyncStatus: nothing,
-    stopOutbox: nothing,
-    clearSessionState: nothing,
     clearRevokedSessionState: nothing,
     clearCurrentSessionState: nothing,
     clearAccountScopedMemory: nothing,

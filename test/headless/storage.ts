@@ -1,5 +1,6 @@
 import { randomBytes } from 'node:crypto'
 import type { PreferencePort } from '@quorl/app-core/storage'
+import type { DesktopStorage } from '../../src/main/storage/index.ts'
 import type { Life } from './life.ts'
 
 export type Disk = ReturnType<typeof createDisk>
@@ -15,6 +16,12 @@ export const secretsOn = ({ secrets }: Disk, { read, write }: Life) => ({
   get: (key: string) => read(async () => secrets.get(key) ?? null),
   set: (key: string, text: string) => write(key, async () => void secrets.set(key, text)),
   remove: (key: string) => write(key, async () => void secrets.delete(key)),
+  removeByPrefixes: (prefixes: readonly string[]) =>
+    write(prefixes.join(), async () => {
+      for (const key of secrets.keys()) {
+        if (prefixes.some((prefix) => key.startsWith(prefix))) secrets.delete(key)
+      }
+    }),
 })
 
 export const preferencesOn = ({ preferences }: Disk, { read, write }: Life): PreferencePort => ({
@@ -28,3 +35,13 @@ export const preferencesOn = ({ preferences }: Disk, { read, write }: Life): Pre
       for (const key of keys) preferences.delete(key)
     }),
 })
+
+/** Both, as the main process takes them. */
+export function storageOn(disk: Disk, life: Life): DesktopStorage {
+  const close = async () => {}
+  return {
+    secureStorage: { ...secretsOn(disk, life), close },
+    preferences: { ...preferencesOn(disk, life), close },
+    close,
+  }
+}

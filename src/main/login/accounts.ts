@@ -1,5 +1,6 @@
 import {
   AUTH_SESSION_KEY,
+  accountsPort,
   createAccountLifecycle,
   createAccounts,
   type IdentityContext,
@@ -8,7 +9,11 @@ import {
   type SignOutResult,
   type SwitchResult,
 } from '@quorl/app-core/domains/identity/accounts'
-import type { DeviceSessionManager, RemarkKeyStore } from '@quorl/app-core/domains/identity/device'
+import type {
+  ClearOptions,
+  DeviceSessionManager,
+  RemarkKeyStore,
+} from '@quorl/app-core/domains/identity/device'
 import { createWalletIdentity } from '@quorl/app-core/domains/identity/recovery'
 import { createAccountSettings } from '@quorl/app-core/domains/identity/settings'
 import type { AccountGateway, SettingsGateway } from '@quorl/app-core/gateways'
@@ -18,7 +23,7 @@ import { DesktopSessionError } from '../owner/index.ts'
 import type { CleanupFactory } from './cleanup.ts'
 import { createDeviceRemoval } from './device-removal.ts'
 import { NO_CLEANUP, PASSIVE_PORTS } from './lifecycle-ports.ts'
-import { noteSignIn, requireWrites, saveAccounts } from './persistence.ts'
+import { noteSignIn, requireWrites } from './persistence.ts'
 import { createSavedDevices, type DeviceBinding } from './saved-devices.ts'
 
 export interface DesktopAccountPorts
@@ -29,6 +34,7 @@ export interface DesktopAccountPorts
   readonly kv: Kv
   readonly device: DeviceSessionManager
   readonly cleanup?: CleanupFactory
+  /** What the gateways read of a running core, for the times when there is none. */
   readonly environment: ActiveCorePorts
   serverTimeNow(): number
 }
@@ -59,7 +65,7 @@ export function createDesktopAccountLifecycle(ports: DesktopAccountPorts) {
     kvSet: kv.set,
     kvRemove: kv.remove,
   })
-  const clearDevice = (did: string, beforeRemove?: (ikPub: string | null) => Promise<void>) =>
+  const clearDevice = (did: string, beforeRemove?: ClearOptions['beforeRemove']) =>
     device.clearDeviceSessionForDid(did, { strict: true, beforeRemove })
   const cleanup = ports.cleanup?.(kv, wallet.clearWalletIdentity, clearDevice)
   const devices = createSavedDevices(device, ports, cleanup)
@@ -75,7 +81,7 @@ export function createDesktopAccountLifecycle(ports: DesktopAccountPorts) {
     }
   }
 
-  /** While no core is running, nobody else says where the stores are. */
+  /** Lets a step of a transition ask the stores, although no core is running then. */
   async function betweenCores<T>(run: () => Promise<T>): Promise<T> {
     activate(ports, ports.environment)
     try {
@@ -99,16 +105,12 @@ export function createDesktopAccountLifecycle(ports: DesktopAccountPorts) {
       },
     },
     accounts: {
-      list: accounts.listAccounts,
-      upsert: accounts.upsertAccount,
-      firstOtherThan: accounts.firstOtherThan,
-      hydrate: accounts.hydrateAccounts,
-      flush: accounts.flushAccounts,
+      ...accountsPort(accounts),
       remove(did) {
         cleanup?.assertComplete()
         const { removing, signingOut } = operation
-        // The one goes once the list without it is stored; a successor that is passed over stays.
-        if (isSame(did, removing) || (signingOut && !isSame(did, signingOut))) return
+        if (isSame(did, removing)) return // `removeIdentity` drops it, once that is stored
+        if (signingOut && !isSame(did, signingOut)) return // passed over, perhaps only for now
         accounts.removeAccount(did)
       },
     },
@@ -124,6 +126,7 @@ export function createDesktopAccountLifecycle(ports: DesktopAccountPorts) {
     },
   })
 
+  /** Only a sign-out asks the store here: a switch has asked already, and a start works offline. */
   async function isUsable(did: string): Promise<boolean> {
     if (operation.signingOut === undefined) return (await devices.find(did)) !== null
     const binding = await devices.check(did)
@@ -136,7 +139,10 @@ export function createDesktopAccountLifecycle(ports: DesktopAccountPorts) {
     return true
   }
 
-  /** The core signs in at once and stores it in the background. This waits for that, and fails with it. */
+  /**
+   * The core signs in at once and stores that in the background, the flag last. This waits for those
+   * writes, and fails with them.
+   */
   async function storing<T>(signIn: () => T | Promise<T>, isSignedIn: (result: T) => boolean) {
     const writes: Promise<void>[] = []
     const last = Promise.withResolvers<void>()
@@ -154,10 +160,11 @@ export function createDesktopAccountLifecycle(ports: DesktopAccountPorts) {
     })
   }
 
+  /** A step of a transition. `known` is what `checkSavedDevice` answered before that began. */
   async function switchIdentity(did: string, known?: DeviceBinding): Promise<SwitchResult> {
     const { loggedIn, did: current } = context.auth()
     if (loggedIn && isSame(did, current)) return 'same'
-    const binding = known ?? (await devices.check(did))
+    const binding = known ?? (await betweenCores(() => devices.check(did)))
     if (binding === null || binding === 'unconfirmed') return 'no-session'
     await devices.assertStill(binding)
     return storing(
@@ -232,7 +239,7 @@ export function createDesktopAccountLifecycle(ports: DesktopAccountPorts) {
       const removed = removal.removedDevice()
       if (removed === null) throw new DesktopSessionError('ERR_STALE_SESSION')
       await removal.clearRemovedSession(removed)
-      const selected = await betweenCores(() => selectAnother(removed))
+      const selected = await selectAnother(removed)
       await removal.confirm()
       return selected
     },
@@ -248,10 +255,8 @@ export function createDesktopAccountLifecycle(ports: DesktopAccountPorts) {
         during({ removing }, async () => {
           const result = await core.removeIdentity(removing)
           if (result !== 'ok') return result
-          await accounts.flushAccounts()
-          const others = accounts.listAccounts().filter((saved) => saved !== account)
-          await saveAccounts(kv, others)
-          accounts.removeAccount(removing)
+          const saved = await accounts.readAccounts()
+          await accounts.replaceAccounts(saved.filter((other) => !isSame(other.did, removing)))
           return result
         }),
       )

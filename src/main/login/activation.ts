@@ -2,6 +2,7 @@ import type { SavedIdentity, SignOutResult } from '@quorl/app-core/domains/ident
 import {
   type DeviceSession,
   type DeviceSessionManager,
+  isSameDevice,
   sessionAuthorizes,
 } from '@quorl/app-core/domains/identity/device'
 import { isValidDid } from '@quorl/crypto-app-sdk'
@@ -10,7 +11,6 @@ import { desktopErrorCode } from '../log/index.ts'
 import { DesktopSessionError } from '../owner/index.ts'
 import type { DesktopAccountLifecycle } from './accounts.ts'
 import type { DeviceStorage } from './device-storage.ts'
-import { isSameDevice } from './saved-devices.ts'
 import type { SettingsAuthorization } from './settings-authorization.ts'
 
 export interface ActivationPorts {
@@ -31,6 +31,9 @@ export interface VerifiedLogin {
 
 export type Activation = ReturnType<typeof createActivation>
 
+/** "refreshed-current": the account was the current one already, and its core has gone on running. */
+export type ActivationOutcome = 'switched' | 'refreshed-current'
+
 type Undo = () => Promise<void>
 
 /** Leads from one account to another. What fails on the way leaves everything as it was before. */
@@ -40,11 +43,15 @@ export function createActivation({ accounts, device, storage }: ActivationPorts)
     throw new DesktopSessionError('ERR_IDENTITY_DEVICE_SESSION')
   }
 
-  /** What can't be undone leads to the welcome page: without any core the program shows nothing. */
+  /**
+   * Tries every step, one after the other, and answers the account that comes back. Where a step
+   * fails that is none: the welcome page is better than a program without any core.
+   */
   async function goBack(account: string | null, steps: readonly Undo[]): Promise<string | null> {
-    const outcomes = await Promise.allSettled(steps.map((undo) => undo()))
+    const failures: unknown[] = []
+    for (const undo of steps) await undo().catch((error) => failures.push(error))
     try {
-      for (const outcome of outcomes) if (outcome.status === 'rejected') throw outcome.reason
+      if (failures.length > 0) throw failures[0]
       if (account !== null) {
         await takeIntoUse(account)
         return account
@@ -89,7 +96,8 @@ export function createActivation({ accounts, device, storage }: ActivationPorts)
       signal,
       async select() {
         await takeDevice()
-        undo.push(await accounts.beforeLogin(did))
+        // Undone before the device: no account is ever signed in whose device is gone.
+        undo.unshift(await accounts.beforeLogin(did))
         signal.throwIfAborted()
         await accounts.login(saved)
         return did
@@ -123,22 +131,25 @@ export function createActivation({ accounts, device, storage }: ActivationPorts)
         throw error
       }
     })
+    void device.refreshDeviceActive() // as a core does at its start, and none starts here
   }
 
   return {
     /** Makes the account the current one. */
-    async activateSession(identity: DesktopIdentity, login: VerifiedLogin): Promise<void> {
+    async activateSession(
+      identity: DesktopIdentity,
+      login: VerifiedLogin,
+    ): Promise<ActivationOutcome> {
       const { saved, signal, settings } = login
       assertMaySignIn(identity, login)
       signal.throwIfAborted()
       if (settings?.origin.account === saved.did) {
         await renew(identity, login, settings)
-      } else {
-        await settings?.transferGuard?.checkTransfers(saved.did, signal)
-        await switchTo(identity, login)
+        return 'refreshed-current'
       }
-      const { owner } = identity
-      if (owner.ready && owner.session().account === saved.did) void device.refreshDeviceActive()
+      await settings?.transferGuard?.checkTransfers(saved.did, signal)
+      await switchTo(identity, login)
+      return 'switched'
     },
 
     /** Goes on with the next saved account that can be used, and tells which as soon as it knows. */

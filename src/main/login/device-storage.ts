@@ -20,7 +20,7 @@ type StoragePorts = Pick<
 export type DeviceStorage = ReturnType<typeof createDeviceStorage>
 
 /** Where the keys of this installation's devices are, and a way back to what was there before. */
-export function createDeviceStorage(kv: Kv, secure: SecureStore) {
+export function createDeviceStorage(kv: Kv, secure: Pick<SecureStore, 'get' | 'set' | 'remove'>) {
   const scopes = new AsyncLocalStorage<Scope>()
 
   const reporting =

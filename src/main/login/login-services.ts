@@ -15,7 +15,7 @@ import { desktopCoreLog as log } from '../log/index.ts'
 import type { DesktopServices } from '../services/index.ts'
 import type { DesktopStorage } from '../storage/index.ts'
 import { createDesktopAccountLifecycle } from './accounts.ts'
-import { createActivation } from './activation.ts'
+import { createActivation, type VerifiedLogin } from './activation.ts'
 import type { CleanupFactory } from './cleanup.ts'
 import { createDeviceStorage } from './device-storage.ts'
 import { createInstallation, createInstalledDevice } from './installation.ts'
@@ -110,6 +110,19 @@ export function createLoginServices(options: LoginServicesOptions) {
     signOut,
     /** Disconnects; the accounts have to be closed by then. */
     close: relays.close,
+
+    /** These two follow a login with a provider or a wallet: on the welcome page, in the settings. */
+    async activate(
+      identity: DesktopIdentity,
+      login: Omit<VerifiedLogin, 'settings'>,
+    ): Promise<void> {
+      await activateSession(identity, login)
+    },
+    activateSettings: (
+      identity: DesktopIdentity,
+      login: VerifiedLogin,
+      settings: SettingsAuthorization,
+    ) => activateSession(identity, { ...login, settings }),
 
     settingsAuthorization: createSettingsAuthorizations(accounts, device),
     handleRevocation: createRevocation({ accounts, device, kv }),

@@ -29,7 +29,7 @@ export interface LoginSourcePorts {
   transport(): Promise<WakuTransport>
 }
 
-/** From where the program takes the accounts that it runs. */
+/** Hands the desktop identity the saved account at the start, and what each account's core needs. */
 export function createLoginSource(ports: LoginSourcePorts): LoginSource {
   const { accounts, device, storage, config, log, attachConversations, transport } = ports
   const { context, refreshWalletCreationChain } = accounts
@@ -67,6 +67,9 @@ export function createLoginSource(ports: LoginSourcePorts): LoginSource {
         identity: auth,
         ports: { config, log },
         async attach(core, lifecycle) {
+          // At every start: a device that stays signed in has to rotate its signed prekey too.
+          const refresh = () => void device.refreshDeviceActive()
+          core.addDisposer('device.refresh', core.on('started', refresh))
           if (auth.method === 'wallet') followWallet(core, lifecycle)
           release = await attachConversations?.(core, did, session.deviceId, shared)
         },

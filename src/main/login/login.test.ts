@@ -1,23 +1,25 @@
 import type { PhoneAccount, ServiceNetwork } from '@quorl/dev-network'
 import { beforeEach, describe, expect, it, vi } from 'vitest'
+import { testNetwork } from '../../../packages/app-core/src/gateways/testing/network.ts'
 import { testEncryption } from '../../../packages/platform-desktop/src/storage/testing/encryption.ts'
-import type { CleanupFactory } from './cleanup.ts'
-import { NO_CLEANUP } from './lifecycle-ports.ts'
-import { createProfile, openNetwork, type Program, startProgram } from './testing/program.ts'
+import { dropDevices, listedDevices } from '../../../test/headless/index.ts'
+import { cleanupOf, createProfile, type Program, startProgram } from './testing/program.ts'
 
 let net: ServiceNetwork
 let alice: PhoneAccount
 let bob: PhoneAccount
 
 beforeEach(async () => {
-  net = await openNetwork()
+  net = await testNetwork()
   alice = net.phone.createAccount()
   bob = net.phone.createAccount()
 })
 
 /** This installation, as the account's store lists it besides the phone. */
-const deviceOf = ({ did }: PhoneAccount) =>
-  [...(net.state.accounts.get(did)?.devices.keys() ?? [])].slice(1).join()
+const deviceOf = (account: PhoneAccount) =>
+  listedDevices(net, account)
+    .map(({ deviceId }) => deviceId)
+    .join()
 
 /** Fails the changes of one preference until it is restored. */
 function breakPreference(
@@ -139,7 +141,7 @@ describe('beside another account', () => {
     const program = await startProgram(net)
     await program.scan(alice)
     await program.add(bob)
-    net.state.accounts.get(alice.did)?.devices.delete(deviceOf(alice))
+    dropDevices(net, alice)
     expect(await program.signOut(program.identity)).toEqual({ kind: 'welcome' })
     expect([program.account(), program.savedAccounts()]).toEqual([null, [alice.did]])
     expect(await program.accounts.hasSavedDevice(alice.did)).toBe(false)
@@ -149,14 +151,7 @@ describe('beside another account', () => {
 it('removes an account that is not signed in, unless something of it would stay behind', async () => {
   const profile = createProfile()
   const assertComplete = vi.fn()
-  const cleanup: CleanupFactory = (_kv, _clearWallet, clearDevice) => ({
-    run: (_did, removal) => removal(),
-    assertComplete,
-    rememberRemovedDevice: async () => {},
-    forgetRemovedDevice: clearDevice,
-    clearDevice,
-    hooks: { ...NO_CLEANUP, clearAccountScopedMemory() {} },
-  })
+  const cleanup = (storage: Program['storage']) => cleanupOf(storage, { assertComplete })
   const program = await startProgram(net, { profile, cleanup })
   const { accounts } = program
   await program.scan(alice)

@@ -43,7 +43,7 @@ export interface PairLoginDeps {
   activate(verified: PairedDevice, signal: AbortSignal): Promise<void>
   /** Overwrites the keys. */
   release(secret: PendingPair): void
-  /** Whether the switch has begun before `activate`, with what the signed-in account gave up for it. */
+  /** True once the signed-in account's file transfers were cancelled for this attempt's sake. */
   isCommitting?(signal: AbortSignal): boolean
   finishEnrollment?(signal: AbortSignal): void
 }
@@ -133,7 +133,7 @@ export function createPairLogin(deps: PairLoginDeps) {
     void retire(attempt)
   }
 
-  /** Nobody can tell by the code whether it is listened for, so a failure is not left at that. */
+  /** Tries again after a failure: the code stays on screen, and would be scanned in vain. */
   async function listen(attempt: Attempt): Promise<void> {
     try {
       attempt.stop = await deps.listen(attempt.offer, (message) => receive(attempt, message))
@@ -291,6 +291,7 @@ export function createPairLogin(deps: PairLoginDeps) {
     /** Settles when nothing of earlier answers is at work any more. */
     drain: (): Promise<void> => workInTurn(() => {}),
 
+    /** Does not wait for a relay that is slow to connect: a listener that opens late closes itself. */
     async dispose(): Promise<void> {
       isDisposed = true
       active?.controller.abort()

@@ -19,6 +19,7 @@ import { DesktopSessionError } from '../owner/index.ts'
 import type { DesktopAccountLifecycle } from './accounts.ts'
 import type { Activation } from './activation.ts'
 import type { PairLoginDeps } from './pair-login.ts'
+import { findKnownDevice } from './saved-devices.ts'
 import type { SettingsAuthorization } from './settings-authorization.ts'
 
 export interface PairingPorts
@@ -51,6 +52,12 @@ export function createPairing(
     throw new DesktopSessionError('ERR_PAIR_DEVICE_PUBLISH')
   }
 
+  /** On the welcome page nothing would ever publish a pending device, so a new one takes its place. */
+  async function recoverDevice(did: string): Promise<DeviceSession | null> {
+    const known = await findKnownDevice(device, did)
+    return known === 'pending' ? null : known
+  }
+
   /** What a phone grants is taken only for an account that may sign in here. */
   const authorizationFor = (signal: AbortSignal) =>
     createPairAuthorization({
@@ -61,7 +68,7 @@ export function createPairing(
         return ports.storeGetAccountIK(did)
       },
       recoverSuspendedDevice: (did) =>
-        settings ? settings.recoverDevice(did, signal) : device.recoverSuspendedDevice(did),
+        settings ? settings.recoverDevice(did, signal) : recoverDevice(did),
     })
 
   return {
@@ -108,7 +115,8 @@ export function createPairing(
       }),
 
     async activate({ did, session, identity: origin }, signal) {
-      const known = accounts.listAccounts().find((saved) => didKey(saved.did) === didKey(did))
+      const known =
+        settings && accounts.listAccounts().find((saved) => didKey(saved.did) === didKey(did))
       const saved = { ...(origin ?? known), did }
       await activateSession(identity, { saved, session, signal, settings })
     },

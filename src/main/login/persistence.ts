@@ -3,12 +3,9 @@ import {
   AUTH_SESSION_KEY,
   type IdentityContext,
   type SavedAccounts,
-  type SavedIdentity,
 } from '@quorl/app-core/domains/identity/accounts'
 import type { Kv } from '@quorl/app-core/storage'
 import { DesktopSessionError } from '../owner/index.ts'
-
-const ACCOUNTS_KEY = 'auth.accounts.v1'
 
 /** Waits for all of them: a restart has to find what the user has been told. */
 export async function requireWrites(writes: readonly Promise<unknown>[]): Promise<void> {
@@ -18,18 +15,21 @@ export async function requireWrites(writes: readonly Promise<unknown>[]): Promis
   }
 }
 
-export const saveAccounts = (kv: Kv, accounts: readonly SavedIdentity[]): Promise<void> =>
-  kv.set(ACCOUNTS_KEY, accounts)
-
-/** Notes who is signed in and which accounts are saved. The function given back returns to that. */
+/**
+ * Notes who is signed in and which accounts are saved, and fails where that cannot be read: a way
+ * back to what is not known would erase it. The function given back returns to the noted state.
+ */
 export async function noteSignIn(
   context: IdentityContext,
   kv: Kv,
   accounts: SavedAccounts,
 ): Promise<() => Promise<void>> {
-  const [identity, session] = await Promise.all([kv.get(AUTH_ID_KEY), kv.get(AUTH_SESSION_KEY)])
+  const [identity, session, saved] = await Promise.all([
+    kv.get(AUTH_ID_KEY),
+    kv.get(AUTH_SESSION_KEY),
+    accounts.readAccounts(),
+  ])
   const auth = context.auth()
-  const saved = accounts.listAccounts()
 
   return async () => {
     // First: a stop in between must not sign in the account that did not make it.
@@ -38,10 +38,10 @@ export async function noteSignIn(
       console.warn('[desktop-accounts] replacing failed list write')
     })
     await requireWrites([
-      saveAccounts(kv, saved),
+      accounts.replaceAccounts(saved),
       identity === null ? kv.remove(AUTH_ID_KEY) : kv.set(AUTH_ID_KEY, identity),
     ])
-    await accounts.hydrateAccounts(auth.loggedIn ? auth : null)
+    context.setCurrentIdentity(auth.loggedIn ? auth.did : null)
     context.assignAuth(auth)
     context.emitAuth()
     if (session !== null) await kv.set(AUTH_SESSION_KEY, session)

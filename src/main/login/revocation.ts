@@ -45,6 +45,7 @@ export function createRevocation({ accounts, device, kv }: RevocationPorts) {
         await (flagged ? forgetDevice(account, flagged) : putAway(account))
         return null
       },
+      // The account must not come back, and without any core the window would stay empty.
       rollback: async () => null,
     })
   }

@@ -1,6 +1,7 @@
 import {
   type DeviceSession,
   type DeviceSessionManager,
+  isSameDevice,
   sessionAuthorizes,
 } from '@quorl/app-core/domains/identity/device'
 import type { AccountGateway } from '@quorl/app-core/gateways'
@@ -13,10 +14,24 @@ export type DeviceBinding = Pick<DeviceSession, 'did' | 'deviceId' | 'signerPub'
 
 type AccountState = 'valid' | 'revoked' | 'unknown'
 
-type DeviceKeys = Pick<DeviceSession, 'deviceId' | 'signerPub'>
-
-export const isSameDevice = (a: DeviceKeys, b: DeviceKeys): boolean =>
-  a.deviceId === b.deviceId && a.signerPub === b.signerPub
+/**
+ * The device that the account has on this installation and its store still lists: a new sign-in goes
+ * on with that one, so that what was sent to it meanwhile can be opened. "pending" for one that has
+ * not reached the store yet. Fails while the store cannot be asked.
+ */
+export async function findKnownDevice(
+  device: DeviceSessionManager,
+  did: string,
+): Promise<DeviceSession | 'pending' | null> {
+  const suspended = await device.recoverSuspendedDevice(did)
+  if (suspended) return suspended
+  const active = await device.deviceSessionForDid(did)
+  if (!sessionAuthorizes(active, did)) return null
+  const state = await device.selfDeviceState(active)
+  if (state === 'unknown') throw new DesktopSessionError('ERR_DEVICE_REGISTRATION_UNCONFIRMED')
+  if (state === 'registered') return active
+  return state === 'pending' ? state : null
+}
 
 /** The devices with which saved accounts can be signed in again, and whether they still may. */
 export function createSavedDevices(

@@ -1,14 +1,11 @@
-import {
-  type DeviceSession,
-  type DeviceSessionManager,
-  sessionAuthorizes,
-} from '@quorl/app-core/domains/identity/device'
+import type { DeviceSession, DeviceSessionManager } from '@quorl/app-core/domains/identity/device'
 import { didKey } from '@quorl/app-core/lib'
 import { isValidDid } from '@quorl/crypto-app-sdk'
 import type { DesktopSession } from '../../bridge/index.ts'
 import type { DesktopIdentity } from '../identity/index.ts'
 import { DesktopSessionError } from '../owner/index.ts'
 import type { DesktopAccountLifecycle } from './accounts.ts'
+import { findKnownDevice } from './saved-devices.ts'
 
 /** Asks the user before an account is left whose files are on their way. */
 export interface TransferGuard {
@@ -27,16 +24,6 @@ export function createSettingsAuthorizations(
 ) {
   /** Settles once all enrolments that were asked for have ended: there is one at a time. */
   let enrolled: Promise<void> = Promise.resolve()
-
-  /** Fails while nobody can tell whether the saved device still belongs to the account. */
-  async function registeredDevice(did: string): Promise<DeviceSession | null> {
-    const session = await device.deviceSessionForDid(did)
-    if (!sessionAuthorizes(session, did)) return null
-    const state = await device.selfDeviceState(session)
-    if (state === 'registered') return session
-    if (state === 'revoked' || state === 'evicted') return null
-    throw new DesktopSessionError('ERR_DEVICE_REGISTRATION_UNCONFIRMED')
-  }
 
   /** With `expectedDid`, only this saved account may sign in. */
   return (
@@ -82,8 +69,10 @@ export function createSettingsAuthorizations(
         signal.throwIfAborted()
         assertDid(did)
         await transferGuard?.checkTransfers(did, signal)
-        const known = (await device.recoverSuspendedDevice(did)) ?? (await registeredDevice(did))
+        const known = await findKnownDevice(device, did)
         assertOrigin()
+        if (known === 'pending')
+          throw new DesktopSessionError('ERR_DEVICE_REGISTRATION_UNCONFIRMED')
         if (known === null && did === origin.account) {
           throw new DesktopSessionError('ERR_IDENTITY_DEVICE_SESSION')
         }

@@ -9,7 +9,7 @@ import {
   type ServicesConfig,
 } from '@quorl/app-core/lib'
 
-/** What a file need not name. A network without them offers no login with a provider or a wallet. */
+/** What a file need not name and gets no default here: only provider and wallet logins read them. */
 type OptionalKey = 'appleAvailable' | 'networkEnv' | 'thresholdMeta' | 'thresholdNodes'
 
 export type DesktopServices = Omit<ServicesConfig, OptionalKey> &
@@ -23,7 +23,10 @@ const DEFAULTS = {
   storeSwarm1Url: '',
 }
 
-function isComplete(file: JsonRecord): boolean {
+type Relays = Pick<DesktopServices, 'relaySeedUrl' | 'relayPeer' | 'relayRestUrls'>
+
+/** The other keys are not examined: a wrong value shows where it is used. */
+function namesRelays(file: JsonRecord): file is JsonRecord & Relays {
   const { relaySeedUrl, relayPeer, relayRestUrls } = file
   return (
     typeof relaySeedUrl === 'string' &&
@@ -42,10 +45,10 @@ function parseServices(text: string, path: string): DesktopServices {
   } catch (error) {
     throw fail(messageOf(error))
   }
-  if (!isComplete(file)) {
+  if (!namesRelays(file)) {
     throw fail('relaySeedUrl and relayPeer have to be texts, and relayRestUrls a list of texts')
   }
-  return { ...DEFAULTS, ...file } as unknown as DesktopServices
+  return { ...DEFAULTS, ...file }
 }
 
 /**

@@ -2,23 +2,23 @@ import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { createIdentityContext } from '@quorl/app-core/domains/identity/accounts'
-import { type PhoneAccount, type ServiceNetwork, startServiceNetwork } from '@quorl/dev-network'
+import { createRemarkKey } from '@quorl/app-core/domains/identity/device'
+import { decodePairMessage, type PairChannelMessage } from '@quorl/app-core/domains/identity/pair'
+import type { PhoneAccount, ServiceNetwork } from '@quorl/dev-network'
 import type { StringEncryption } from '@quorl/platform-desktop/storage'
 import { expect, onTestFinished, vi } from 'vitest'
+import { createPhone } from '../../../../dev-network/src/phone/phone.ts'
 import { testEncryption } from '../../../../packages/platform-desktop/src/storage/testing/encryption.ts'
 import { createDesktopIdentity } from '../../identity/index.ts'
-import { createDesktopStorage } from '../../storage/index.ts'
-import type { CleanupFactory } from '../cleanup.ts'
+import type { DesktopServices } from '../../services/index.ts'
+import { createDesktopStorage, type DesktopStorage } from '../../storage/index.ts'
+import type { AccountCleanup, CleanupFactory } from '../cleanup.ts'
 import { createLoginServices, createPairLogin, type PairLogin } from '../index.ts'
+import { NO_CLEANUP } from '../lifecycle-ports.ts'
+import type { SettingsAuthorization } from '../settings-authorization.ts'
 
 /** Long enough for a machine that is busy with other tests. */
 const DEADLINE = { timeout: 20_000, interval: 100 }
-
-export async function openNetwork(): Promise<ServiceNetwork> {
-  const net = await startServiceNetwork()
-  onTestFinished(net.close)
-  return net
-}
 
 /** A directory in which the program can be started again and again. */
 export function createProfile(): string {
@@ -27,30 +27,61 @@ export function createProfile(): string {
   return profile
 }
 
-export type Program = Awaited<ReturnType<typeof startProgram>>
+/** Removes an account that has no messages: its device and its data key. */
+export const cleanupOf =
+  ({ secureStorage }: DesktopStorage, changed: Partial<AccountCleanup> = {}): CleanupFactory =>
+  (_kv, clearWalletIdentity, clearDevice) => ({
+    run: (_did, removal) => removal(),
+    assertComplete() {},
+    rememberRemovedDevice: async () => {},
+    forgetRemovedDevice: clearDevice,
+    clearDevice,
+    hooks: {
+      ...NO_CLEANUP,
+      secrets: { ...NO_CLEANUP.secrets, ...createRemarkKey(secureStorage), clearWalletIdentity },
+      clearAccountScopedMemory() {},
+    },
+    ...changed,
+  })
+
+/** What the account's phone would send through the relay after scanning this code. */
+function grantFor({ state }: ServiceNetwork, account: PhoneAccount, qr: string) {
+  const sent: (PairChannelMessage | null)[] = []
+  const publish = (_: string, payload: Uint8Array) => void sent.push(decodePairMessage(payload))
+  createPhone({ state, now: Date.now, publish }).endorse(account, qr)
+  if (!sent[0]) throw new Error('the phone has not answered')
+  return sent[0]
+}
 
 interface ProgramOptions {
   readonly profile?: string
   readonly encryption?: StringEncryption
-  readonly cleanup?: CleanupFactory
+  /** In place of the profile's files. */
+  readonly storage?: DesktopStorage
+  readonly cleanup?: (storage: DesktopStorage) => CleanupFactory
+  readonly services?: Partial<DesktopServices>
 }
 
-/** The main process without its window and without messages. */
-export async function startProgram(net: ServiceNetwork, options: ProgramOptions = {}) {
-  const { profile = createProfile(), encryption = testEncryption(), cleanup } = options
-  const storage = createDesktopStorage(profile, encryption, 'linux')
+export type Program = ReturnType<typeof createProgram>
+
+/** The main process without its window and without messages, not yet started. */
+export function createProgram(net: ServiceNetwork, options: ProgramOptions = {}) {
+  const { profile, encryption = testEncryption() } = options
+  const storage =
+    options.storage ?? createDesktopStorage(profile ?? createProfile(), encryption, 'linux')
   /** What an account's core gets, unless a test lets that fail. */
   const attachConversations = vi.fn(async () => async () => {})
   const login = createLoginServices({
     storage,
-    config: { proverBaseUrl: '', ...net.services },
+    config: { proverBaseUrl: '', ...net.services, ...options.services },
     attachConversations,
-    cleanup,
+    cleanup: options.cleanup?.(storage),
     context: createIdentityContext(),
   })
   const { config, services, source } = login
   const { serverTimeNow } = services.clock
   const identity = createDesktopIdentity({ config, serverTimeNow }, source)
+  const { session } = identity.owner
   const welcome = createPairLogin(login.pairing(identity))
   let stopping: Promise<void> | undefined
 
@@ -60,12 +91,8 @@ export async function startProgram(net: ServiceNetwork, options: ProgramOptions 
     await login.close()
     await storage.close()
   }
-  function stop(): Promise<void> {
-    stopping ??= close()
-    return stopping
-  }
-  onTestFinished(stop)
-  await identity.initialize()
+
+  const fromSettings = () => login.settingsAuthorization(identity, session())
 
   /** The account's phone scans the code that is shown. Answers with what came of it. */
   async function scan(phone: PhoneAccount, pairLogin: PairLogin = welcome): Promise<string> {
@@ -85,20 +112,49 @@ export async function startProgram(net: ServiceNetwork, options: ProgramOptions 
     storage,
     identity,
     attachConversations,
-    stop,
-    session: identity.owner.session,
-    account: () => identity.owner.session().account,
+    session,
+    account: () => session().account,
     savedAccounts: () => login.accounts.listAccounts().map(({ did }) => did),
-
     scan,
 
-    /** The same in the settings of the account that is signed in. */
+    stop(): Promise<void> {
+      stopping ??= close()
+      return stopping
+    },
+
+    /** As `scan`, in the settings of the account that is signed in. */
     async add(phone: PhoneAccount): Promise<string> {
-      const authorization = login.settingsAuthorization(identity, identity.owner.session())
-      const pairLogin = createPairLogin(login.pairing(identity, authorization))
+      const pairLogin = createPairLogin(login.pairing(identity, fromSettings()))
       const outcome = await scan(phone, pairLogin)
       await pairLogin.dispose()
       return outcome
     },
+
+    /** The steps of `scan` or `add` without the relay: quicker, and a failure keeps its own code. */
+    async pair(phone: PhoneAccount, settings?: SettingsAuthorization): Promise<void> {
+      const from = settings ?? (session().account === null ? undefined : fromSettings())
+      const pairing = login.pairing(identity, from)
+      const { signal } = new AbortController()
+      const { offer, qr, secret } = pairing.create()
+      try {
+        const verified = await pairing.accept(offer, grantFor(net, phone, qr), secret, signal)
+        await pairing.activate(verified, signal)
+      } finally {
+        pairing.finishEnrollment?.(signal)
+      }
+    },
+
+    async switchTo({ did }: PhoneAccount): Promise<void> {
+      const select = async () => ((await login.accounts.switchIdentity(did)) === 'ok' ? did : null)
+      await identity.transition({ select })
+    },
   }
+}
+
+/** A program that runs until it is stopped, or the test is over. */
+export async function startProgram(net: ServiceNetwork, options?: ProgramOptions) {
+  const program = createProgram(net, options)
+  onTestFinished(program.stop)
+  await program.identity.initialize()
+  return program
 }
