@@ -2,9 +2,10 @@ import type { EventEmitter } from 'node:events'
 
 /** What the program sees of the desktop: its window and page, its bridge, and the system's services. */
 export interface Shell extends EventEmitter<ShellEvents> {
+  /** The engine's is empty until it has started. */
   readonly versions: { readonly shell: string; readonly engine: string }
   /** As the system names it, such as "zh-TW". */
-  readonly locale: string
+  locale(): string
   /** Settles once the services answer and `fetch` goes through the system's proxy. */
   readonly ready: Promise<void>
   readonly ipc: Ipc

@@ -100,3 +100,55 @@ onDesktop(
     for (const [index, bytes] of after.entries()) expect(bytes - before[index]).toBeLessThan(1e6)
   },
 )
+
+onDesktop(
+  "keeps a page that listens in on the worlds' channel out of the bridge's",
+  async (desktop) => {
+    const program = await desktop.start()
+    await program.run(async ({ shell, open, heard }) => {
+      for (const channel of ['offered', 'private'])
+        shell.ipc.handle(channel, () => heard.push(channel))
+      await open('<p>page</p>', "host.expose('ask', () => host.invoke('offered'))")
+    })
+    const page = await program.page()
+
+    await page.evaluate(`(async () => {
+    let channel
+    const { dispatchEvent } = EventTarget.prototype
+    EventTarget.prototype.dispatchEvent = function (event) {
+      channel = this
+      return dispatchEvent.call(this, event)
+    }
+    await ask()
+    // A JSON of its own, by which it would write the bridge's notes itself.
+    const forged = '{"kind":"call","id":2,"channel":"private"}'
+    const tell = (type, detail) => channel.dispatchEvent(new CustomEvent(type, { detail }))
+    channel.addEventListener('page call', () => tell('bridge answer', ['data', forged]))
+    tell('bridge expose', ['JSON', ['record', { stringify: ['function', 999] }]])
+    await ask()
+  })()`)
+
+    expect(await program.run(({ heard }) => heard)).toEqual(['offered', 'offered'])
+  },
+)
+
+onDesktop("fails a call whose answer can't be carried", async (desktop) => {
+  const program = await desktop.start()
+  await program.run(async ({ shell, open }) => {
+    shell.ipc.handle('count', () => 1n)
+    await open('<p>page</p>', "host.expose('count', () => host.invoke('count'))")
+  })
+  const page = await program.page()
+
+  await expect(page.evaluate('count()')).rejects.toThrow('BigInt')
+})
+
+onDesktop('tells the bridge when its page runs without the sandbox', async (desktop) => {
+  const program = await desktop.start('--no-sandbox')
+  await program.run(async ({ open }) => {
+    await open('<p>page</p>', "host.expose('sandboxed', host.sandboxed)")
+  })
+  const page = await program.page()
+
+  expect(await page.evaluate('sandboxed')).toBe(false)
+})

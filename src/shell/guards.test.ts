@@ -1,3 +1,5 @@
+import { readdirSync, readFileSync } from 'node:fs'
+import { join } from 'node:path'
 import { expect } from 'vitest'
 import { onDesktop } from './testing/launch.ts'
 
@@ -144,3 +146,40 @@ onDesktop('grants nothing that a page could ask for', async (desktop) => {
     position: 1,
   })
 })
+
+onDesktop(
+  'leaves nothing of a page on the disk: no text, no download, no crash report',
+  async (desktop) => {
+    const program = await desktop.start()
+    await program.run(async ({ open }) => {
+      const { window } = await open(
+        `<textarea></textarea><script>
+      const link = Object.assign(document.createElement('a'), { download: 'loot' })
+      link.href = URL.createObjectURL(new Blob(['loot']))
+      link.click()
+      </script>`,
+        '',
+        {},
+        '',
+      )
+      window.show()
+    })
+    const page = await program.page()
+    await page.fill('textarea', 'my private draft')
+    // The engine notes what a page holds when it moves, and saves that when it ends at the latest.
+    await page.evaluate("history.pushState(0, '', '#on')")
+    await program.run(({ window }) => {
+      window.page.load('chrome://crash').catch(() => {})
+      return new Promise((resolve) => window.page.once('gone', resolve))
+    })
+    program.child.kill('SIGTERM')
+    await program.exited
+
+    const files = readdirSync(desktop.home, { recursive: true, withFileTypes: true })
+      .filter((entry) => entry.isFile())
+      .map(({ parentPath, name }) => join(parentPath, name))
+    const drafts = (['utf8', 'utf16le'] as const).map((form) => Buffer.from('private draft', form))
+    const holdsDraft = (file: string) => drafts.some((draft) => readFileSync(file).includes(draft))
+    expect(files.filter((file) => /loot|\.dmp$/.test(file) || holdsDraft(file))).toEqual([])
+  },
+)

@@ -1,26 +1,36 @@
 import { createHash } from 'node:crypto'
 import { once } from 'node:events'
-import { rmSync } from 'node:fs'
+import { lstatSync, rmSync } from 'node:fs'
 import { connect, createServer, type Server } from 'node:net'
 import { join, resolve } from 'node:path'
 import { json } from 'node:stream/consumers'
 
+/** Nobody listens, or whoever did has ended meanwhile. */
+const NOBODY = ['ECONNREFUSED', 'ECONNRESET', 'ENOENT', 'EPIPE']
+
 /** In the user's own runtime directory, which nobody else may enter. */
 function address(profile: string): string {
   const name = createHash('sha256').update(resolve(profile)).digest('hex').slice(0, 16)
-  return join(process.env.XDG_RUNTIME_DIR ?? profile, `quorl-${name}.socket`)
+  return join(process.env.XDG_RUNTIME_DIR || profile, `quorl-${name}.socket`)
 }
 
+function identityOf(path: string): string {
+  const found = lstatSync(path, { bigint: true, throwIfNoEntry: false })
+  return `${found?.ino} ${found?.ctimeNs}`
+}
+
+/** Answers whether an instance listens there. */
 async function forward(path: string, argv: readonly string[]): Promise<boolean> {
   const socket = connect(path)
   try {
     await once(socket, 'connect')
-  } catch {
-    return false
+    socket.end(JSON.stringify(argv)).resume()
+    await once(socket, 'close')
+    return true
+  } catch (error) {
+    if (NOBODY.includes((error as NodeJS.ErrnoException).code ?? '')) return false
+    throw error
   }
-  socket.end(JSON.stringify(argv)).resume()
-  await once(socket, 'close')
-  return true
 }
 
 /**
@@ -36,7 +46,7 @@ export async function takeInstanceLock(
   async function listen(): Promise<Server> {
     const server = createServer({ allowHalfOpen: true }, (socket) => {
       json(socket)
-        .then((argv) => onSecond(argv as string[]))
+        .then((argv) => onSecond(Array.isArray(argv) ? argv.map(String) : []))
         .catch(() => {}) // it broke off
         .finally(() => socket.end())
     })
@@ -45,15 +55,16 @@ export async function takeInstanceLock(
     return server
   }
 
-  let server: Server
-  try {
-    server = await listen()
-  } catch {
+  for (;;) {
+    try {
+      const server = (await listen()).unref()
+      return () => server.close()
+    } catch (error) {
+      if ((error as NodeJS.ErrnoException).code !== 'EADDRINUSE') throw error
+    }
+    const found = identityOf(path)
     if (await forward(path, process.argv)) return undefined
-    // Left behind by an instance that was killed.
-    rmSync(path, { force: true })
-    server = await listen()
+    // Left behind by an instance that was killed, unless another start has just taken its place.
+    if (identityOf(path) === found) rmSync(path, { force: true })
   }
-  server.unref()
-  return () => server.close()
 }

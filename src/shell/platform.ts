@@ -20,13 +20,12 @@ export interface Platform
   readonly adoptWindow: AdoptWindow
 }
 
+export function assertPlatform(): void {
+  if (process.platform === 'linux') return
+  throw new ShellError('ERR_SHELL_PLATFORM', 'The program runs on Linux with X11 only.')
+}
+
 export async function openPlatform(program: ShellOptions): Promise<Platform> {
-  if (process.platform !== 'linux') {
-    throw new ShellError(
-      'ERR_SHELL_PLATFORM',
-      'Windows and services of the desktop are there for Linux with X11 only.',
-    )
-  }
   const { openLinux } = await import('./linux/index.ts')
   return openLinux(program)
 }

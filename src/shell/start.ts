@@ -1,22 +1,15 @@
-import { execFile } from 'node:child_process'
 import { EventEmitter } from 'node:events'
 import { join } from 'node:path'
-import { promisify } from 'node:util'
 import type { Shell, ShellEvents, ShellOptions, WindowOptions } from './api.ts'
-import { ENGINE, type Engine, launchEngine } from './engine/index.ts'
+import { type Engine, launchEngine } from './engine/index.ts'
 import { ShellError } from './errors.ts'
 import { takeInstanceLock } from './instance-lock.ts'
 import { createIpc } from './page/index.ts'
-import { openPlatform } from './platform.ts'
+import { assertPlatform, openPlatform } from './platform.ts'
 import { createSession } from './session.ts'
 import { ProgramWindow } from './window.ts'
 
 const SHELL_VERSION = '1.0'
-
-async function engineVersion(): Promise<string> {
-  const { stdout } = await promisify(execFile)(ENGINE, ['--version'])
-  return /[\d.]+/.exec(stdout)?.[0] ?? ''
-}
 
 /**
  * Takes the profile's lock and starts the page's engine, which is then ready by the time that the
@@ -24,6 +17,7 @@ async function engineVersion(): Promise<string> {
  * this process's command line.
  */
 export async function startShell(options: ShellOptions): Promise<Shell | undefined> {
+  assertPlatform()
   const events = new EventEmitter<ShellEvents>()
   const onSecond = (argv: readonly string[]) => events.emit('secondInstance', argv)
   const releaseLock = await takeInstanceLock(options.profile, onSecond)
@@ -33,7 +27,15 @@ export async function startShell(options: ShellOptions): Promise<Shell | undefin
   let spare: Engine | undefined = launch()
   let last: Engine = spare
   let window: ProgramWindow | undefined
-  const [platform, engine] = await Promise.all([openPlatform(options), engineVersion()])
+  let isEnding = false
+  const versions = { shell: SHELL_VERSION, engine: '' }
+  spare.browser.send('Browser.getVersion').then(
+    ({ product }) => {
+      versions.engine = product.replace(/^.*\//, '')
+    },
+    () => {}, // an engine that doesn't start fails its page's `load`
+  )
+  const platform = await openPlatform(options)
   const { ipc, ...hub } = createIpc()
   const { rules, session } = createSession()
 
@@ -56,11 +58,13 @@ export async function startShell(options: ShellOptions): Promise<Shell | undefin
   }
 
   function quit(): void {
+    if (isEnding) return
     const event = new Event('beforeQuit', { cancelable: true })
     events.emit('beforeQuit', event)
     if (event.defaultPrevented) return
     window?.close()
     if (window?.destroyed === false) return
+    isEnding = true
     events.emit('willQuit')
     releaseLock?.()
     void last.end().then(() => process.exit())
@@ -70,7 +74,7 @@ export async function startShell(options: ShellOptions): Promise<Shell | undefin
 
   return Object.assign(events, {
     ...platform,
-    versions: { shell: SHELL_VERSION, engine },
+    versions,
     ipc,
     session,
     createWindow,

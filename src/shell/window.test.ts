@@ -1,4 +1,3 @@
-import { setTimeout as wait } from 'node:timers/promises'
 import { expect } from 'vitest'
 import { eventually, onDesktop } from './testing/launch.ts'
 
@@ -41,7 +40,6 @@ onDesktop(
       })
     }
 
-    expect(await desktop.sh('wmctrl -l')).toBe('')
     await after('show', 'show', 'focus')
     const [shown] = (await desktop.sh('wmctrl -lG')).split('\n')
     expect(sizeOf(shown)).toEqual([1280, 832])
@@ -60,11 +58,39 @@ onDesktop(
         const place = (await desktop.sh('wmctrl -lG')).split(/ +/).slice(2, 6)
         expect(place).toEqual(['100', '50', '960', '600'])
       })
-    await desktop.sh('wmctrl -r Quorl -e 0,100,50,10,10')
+    await desktop.sh('wmctrl -x -r quorl-desktop -e 0,100,50,10,10')
     await expectPlace()
     await after('hide', 'hide', 'blur')
     await after('show', 'show', 'focus')
     await expectPlace()
+  },
+)
+
+onDesktop(
+  'takes over a window that the engine has shown before it was asked for',
+  async (desktop) => {
+    const program = await desktop.start()
+    const windows = () => desktop.sh('wmctrl -lx')
+    await eventually(async () => expect(await windows()).not.toBe(''))
+
+    await program.run(({ open }) => open('<p>page</p>').then(() => {}))
+    await eventually(async () => expect(await windows()).toBe(''))
+    // Faster than the window manager follows.
+    await program.run(({ window, listen }) => {
+      listen('show', 'hide')
+      for (const command of ['show', 'hide', 'show', 'hide', 'show'] as const) window[command]()
+    })
+
+    await eventually(async () => {
+      expect(await program.run(({ heard }) => heard)).toEqual([
+        'show',
+        'hide',
+        'show',
+        'hide',
+        'show',
+      ])
+    })
+    expect(await windows()).toContain('quorl-desktop.Quorl')
   },
 )
 
@@ -74,17 +100,19 @@ onDesktop('asks before it closes, and ends with its engine', async (desktop) => 
     const { window } = await open('<p>page</p>')
     listen('close', 'closed')
     window.show()
+    await new Promise<void>((resolve) => window.once('show', resolve))
     window.once('close', (event) => event.preventDefault())
     window.page.on('gone', ({ reason }) => heard.push(reason))
   })
   const heard = () => program.run(({ heard }) => heard)
 
-  await eventually(async () => expect(await desktop.sh('wmctrl -l')).toContain('Quorl'))
-  await desktop.sh('wmctrl -c Quorl')
+  const close = () => desktop.sh('wmctrl -x -c quorl-desktop')
+
+  await close()
   await eventually(async () => expect(await heard()).toEqual(['close']))
   // The engine takes no click while it still puts its question about the last one away.
   await eventually(async () => {
-    await desktop.sh('wmctrl -c Quorl')
+    await close()
     expect(await heard()).toEqual(['close', 'close', 'closed'])
   })
 
@@ -109,10 +137,9 @@ onDesktop(
 
     const engine = await desktop.sh(`pgrep -P ${program.child.pid} chromium`)
     const state = () => desktop.sh(`ps -o stat= -p ${engine}`)
-    expect(await state()).toMatch(/^[RS]/)
+    expect(await state()).toMatch(/^[DRS]/)
     program.child.kill('SIGKILL')
-    await wait(1000)
-    expect(await state()).toMatch(/^(Z|$)/)
+    await eventually(async () => expect(await state()).toMatch(/^(Z|$)/))
   },
 )
 

@@ -1,5 +1,5 @@
-import { type ChildProcess, spawn } from 'node:child_process'
-import { cpSync, mkdtempSync, rmSync } from 'node:fs'
+import { type ChildProcess, type StdioOptions, spawn } from 'node:child_process'
+import { cpSync, mkdirSync, mkdtempSync, readdirSync, readlinkSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join, resolve } from 'node:path'
 import { giveTo, type OrdinaryUser, ordinaryUser } from './ordinary-user.ts'
@@ -8,13 +8,17 @@ import { type Desktop, openVirtualDesktop } from './virtual-desktop.ts'
 export interface RunOptions {
   args?: readonly string[]
   env?: NodeJS.ProcessEnv
-  stdio?: 'inherit' | 'pipe'
+  stdio?: StdioOptions
 }
 
 export interface Launcher {
   /** A directory that the programs may write to. */
   readonly home: string
   readonly env: NodeJS.ProcessEnv
+  /** Whether its display is one that nobody sees. */
+  readonly isVirtual: boolean
+  /** Where the programs find this file or folder. */
+  readable(path: string): string
   /** Runs any command on this desktop, as the user that the programs run as. */
   run(command: string, options?: RunOptions): ChildProcess
   /** Runs a built folder's `main.mjs`. */
@@ -53,6 +57,8 @@ function createLauncher(user: OrdinaryUser, home: string, desktop: Desktop): Lau
   return {
     home,
     env: desktop.env,
+    isVirtual: desktop.env !== process.env,
+    readable,
     run,
     launch(folder, options = {}) {
       const main = join(readable(folder), 'main.mjs')
@@ -66,9 +72,26 @@ function createLauncher(user: OrdinaryUser, home: string, desktop: Desktop): Lau
 /** For a person: on the display that is there, else on a virtual one. */
 export async function openLauncher(): Promise<Launcher> {
   const user = ordinaryUser()
-  const own = user.ids === undefined && process.env.DISPLAY !== undefined
-  const desktop = own ? { env: process.env, close() {} } : await openVirtualDesktop(user, user.home)
-  return createLauncher(user, user.home, desktop)
+  if (user.ids === undefined && process.env.DISPLAY !== undefined) {
+    return createLauncher(user, user.home, { env: process.env, close() {} })
+  }
+  const { env, close } = await openVirtualDesktop(user, user.home)
+  // The program finds one that runs already through this directory, so every start has the same.
+  const runtime = join(user.home, '.quorl-runtime')
+  mkdirSync(runtime, { recursive: true, mode: 0o700 })
+  giveTo(user, runtime)
+  return createLauncher(user, user.home, { env: { ...env, XDG_RUNTIME_DIR: runtime }, close })
+}
+
+/** Whatever was started in this directory, and what that has started: it could still write there. */
+function endProcessesIn(directory: string): void {
+  for (const pid of readdirSync('/proc').map(Number).filter(Number.isInteger)) {
+    try {
+      if (readlinkSync(`/proc/${pid}/cwd`) === directory) process.kill(pid, 'SIGKILL')
+    } catch {
+      // It has ended, or is somebody else's.
+    }
+  }
 }
 
 /** For tests: a display and a home of their own, so that nothing of one run is there in the next. */
@@ -80,6 +103,7 @@ export async function openTestLauncher(): Promise<Launcher> {
   return {
     ...launcher,
     close() {
+      endProcessesIn(home)
       launcher.close()
       rmSync(home, { recursive: true, force: true, maxRetries: 5 })
     },

@@ -24,6 +24,7 @@ export async function openVirtualDesktop(user: OrdinaryUser, home: string): Prom
     PATH: process.env.PATH,
     LANG: 'C.UTF-8',
     HOME: home,
+    TMPDIR: runtime,
     XDG_RUNTIME_DIR: runtime,
     XDG_SESSION_TYPE: 'x11',
   }

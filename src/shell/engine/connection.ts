@@ -47,7 +47,7 @@ function readMessages(input: Readable, onMessage: (message: Message) => void): v
 
 /** Everything that is on its way when the pipe ends fails with `ERR_SHELL_ENGINE_GONE`. */
 export function connect(output: Writable, input: Readable): Connection {
-  const calls = new Map<number, { method: Method; settle: (message: Message) => void }>()
+  const calls = new Map<number, (answer: Pick<Message, 'error' | 'result'>) => void>()
   const listeners = new Map<string, ((payload: never) => void)[]>()
   let lastId = 0
   let gone = false
@@ -59,17 +59,17 @@ export function connect(output: Writable, input: Readable): Connection {
       const heard = listeners.get(key(message.sessionId, message.method)) ?? []
       for (const listener of heard) listener(message.params as never)
     } else {
-      const call = calls.get(message.id)
+      calls.get(message.id)?.(message)
       calls.delete(message.id)
-      call?.settle(message)
     }
   })
   input.on('close', () => {
     gone = true
-    for (const { settle } of calls.values()) settle({ method: '', params: {} })
+    for (const settle of calls.values()) settle({})
     calls.clear()
   })
-  output.on('error', () => {}) // the input's end tells
+  // A pipe breaks when the engine ends with commands unread; the input's closing tells of that.
+  for (const pipe of [input, output]) pipe.on('error', () => {})
 
   function send<M extends Method>(sessionId: string | undefined, method: M, params?: Params<M>) {
     return new Promise<Answer<M>>((resolve, reject) => {
@@ -78,14 +78,13 @@ export function connect(output: Writable, input: Readable): Connection {
       const id = ++lastId
       const message = JSON.stringify({ id, sessionId, method, params })
       if (gone) return fail('ERR_SHELL_ENGINE_GONE', 'the engine has ended')
-      if (message.length > MAX_MESSAGE) return fail('ERR_SHELL_TOO_LARGE', 'too much at once')
-      calls.set(id, {
-        method,
-        settle({ result, error }) {
-          if (error) fail('ERR_SHELL_ENGINE', error.message)
-          else if (result === undefined) fail('ERR_SHELL_ENGINE_GONE', 'the engine has ended')
-          else resolve(result as Answer<M>)
-        },
+      if (Buffer.byteLength(message) > MAX_MESSAGE) {
+        return fail('ERR_SHELL_TOO_LARGE', 'too much at once')
+      }
+      calls.set(id, ({ result, error }) => {
+        if (error) fail('ERR_SHELL_ENGINE', error.message)
+        else if (result === undefined) fail('ERR_SHELL_ENGINE_GONE', 'the engine has ended')
+        else resolve(result as Answer<M>)
       })
       output.write(`${message}\0`)
     })

@@ -50,15 +50,18 @@ export interface Engine {
 }
 
 function spawnEngine(directory: string, switches: readonly string[]): ChildProcess {
+  const { blankUrl, crashReports } = prepareProfile(directory)
   const own = [
     '--remote-debugging-pipe',
     `--user-data-dir=${directory}`,
-    `--app=${prepareProfile(directory)}`,
+    `--app=${blankUrl}`,
+    // Or it would save what is typed into the page, unencrypted, to restore it after a restart.
+    '--incognito',
     '--ozone-platform=x11',
   ]
   return spawn(ENGINE, [...own, ...NO_NETWORK, ...QUIET, ...switches], {
     // Without a path it finds no program to hand the links of a page to.
-    env: { ...process.env, PATH: '/nonexistent' },
+    env: { ...process.env, PATH: '/nonexistent', BREAKPAD_DUMP_LOCATION: crashReports },
     stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'],
   })
 }
@@ -74,11 +77,16 @@ export function launchEngine(directory: string, switches: readonly string[] = []
   const [, , , commands, replies] = child.stdio
   const { browser, session } = connect(commands as Writable, replies as Readable)
   const { page, openHidden } = watchTargets(browser, session)
+  const endedEarly = ended.then(() => {
+    throw new ShellError('ERR_SHELL_ENGINE_GONE', 'the engine has ended before it had a page')
+  })
+  const pageOrEnd = Promise.race([page, endedEarly])
+  pageOrEnd.catch(() => {}) // nobody may have asked for it yet
 
   return {
     pid: child.pid,
     browser,
-    page,
+    page: pageOrEnd,
     openHidden,
     ended,
     async end() {

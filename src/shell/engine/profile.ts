@@ -3,6 +3,7 @@ import { join } from 'node:path'
 import { pathToFileURL } from 'node:url'
 
 const BLOCKED = 2
+const NO_DOWNLOADS = 3
 
 /** No page of the program needs any of these, and none is ever asked for. */
 const PERMISSIONS = [
@@ -29,6 +30,7 @@ const PREFERENCES = {
   autofill: { credit_card_enabled: false, profile_enabled: false },
   browser: { custom_chrome_frame: false },
   credentials_enable_service: false,
+  download_restrictions: NO_DOWNLOADS,
   hardware: { screen_capture_enabled: false },
   profile: {
     default_content_setting_values: Object.fromEntries(
@@ -52,14 +54,28 @@ function endOrphan(directory: string): void {
 }
 
 /**
- * Gives the URL of the empty page that the window starts with: a file, so that the program's page can
- * take over its process. The caller holds the program's own lock, so nobody else is there.
+ * A crash report holds a piece of the page's memory, messages included. The engine has no switch
+ * that keeps it from writing them, so it gets a place for them where new ones can't be made.
  */
-export function prepareProfile(directory: string): string {
+function prepareCrashReports(directory: string): string {
+  const reports = join(directory, 'crash-reports')
+  mkdirSync(reports, { recursive: true })
+  mkdirSync(join(reports, 'new'), { recursive: true, mode: 0o500 })
+  return reports
+}
+
+export interface EngineProfile {
+  /** The empty page that the window starts with: a file, so that the next can keep its process. */
+  readonly blankUrl: string
+  readonly crashReports: string
+}
+
+/** The caller holds the program's own lock, so nobody else uses the directory. */
+export function prepareProfile(directory: string): EngineProfile {
   mkdirSync(join(directory, 'Default'), { recursive: true, mode: 0o700 })
   endOrphan(directory)
   writeFileSync(join(directory, 'Default/Preferences'), JSON.stringify(PREFERENCES))
   const blank = join(directory, 'blank.html')
   writeFileSync(blank, '')
-  return pathToFileURL(blank).href
+  return { blankUrl: pathToFileURL(blank).href, crashReports: prepareCrashReports(directory) }
 }

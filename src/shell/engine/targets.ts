@@ -3,7 +3,6 @@ import type { EnginePage, EngineSession } from './connection.ts'
 /** Attaches to the window's page. Whatever else opens by itself is closed again. */
 export function watchTargets(browser: EngineSession, session: (id: string) => EngineSession) {
   const { promise: page, resolve, reject } = Promise.withResolvers<EnginePage>()
-  page.catch(() => {}) // nobody may have asked for it yet
   let opening: Promise<unknown> = Promise.resolve()
   const own = new Set<string>()
 

@@ -35,7 +35,7 @@ export async function openLinux(program: ShellOptions): Promise<Platform> {
 
   return {
     ready: Promise.all([settled, followSystemProxy()]).then(() => {}),
-    locale: Intl.DateTimeFormat().resolvedOptions().locale,
+    locale: () => Intl.DateTimeFormat().resolvedOptions().locale,
     clipboard,
     dialogs: createDialogs(() => window),
     notifications,

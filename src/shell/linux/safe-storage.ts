@@ -29,6 +29,11 @@ async function settle(bus: Bus, prompt: string): Promise<unknown> {
   return promise
 }
 
+async function unlock(bus: Bus, paths: readonly string[]): Promise<void> {
+  const [, prompt] = await bus.call(SERVICE, 'Unlock', 'ao', paths)
+  await settle(bus, String(prompt))
+}
+
 async function collection(bus: Bus): Promise<string> {
   const [path] = await bus.call(SERVICE, 'ReadAlias', 's', 'default')
   if (path !== NOTHING) return String(path)
@@ -46,10 +51,7 @@ async function readKey(bus: Bus, { id, name }: ShellOptions): Promise<Buffer> {
   async function find(): Promise<Buffer | undefined> {
     const found = await bus.call(SERVICE, 'SearchItems', 'a{ss}', attributes)
     const [items, locked] = found as [string[], string[]]
-    if (locked.length > 0) {
-      const [, prompt] = await bus.call(SERVICE, 'Unlock', 'ao', locked)
-      await settle(bus, String(prompt))
-    }
+    if (locked.length > 0) await unlock(bus, locked)
     // Two that started at once may have made two: both take the first.
     const [first] = [...items, ...locked].sort((a, b) =>
       a.localeCompare(b, 'en', { numeric: true }),
@@ -62,6 +64,10 @@ async function readKey(bus: Bus, { id, name }: ShellOptions): Promise<Buffer> {
   const known = await find()
   if (known) return known
   const path = await collection(bus)
+  // A locked keyring takes nothing new, and some kinds don't tell what they have.
+  await unlock(bus, [path])
+  const hidden = await find()
+  if (hidden) return hidden
   const properties = [
     ['org.freedesktop.Secret.Item.Label', ['s', name]],
     ['org.freedesktop.Secret.Item.Attributes', ['a{ss}', attributes]],
@@ -82,7 +88,7 @@ async function readKey(bus: Bus, { id, name }: ShellOptions): Promise<Buffer> {
 }
 
 /** Encrypts with the key: nonce, tag, then the text. */
-export function encryption(key: Buffer) {
+function encryption(key: Buffer) {
   return {
     encryptString(text: string): Uint8Array {
       const nonce = randomBytes(NONCE_LENGTH)

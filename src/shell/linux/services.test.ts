@@ -99,8 +99,10 @@ onDesktop('shows notifications and counts, and hears of sleep', async (desktop) 
     bus.on(launcher, 'Update', (uri, entries) => heard.push(`${uri} ${JSON.stringify(entries)}`))
     const before = shell.setBadge(2)
     await own(bus, 'com.canonical.Unity')
-    await new Promise((resolve) => setTimeout(resolve, 50))
-    const after = shell.setBadge(3)
+    // The program's own connection hears of the new name in its own time.
+    let after = false
+    while (!after)
+      after = await new Promise((resolve) => setImmediate(() => resolve(shell.setBadge(3))))
 
     for (const event of ['suspend', 'resume'] as const)
       shell.power.on(event, () => heard.push(event))
@@ -113,9 +115,9 @@ onDesktop('shows notifications and counts, and hears of sleep', async (desktop) 
   const notices: string[] = []
   await eventually(async () => {
     notices.push(...(await heard()))
-    expect(notices.slice(-2)).toEqual(['suspend', 'resume'])
+    expect(notices.filter((notice) => !notice.includes(':'))).toEqual(['suspend', 'resume'])
+    expect(notices.join('\n')).toMatch(/^application:\/\/quorl-desktop.desktop .*"count".*3/m)
   })
-  expect(notices[1]).toMatch(/^application:\/\/quorl-desktop.desktop .*"count".*3/)
 
   await program.run(({ shell, heard }) => {
     const text = { title: 'Quorl', body: '<b>1 & 2</b>', silent: true }

@@ -22,7 +22,10 @@ export function createHiddenRunner(
   }
 
   return async <A extends unknown[], R>(run: (...args: A) => R | Promise<R>, ...args: A) => {
-    page ??= prepare()
+    page ??= prepare().catch((error: unknown) => {
+      page = undefined // the next function gets a try of its own
+      throw error
+    })
     const { session, world } = await page
     const { result, exceptionDetails } = await session.send('Runtime.callFunctionOn', {
       functionDeclaration: `${run}`,

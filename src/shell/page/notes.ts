@@ -50,11 +50,12 @@ export function receiveNotes(session: EnginePage, options: NoteOptions): void {
   }
 
   async function answer(frame: Frame, id: number, work: Promise<unknown>): Promise<void> {
-    const [ok, value] = await work.then(
-      (result) => [true, result] as const,
-      (error) => [false, error instanceof Error ? error.message : `${error}`] as const,
-    )
-    await reach(frame, 'answer', id, ok, value)
+    try {
+      await reach(frame, 'answer', id, true, await work)
+    } catch (error) {
+      // Also for an answer that can't be carried, or its caller would wait for ever.
+      await reach(frame, 'answer', id, false, error instanceof Error ? error.message : `${error}`)
+    }
   }
 
   async function pathsOf(frame: Frame, id: number): Promise<string[]> {
@@ -66,7 +67,10 @@ export function receiveNotes(session: EnginePage, options: NoteOptions): void {
     }
   }
 
-  async function receive(frame: Frame, note: Note): Promise<void> {
+  async function receive(frame: Frame, json: string): Promise<void> {
+    const note: Note = JSON.parse(json)
+    // Who may call is for each handler to say. All else is the main frame's alone.
+    if (note.kind !== 'call' && frame !== page.mainFrame) return
     switch (note.kind) {
       case 'call':
         return answer(frame, note.id, hub.call(frame, note.channel, note.value))
@@ -90,7 +94,7 @@ export function receiveNotes(session: EnginePage, options: NoteOptions): void {
   })
   session.on('Runtime.bindingCalled', ({ name, payload, executionContextId }) => {
     const frame = frames.inContext(executionContextId)
-    if (name === 'hostNote' && frame) receive(frame, JSON.parse(payload)).catch(() => {})
+    if (name === 'hostNote' && frame) receive(frame, payload).catch(() => {})
   })
   session.on('Runtime.exceptionThrown', ({ exceptionDetails }) => {
     const { executionContextId = 0, exception, text } = exceptionDetails

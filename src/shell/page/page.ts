@@ -34,11 +34,17 @@ export class ProgramPage extends EventEmitter<PageEvents> implements Page {
   readonly id = ++lastId
   readonly runHidden: Page['runHidden']
   readonly #attached: Promise<{ navigate(url: string): Promise<void> }>
+  readonly #onPainted: () => void
   #frames: Frames | undefined
   #destroyed = false
 
   constructor(options: PageOptions) {
     super()
+    let isPainted = false
+    this.#onPainted = () => {
+      if (!isPainted) options.onPainted()
+      isPainted = true
+    }
     this.runHidden = createHiddenRunner(options.engine.openHidden, this.id, options.rules)
     this.#attached = this.#attach(options)
     this.#attached.catch(() => {}) // `load` tells
@@ -55,6 +61,7 @@ export class ProgramPage extends EventEmitter<PageEvents> implements Page {
   async load(url: string): Promise<void> {
     const { navigate } = await this.#attached
     await navigate(url)
+    setTimeout(this.#onPainted, BLANK_MS).unref()
   }
 
   /** The window is gone, and the page's process with it. */
@@ -75,11 +82,13 @@ export class ProgramPage extends EventEmitter<PageEvents> implements Page {
     ruleRequests(session, { rules, pageId: this.id, mayNavigate })
     receiveNotes(session, { ...options, page: this, frames, hub })
     this.#report(engine, session, frames)
-    this.#awaitPaint(session, options.onPainted)
+    session.on('Page.lifecycleEvent', ({ frameId, name }) => {
+      if (frameId === session.targetId && name === 'firstPaint') this.#onPainted()
+    })
 
     const install = async () => {
       const [sandboxed, bridge] = await Promise.all([
-        isSandboxed(engine.browser),
+        session.send('Runtime.enable').then(() => isSandboxed(engine.browser)),
         this.#readBridge(options.bridge),
       ])
       const facts = { platform: process.platform, shellVersion, sandboxed, switches }
@@ -89,9 +98,8 @@ export class ProgramPage extends EventEmitter<PageEvents> implements Page {
     await Promise.all([
       session.send('Page.enable'),
       session.send('Page.setLifecycleEventsEnabled', { enabled: true }),
-      session.send('Runtime.enable'),
       session.send('Fetch.enable', { patterns: [{ urlPattern: '*' }] }),
-      engine.browser.send('Browser.setDownloadBehavior', { behavior: 'deny' }),
+      session.send('Page.setDownloadBehavior', { behavior: 'deny' }),
       install(),
     ])
     return { navigate }
@@ -113,17 +121,5 @@ export class ProgramPage extends EventEmitter<PageEvents> implements Page {
       frames.forgetAll()
       this.emit('gone', { reason: status, exitCode: errorCode })
     })
-  }
-
-  #awaitPaint(session: EnginePage, onPainted: () => void): void {
-    let painted = false
-    const paint = () => {
-      if (!painted) onPainted()
-      painted = true
-    }
-    session.on('Page.lifecycleEvent', ({ frameId, name }) => {
-      if (frameId === session.targetId && name === 'firstPaint') paint()
-    })
-    session.on('Page.loadEventFired', () => setTimeout(paint, BLANK_MS).unref())
   }
 }

@@ -1,15 +1,26 @@
 import { readFileSync } from 'node:fs'
 import type { EngineSession } from '../engine/index.ts'
 
-/** In `/proc/PID/status`: system calls pass a filter, which the engine's sandbox installs. */
-const FILTERED = /^Seccomp:\s*2$/m
+/** How many filters the system calls of a process pass. None for one that has ended. */
+function filtersOf(pid: number): number {
+  try {
+    const status = readFileSync(`/proc/${pid}/status`, 'utf8')
+    // Older kernels tell only whether there is any.
+    const [, count = /^Seccomp:\s*2$/m.test(status)] =
+      /^Seccomp_filters:\s*(\d+)$/m.exec(status) ?? []
+    return Number(count)
+  } catch {
+    return 0
+  }
+}
 
-/** Asks the system about the processes that run pages, not the engine about its intentions. */
+/**
+ * Asks the system about the processes that run pages, not the engine about its intentions: the
+ * sandbox adds a filter to those that a container puts on everybody. It is on for all pages or for
+ * none, but a process that is still starting has no filter yet: ask once a page has answered.
+ */
 export async function isSandboxed(browser: EngineSession): Promise<boolean> {
   const { processInfo } = await browser.send('SystemInfo.getProcessInfo')
-  const pages = processInfo.filter(({ type }) => type === 'renderer')
-  return (
-    pages.length > 0 &&
-    pages.every(({ id }) => FILTERED.test(readFileSync(`/proc/${id}/status`, 'utf8')))
-  )
+  const own = filtersOf(process.pid)
+  return processInfo.some(({ type, id }) => type === 'renderer' && filtersOf(id) > own)
 }

@@ -130,6 +130,8 @@ export function joinWorlds(key: string, isBridge: boolean): JoinedWorlds {
       }
     })
     on<number>('release', (id) => functions.delete(id))
+    // A global of the page's making in the bridge's world could stand in for one that it relies on.
+    if (isBridge) return
     on<[string, Parcel]>('expose', ([name, parcel]) => {
       Object.defineProperty(globalThis, name, { value: freeze(unpack(parcel)), enumerable: true })
     })
