@@ -4,6 +4,8 @@ import type { Running } from './desk.ts'
 import { type Line, onScreen, PATIENCE } from './screen.ts'
 import { aliceAndBob } from './two-people.ts'
 
+const HOUR_MS = 3_600_000
+
 const shows = ({ lines }: Pick<Running, 'lines'>, ...expected: Line[]) =>
   expect.poll(lines, PATIENCE).toEqual(expected)
 
@@ -74,9 +76,12 @@ describe('two programs side by side', { timeout: 300_000 }, () => {
   })
 
   it('agree on the order of a talk although both clocks are hours off', async () => {
-    const hour = 3_600_000
-    const clocks = [{ clockOffMs: 8 * hour }, { clockOffMs: -3 * hour }]
-    const { alice, bob } = await aliceAndBob(onTestFinished, clocks)
+    const before = await aliceAndBob(onTestFinished)
+    await Promise.all([before.alice.program.quit(), before.bob.program.quit()])
+    const [alice, bob] = await Promise.all([
+      before.alice.desk.start({ clockOffMs: 8 * HOUR_MS }),
+      before.bob.desk.start({ clockOffMs: -3 * HOUR_MS }),
+    ])
     await Promise.all([alice.openChat(), bob.openChat()])
     await shows(alice, ['hello', 'read'])
     await alice.write('question')

@@ -9,7 +9,7 @@ import { onScreen } from './screen.ts'
 /** Takes what has to be done when the test or the measurement is over. */
 export type OnEnd = (close: () => void | Promise<void>) => void
 
-export interface DeskOptions {
+interface StartOptions {
   /** How far this computer's clock is ahead. */
   readonly clockOffMs?: number
 }
@@ -23,20 +23,19 @@ const clockAhead = (ms: number): string =>
   )}`
 
 /** Somebody's computer, with the real program on it pointed at this network. */
-export async function openDesk(net: ServiceNetwork, onEnd: OnEnd, options: DeskOptions = {}) {
+export async function openDesk(net: ServiceNetwork, onEnd: OnEnd) {
   const desktop = await createDesktop(onEnd)
   const file = join(desktop.home, 'services.json')
   writeFileSync(file, JSON.stringify(net.services))
-  const env = {
-    QUORL_SERVICES_FILE: file,
-    NODE_OPTIONS: options.clockOffMs ? clockAhead(options.clockOffMs) : undefined,
-  }
 
   return {
     desktop,
 
-    async start() {
-      const program = desktop.start([], env)
+    async start({ clockOffMs }: StartOptions = {}) {
+      const program = desktop.start([], {
+        QUORL_SERVICES_FILE: file,
+        NODE_OPTIONS: clockOffMs ? clockAhead(clockOffMs) : undefined,
+      })
       await program.said('runtime_ready')
       return {
         program,

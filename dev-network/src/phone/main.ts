@@ -5,7 +5,7 @@ import { setTimeout as wait } from 'node:timers/promises'
 import { getCACertificates, setDefaultCACertificates } from 'node:tls'
 import { parseArgs } from 'node:util'
 import { PHONE_PATH } from './row.ts'
-import { codeIn, codeOnScreens } from './screen.ts'
+import { allDisplays, codeIn, codeOnScreen } from './screen.ts'
 
 const LOOKS = 60
 
@@ -16,6 +16,7 @@ const { values, positionals } = parseArgs({
       type: 'string',
       default: process.env.QUORL_SERVICES_FILE ?? '.dev/network/services.json',
     },
+    display: { type: 'string' },
     new: { type: 'boolean', default: false },
   },
 })
@@ -27,8 +28,10 @@ async function findCode(): Promise<string> {
     return codeIn(readFileSync(given)) ?? fail(`${given} shows no sign-in code.`)
   console.log('Looking for the sign-in code on the screen ...')
   for (let look = 0; look < LOOKS; look++) {
-    const code = await codeOnScreens()
-    if (code) return code
+    for (const display of values.display ? [values.display] : allDisplays()) {
+      const code = await codeOnScreen(display)
+      if (code) return code
+    }
     await wait(1000)
   }
   return fail('There is none. Give its picture or its text: npm run phone -- code.png')
@@ -39,14 +42,17 @@ function fail(sentence: string): never {
   process.exit(1)
 }
 
-if (!existsSync(values.services)) fail('Start the service network first: npm run network')
+const NO_NETWORK = 'The local network does not run. Start it with the program: npm start'
+
+if (!existsSync(values.services)) fail(NO_NETWORK)
 const { nameBaseUrl } = JSON.parse(readFileSync(values.services, 'utf8'))
 if (nameBaseUrl.startsWith('https:')) {
   const authority = readFileSync(join(dirname(values.services), 'authority.pem'), 'utf8')
   setDefaultCACertificates([...getCACertificates('default'), authority])
 }
 const body = JSON.stringify({ code: await findCode(), newAccount: values.new })
-const response = await fetch(nameBaseUrl + PHONE_PATH, { method: 'POST', body })
+const request = fetch(nameBaseUrl + PHONE_PATH, { method: 'POST', body })
+const response = await request.catch(() => fail(NO_NETWORK))
 const { did, message } = await response.json()
 if (!response.ok) fail(`The phone refused: ${message}`)
 console.log(`The phone has let the program into ${did}.`)

@@ -33,10 +33,15 @@ const Z_PIXMAP = 2
 const ALL_PLANES = 0xffffffff
 const SOCKETS = '/tmp/.X11-unix'
 
-/** Grey levels of a whole screen, as a picture file. */
-async function capture(display: string): Promise<Uint8Array> {
+export interface Screenshot {
+  readonly width: number
+  readonly height: number
+  readonly rgb: Buffer
+}
+
+export async function captureScreen(display: string): Promise<Screenshot> {
   const x11: X11 = createRequire(import.meta.url)('x11')
-  const { promise, resolve, reject } = Promise.withResolvers<Uint8Array>()
+  const { promise, resolve, reject } = Promise.withResolvers<Screenshot>()
   const opening = x11.createClient({ display }, (error, opened) => {
     const [screen] = opened?.screen ?? []
     if (!opened || !screen) return reject(error)
@@ -45,8 +50,11 @@ async function capture(display: string): Promise<Uint8Array> {
     client.GetImage(Z_PIXMAP, root, 0, 0, width, height, ALL_PLANES, (failure, image) => {
       client.terminate()
       if (!image) return reject(failure)
-      const grey = Uint8Array.from({ length: width * height }, (_, i) => image.data[i * 4 + 1] ?? 0)
-      resolve(Buffer.concat([Buffer.from(`P5 ${width} ${height} 255\n`), grey]))
+      const rgb = Buffer.alloc(width * height * 3)
+      for (let pixel = 0; pixel < width * height; pixel++) {
+        rgb.writeUIntBE(image.data.readUIntLE(pixel * 4, 3), pixel * 3, 3)
+      }
+      resolve({ width, height, rgb })
     })
   })
   opening.on('error', reject)
@@ -64,14 +72,17 @@ export function codeIn(picture: Uint8Array): string | undefined {
   return stdout.split('\n').find((line) => line.includes('"channelId"'))
 }
 
-/** Looks at every screen of this machine, virtual ones too. */
-export async function codeOnScreens(): Promise<string | undefined> {
+export async function codeOnScreen(display: string): Promise<string | undefined> {
+  // A screen that is not ours to see holds no program of ours either.
+  const shot = await captureScreen(display).catch(() => undefined)
+  if (!shot) return
+  const header = `P6 ${shot.width} ${shot.height} 255\n`
+  return codeIn(Buffer.concat([Buffer.from(header), shot.rgb]))
+}
+
+/** The own display first, then the others of this machine: the program may be on a virtual one. */
+export function allDisplays(): string[] {
   const sockets = existsSync(SOCKETS) ? readdirSync(SOCKETS) : []
-  const displays = new Set([process.env.DISPLAY, ...sockets.map((name) => name.replace('X', ':'))])
-  for (const display of displays) {
-    // A screen that is not ours to see holds no program of ours either.
-    const picture = display && (await capture(display).catch(() => undefined))
-    const code = picture && codeIn(picture)
-    if (code) return code
-  }
+  const others = sockets.map((name) => name.replace('X', ':'))
+  return [...new Set([process.env.DISPLAY ?? [], others].flat())]
 }

@@ -1,5 +1,7 @@
 import { EventEmitter } from 'node:events'
 import { join } from 'node:path'
+import { setTimeout as wait } from 'node:timers/promises'
+import type { MessageApi } from '@quorl/app-core/api'
 import { createIdentityContext } from '@quorl/app-core/domains/identity/accounts'
 import { createDesktopLifecycle } from '@quorl/platform-desktop/lifecycle'
 import { testEncryption } from '../../../packages/platform-desktop/src/storage/testing/encryption.ts'
@@ -40,6 +42,12 @@ export async function openWindowless({ services, profile, ...desktop }: Windowle
   const pairLogin = createPairLogin(login.pairing(identity))
   const { owner } = identity
   await identity.initialize()
+  const core = () => owner.readLocal(owner.session(), (core) => core)
+
+  /** Completes as soon as the account's messages pass the check. */
+  async function until(check: (messages: MessageApi) => boolean): Promise<void> {
+    while (!check(core().messages)) await wait(20)
+  }
 
   return {
     chats,
@@ -47,7 +55,8 @@ export async function openWindowless({ services, profile, ...desktop }: Windowle
     owner,
 
     /** The account's core, for what no page can do yet. */
-    core: () => owner.readLocal(owner.session(), (core) => core),
+    core,
+    until,
 
     /** Shows its code to `scan`, and completes when that has let it in. */
     async signIn(scan: (code: string) => void): Promise<void> {

@@ -1,0 +1,85 @@
+import { fork } from 'node:child_process'
+import { EventEmitter, once } from 'node:events'
+import { existsSync, openSync, readFileSync, rmSync } from 'node:fs'
+import { join } from 'node:path'
+import { type NetworkOptions, type ServiceNetwork, startServiceNetwork } from '@quorl/dev-network'
+import type { ContactEvent, FromContact, ToContact } from './first-contact.ts'
+
+/** Git ignores it. Deleting it gives a new network, with new accounts. */
+export const NETWORK_DIR = join(import.meta.dirname, '../../.dev/network')
+
+export const PORTS = { relay: 47_800, store: 47_801, waku: 47_810 }
+
+export const servicesFileIn = (dir: string): string => join(dir, 'services.json')
+
+/** The name of its relay, which a network keeps for life. */
+export function networkNameIn(dir: string): string {
+  const { relayPeer } = JSON.parse(readFileSync(servicesFileIn(dir), 'utf8'))
+  return relayPeer.split('/').at(-1)
+}
+
+/** Whether another command has this folder's network open. */
+export async function isRunning(dir: string): Promise<boolean> {
+  try {
+    const [relay] = JSON.parse(readFileSync(servicesFileIn(dir), 'utf8')).relayRestUrls
+    const answer = await fetch(`${relay}/v1/relay-stat`, { signal: AbortSignal.timeout(2000) })
+    return (await answer.json()).peerId === networkNameIn(dir)
+  } catch {
+    return false
+  }
+}
+
+/** An account that the phone's command does not offer, and whose only device is the one to come. */
+function letContactIn({ phone, state }: ServiceNetwork, code: string): void {
+  const ada = phone.createAccount()
+  state.phones.delete(ada.did)
+  const account = state.accounts.get(ada.did)
+  if (account) account.profile = { nickname: 'Ada', version: '1' }
+  account?.devices.delete(ada.device.deviceId)
+  phone.endorse(ada, code)
+}
+
+export type LocalNetwork = Awaited<ReturnType<typeof openLocalNetwork>>
+
+/** The service network of a folder, with a first contact who greets everybody that signs in. */
+export async function openLocalNetwork(options: NetworkOptions & { readonly dir: string }) {
+  const { dir, routed } = options
+  const profile = join(dir, 'first-contact')
+  if (!existsSync(join(dir, 'state.json'))) rmSync(profile, { recursive: true, force: true })
+  const net = await startServiceNetwork(options)
+
+  const log = openSync(join(dir, 'first-contact.log'), 'w')
+  const child = fork(
+    join(import.meta.dirname, 'first-contact.ts'),
+    [servicesFileIn(dir), profile],
+    {
+      stdio: ['ignore', log, log, 'ipc'],
+      env: routed
+        ? { ...process.env, NODE_EXTRA_CA_CERTS: join(dir, 'authority.pem') }
+        : process.env,
+    },
+  )
+  const exited = once(child, 'exit')
+  const contact = new EventEmitter<Record<ContactEvent, []>>()
+  const ready = once(contact, 'ready')
+  child.on('message', (message: FromContact) => {
+    if ('signInCode' in message) letContactIn(net, message.signInCode)
+    else contact.emit(message.event)
+  })
+  net.phone.onSignIn((did) => {
+    if (!net.state.phones.has(did)) return
+    void ready.then(() => child.connected && child.send({ greet: did } satisfies ToContact))
+  })
+
+  return {
+    net,
+    /** Tells when one of her texts has arrived. */
+    contact,
+
+    async close(): Promise<void> {
+      if (child.connected) child.disconnect()
+      await exited
+      await net.close()
+    },
+  }
+}
