@@ -8,4 +8,5 @@ export {
 } from './devices.ts'
 export { type Installation, install } from './installation.ts'
 export { immortal, type Life, mortal } from './life.ts'
+export { overhear } from './secrets.ts'
 export { createDisk, type Disk, storageOn } from './storage.ts'

@@ -1,8 +1,7 @@
-import { inspect } from 'node:util'
 import { bytesToHex } from '@quorl/app-core/lib'
 import { type ServiceNetwork, startServiceNetwork } from '@quorl/dev-network'
-import { beforeAll, describe, expect, it, onTestFinished, vi } from 'vitest'
-import { expectStoreAgrees, install, listedSigners, revokeAccount } from './index.ts'
+import { beforeAll, describe, expect, it, vi } from 'vitest'
+import { expectStoreAgrees, install, listedSigners, overhear, revokeAccount } from './index.ts'
 import { appleUser, googleUser, type Person, walletOwner } from './people.ts'
 
 let net: ServiceNetwork
@@ -165,11 +164,7 @@ it('says so when no threshold node is known, before a wallet is asked', async ()
 })
 
 it('says nothing of its secrets, whatever happens', async () => {
-  const said: unknown[] = []
-  for (const level of ['log', 'warn', 'error'] as const) {
-    const spy = vi.spyOn(console, level).mockImplementation((...words) => void said.push(words))
-    onTestFinished(() => spy.mockRestore())
-  }
+  const { said, text, expectNoSecrets } = overhear()
   const password = 'correct horse'
   const person = walletOwner(net, { password })
   const user = googleUser(net, { password })
@@ -183,16 +178,7 @@ it('says nothing of its secrets, whatever happens', async () => {
   const { did, session } = await restored(desk, user, password)
   await desk.enter(session, { did })
 
-  const { signerSk, ikSk, spkSk, opks } = session
-  const text = inspect(said, { depth: Number.POSITIVE_INFINITY })
-  const secrets = [
-    signerSk,
-    ikSk,
-    spkSk,
-    ...opks.map(({ sk }) => sk),
-    ...desk.disk.secrets.values(),
-  ]
   const keys = [person, user].map(({ account }) => bytesToHex(account.ik.secretKey))
-  for (const secret of [...secrets, ...keys, 'horse', 'eyJ']) expect(text).not.toContain(secret)
-  expect(text).toContain('[recover-wallet]')
+  expectNoSecrets(desk.disk, [...keys, 'horse', 'eyJ'])
+  expect(text()).toContain('[recover-wallet]')
 })

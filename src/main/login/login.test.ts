@@ -1,9 +1,18 @@
-import type { PhoneAccount, ServiceNetwork } from '@quorl/dev-network'
+import { createRemarkKey } from '@quorl/app-core/domains/identity/device'
+import { createAccountSettings } from '@quorl/app-core/domains/identity/settings'
+import { createSettingsGateway } from '@quorl/app-core/gateways'
+import { createWallet, type PhoneAccount, type ServiceNetwork } from '@quorl/dev-network'
 import { beforeEach, describe, expect, it, vi } from 'vitest'
 import { testNetwork } from '../../../packages/app-core/src/gateways/testing/network.ts'
 import { testEncryption } from '../../../packages/platform-desktop/src/storage/testing/encryption.ts'
 import { dropDevices, listedDevices } from '../../../test/headless/index.ts'
-import { cleanupOf, createProfile, type Program, startProgram } from './testing/program.ts'
+import {
+  cleanupOf,
+  createProfile,
+  createProgram,
+  type Program,
+  startProgram,
+} from './testing/program.ts'
 
 let net: ServiceNetwork
 let alice: PhoneAccount
@@ -105,6 +114,42 @@ describe('on the welcome page', () => {
     )
     expect((await startProgram(net, { profile })).account()).toBe(alice.did)
   })
+})
+
+it('rotates the signed prekey at a start, without a sign-in in between', async () => {
+  const profile = createProfile()
+  const first = await startProgram(net, { profile })
+  await first.pair(alice)
+  await first.stop()
+  const aged = createProgram(net, { profile })
+  await aged.kv.set(`spk.lastrotate.v1.${deviceOf(alice)}`, Date.now() - 7 * 24 * 3_600_000)
+  await aged.stop()
+
+  const second = await startProgram(net, { profile })
+  const rotated = Promise.withResolvers<void>()
+  second.device.subscribeDeviceSessionSaved(({ oldSpks }) => oldSpks && rotated.resolve())
+  await rotated.promise
+  expect(listedDevices(net, alice)[0].bundle.signedPrekey).toMatchObject({ id: 2 })
+})
+
+it("learns a wallet's chain from the account's other devices", async () => {
+  const owner = net.phone.createAccount({ address: createWallet().address })
+  const first = await startProgram(net)
+  await first.pair(owner)
+  const blob = { walletIdentity: { version: 1, creationChain: 'BSC' } }
+  await createAccountSettings({
+    ...createSettingsGateway(first.services.store),
+    ...createRemarkKey(first.storage.secureStorage),
+  }).updateAccountSettings(owner.did, () => ({ blob }))
+  await first.stop()
+
+  const second = await startProgram(net)
+  const { context } = second.accounts
+  const learnt = Promise.withResolvers<void>()
+  context.subscribeAuth(() => context.auth().creationChain && learnt.resolve())
+  await second.pair(owner)
+  await learnt.promise
+  expect(second.accounts.listAccounts()).toMatchObject([{ method: 'wallet', creationChain: 'BSC' }])
 })
 
 describe('beside another account', () => {

@@ -8,7 +8,7 @@ import {
 } from '@quorl/app-core/gateways'
 import type { WakuTransport } from '@quorl/platform-desktop/waku'
 import { DesktopSessionError } from '../owner/index.ts'
-import type { DesktopServices } from '../services/index.ts'
+import type { Relays } from '../services/index.ts'
 import type { DesktopStorage } from '../storage/index.ts'
 
 const WAKU_CLUSTER_ID = 57_180
@@ -16,7 +16,7 @@ const WAKU_SHARD = 0
 
 /** The relays that serve this installation, and the one connection that all its accounts share. */
 export function createRelayNetwork(
-  { relaySeedUrl, relayRestUrls, relayPeer }: DesktopServices,
+  { relaySeedUrl, relayRestUrls, relayPeer }: Relays,
   { preferences, secureStorage }: Pick<DesktopStorage, 'preferences' | 'secureStorage'>,
   { clock: { serverTimeNow }, json: { httpGetJson } }: Pick<ServiceClient, 'clock' | 'json'>,
 ) {

@@ -126,6 +126,13 @@ it.each([
   expect(finishEnrollment).toHaveBeenCalledOnce()
 })
 
+it('says so when no code can be made', async () => {
+  const { login } = openPairLogin({ create: vi.fn().mockThrow(new Error('no randomness')) })
+  await expect(login.start()).rejects.toThrow('ERR_PAIR_CREATE')
+  const failed = { phase: 'failed', error: { code: 'ERR_PAIR_CREATE' } }
+  expect(login.getSnapshot().data).toMatchObject(failed)
+})
+
 it('listens again after a failure, but not for a code that nobody sees any more', async () => {
   const listening = Promise.withResolvers<() => Promise<void>>()
   const listen = vi

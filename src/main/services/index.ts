@@ -1,2 +1,2 @@
 /** Where the outside services are found. */
-export { type DesktopServices, readDesktopServices } from './read-services.ts'
+export { type DesktopServices, type Relays, readDesktopServices } from './read-services.ts'

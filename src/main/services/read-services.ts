@@ -23,7 +23,8 @@ const DEFAULTS = {
   storeSwarm1Url: '',
 }
 
-type Relays = Pick<DesktopServices, 'relaySeedUrl' | 'relayPeer' | 'relayRestUrls'>
+/** What every file has to name. */
+export type Relays = Pick<DesktopServices, 'relaySeedUrl' | 'relayPeer' | 'relayRestUrls'>
 
 /** The other keys are not examined: a wrong value shows where it is used. */
 function namesRelays(file: JsonRecord): file is JsonRecord & Relays {

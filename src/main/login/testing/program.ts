@@ -10,7 +10,6 @@ import { expect, onTestFinished, vi } from 'vitest'
 import { createPhone } from '../../../../dev-network/src/phone/phone.ts'
 import { testEncryption } from '../../../../packages/platform-desktop/src/storage/testing/encryption.ts'
 import { createDesktopIdentity } from '../../identity/index.ts'
-import type { DesktopServices } from '../../services/index.ts'
 import { createDesktopStorage, type DesktopStorage } from '../../storage/index.ts'
 import type { AccountCleanup, CleanupFactory } from '../cleanup.ts'
 import { createLoginServices, createPairLogin, type PairLogin } from '../index.ts'
@@ -59,7 +58,6 @@ interface ProgramOptions {
   /** In place of the profile's files. */
   readonly storage?: DesktopStorage
   readonly cleanup?: (storage: DesktopStorage) => CleanupFactory
-  readonly services?: Partial<DesktopServices>
 }
 
 export type Program = ReturnType<typeof createProgram>
@@ -73,7 +71,7 @@ export function createProgram(net: ServiceNetwork, options: ProgramOptions = {})
   const attachConversations = vi.fn(async () => async () => {})
   const login = createLoginServices({
     storage,
-    config: { proverBaseUrl: '', ...net.services, ...options.services },
+    config: { proverBaseUrl: '', ...net.services },
     attachConversations,
     cleanup: options.cleanup?.(storage),
     context: createIdentityContext(),

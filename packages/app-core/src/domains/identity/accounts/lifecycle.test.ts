@@ -118,6 +118,23 @@ it('passes over accounts without a device when it signs out', async () => {
   expect(accounts.listAccounts()).toEqual([bob])
 })
 
+it.each(['signOutRemovedDevice', 'signOutRevokedAccount'] as const)(
+  'lets %s do nothing to an account that has signed in again since',
+  async (name) => {
+    const { lifecycle, context, log } = await signedIn([alice])
+    const signingOut = lifecycle[name](alice.did, context.authGeneration())
+    lifecycle.login(alice)
+    expect([await signingOut, context.auth().did]).toEqual(['stale', alice.did])
+    expect(log).not.toContain('clearForDid a')
+  },
+)
+
+it('stays with its account when the one to switch to has no device', async () => {
+  const { lifecycle, context, log } = await signedIn([alice, bob], { activate: async () => false })
+  expect(await lifecycle.switchIdentity(alice.did)).toBe('no-session')
+  expect([context.currentIdentity(), log]).toEqual([bob.did, ['unbind b', 'activate a', 'bind b']])
+})
+
 describe('removing an account', () => {
   it('goes on past every step that fails', async () => {
     const { lifecycle, log, accounts } = await signedIn([alice, bob], {

@@ -1,4 +1,4 @@
-import { startServiceNetwork } from '@quorl/dev-network'
+import { type ServiceNetwork, startServiceNetwork } from '@quorl/dev-network'
 import { beforeAll, describe, expect, it } from 'vitest'
 import { install } from '../../../../../../test/headless/index.ts'
 import { createInstallTag, type DeviceSession, sessionAuthorizes } from './index.ts'
@@ -6,7 +6,7 @@ import { createInstallTag, type DeviceSession, sessionAuthorizes } from './index
 const LEGACY = 'device.session.v1'
 const CURRENT = 'device.session.current'
 
-let net: Awaited<ReturnType<typeof startServiceNetwork>>
+let net: ServiceNetwork
 beforeAll(async () => {
   net = await startServiceNetwork()
   return net.close

@@ -1,7 +1,7 @@
 import { setImmediate } from 'node:timers/promises'
-import { startServiceNetwork } from '@quorl/dev-network'
 import { beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest'
 import { createDisk, immortal, install, type Life } from '../../../../../../test/headless/index.ts'
+import { testNetwork } from '../../../gateways/testing/network.ts'
 import { hexToB64 } from '../../../lib/index.ts'
 import { signedPrekeysOf } from './index.ts'
 
@@ -15,8 +15,7 @@ beforeEach(() => {
 })
 
 async function enrolledDevice(life: Life = immortal) {
-  const net = await startServiceNetwork({ now: () => Date.now() })
-  onTestFinished(net.close)
+  const net = await testNetwork({ now: () => Date.now() })
   const account = net.phone.createAccount()
   const disk = createDisk()
   const { device, enroll } = install(net, { disk, life })
@@ -107,6 +106,16 @@ describe('one-time prekeys', () => {
     await device.rotateSpk(session)
     expect((await held()).opks.map(({ pub }) => hexToB64(pub))).toEqual(offered().opks)
   })
+})
+
+it('makes no keys for a device that is signed out', async () => {
+  const { disk, device, session } = await enrolledDevice()
+  await device.suspendDeviceSessionForDid(session.did)
+  const before = structuredClone(disk)
+  for (const work of [device.rotateSpk, device.replenishOpks]) {
+    await expect(work(session)).rejects.toThrow('ERR_INACTIVE_DEVICE_SESSION')
+  }
+  expect(disk).toEqual(before)
 })
 
 it('leaves nothing when the device is deleted in the middle of its upkeep', async () => {

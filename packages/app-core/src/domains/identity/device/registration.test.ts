@@ -1,13 +1,12 @@
-import { startServiceNetwork } from '@quorl/dev-network'
-import { describe, expect, it, onTestFinished } from 'vitest'
+import type { ServiceNetwork } from '@quorl/dev-network'
+import { describe, expect, it } from 'vitest'
 import { createDisk, install } from '../../../../../../test/headless/index.ts'
+import { testNetwork } from '../../../gateways/testing/network.ts'
 
 type Started = Awaited<ReturnType<typeof start>>
-type Network = Awaited<ReturnType<typeof startServiceNetwork>>
 
-async function start(prepare?: (net: Network) => void) {
-  const net = await startServiceNetwork()
-  onTestFinished(net.close)
+async function start(prepare?: (net: ServiceNetwork) => void) {
+  const net = await testNetwork()
   const account = net.phone.createAccount()
   prepare?.(net)
   const desk = install(net)
@@ -17,12 +16,12 @@ async function start(prepare?: (net: Network) => void) {
   return { net, account, desk, session, isPublished, entries, entry }
 }
 
-const refusePublish = (code: string) => (net: Network) => {
+const refusePublish = (code: string) => (net: ServiceNetwork) => {
   net.faults.on({ path: '/v1/devices/publish', times: 2 }, { status: 401, code })
 }
 
 describe('what the store says of this device', () => {
-  it.each<[string, string, ((net: Network) => void)?, ((started: Started) => void)?]>([
+  it.each<[string, string, ((net: ServiceNetwork) => void)?, ((started: Started) => void)?]>([
     ['is listed', 'registered'],
     [
       'was revoked',
@@ -69,6 +68,13 @@ it('registers later what the store did not take, and its one-time prekeys are re
   expect(net.state.accounts.get(session.did)?.devices.size).toBe(2)
 })
 
+it('does not bring back a deleted device by sending its registration again', async () => {
+  const { desk, session } = await start(refusePublish('ERR_SERVER'))
+  desk.disk.secrets.clear() // as a deletion does first
+  await desk.device.retryPendingPublish(session)
+  expect(desk.disk.secrets.size).toBe(0)
+})
+
 describe('a device that was signed out', () => {
   async function suspended() {
     const started = await start()
@@ -98,6 +104,14 @@ describe('a device that was signed out', () => {
       'listed with another signer',
       'ERR_DEVICE_REGISTRATION_UNCONFIRMED',
       ({ entry }) => Object.assign(entry.bundle, { signerPub: btoa('another one') }),
+    ],
+    [
+      'that of another account',
+      'ERR_DEVICE_SESSION_IDENTITY',
+      ({ desk: { disk } }) => {
+        const [[key, text]] = disk.secrets
+        disk.secrets.set(key, text.replace('did:vq:', 'did:vq:0'))
+      },
     ],
     [
       'being published',

@@ -67,6 +67,33 @@ it('leaves alone what a later version wrote', async () => {
   expect((await settings.readAccountSettings(did)).blob).toEqual(blob)
 })
 
+it.each([
+  ['cannot be decrypted', null],
+  ['key not ready', {}],
+])("keeps its own chain where it lacks the account's data key: %s", async (why, blob) => {
+  const did = `did:vq:${'a'.repeat(32)}`
+  const wire = { settingsEnc: '', notifyOn: true, version: 0, updatedAt: 0 }
+  const { syncWalletCreationChain } = createWalletIdentity({
+    async updateAccountSettings(_, change) {
+      const view = { wire, blob, canEncrypt: false }
+      change(view)
+      return view
+    },
+    kvGet: async () => null,
+    kvSet: async () => {},
+    kvRemove: async () => {},
+  })
+  const told: WalletCreationChain[] = []
+  const sync = syncWalletCreationChain(
+    did,
+    'BSC',
+    (chain) => told.push(chain),
+    () => true,
+  )
+  await expect(sync).rejects.toThrow(why)
+  expect(told).toEqual(['BSC'])
+})
+
 const labels = { ETH: 'Ethereum', BSC: 'BNB Chain', Polygon: 'Polygon' }
 
 it.each([

@@ -41,6 +41,17 @@ it('keeps what another device writes in the same moment', async () => {
   expect(stored).not.toContain('BSC')
 })
 
+it('gives up when another device is faster twice', async () => {
+  const net = await testNetwork()
+  const account = net.phone.createAccount()
+  const { updateAccountSettings } = createAccountSettings(deviceOf(net, account, null))
+  const stale = { status: 412, code: 'ERR_STALE_VERSION' }
+  const fault = net.faults.on({ path: '/v1/settings/put' }, stale)
+  const update = updateAccountSettings(account.did, () => ({ plaintext: { notifyOn: false } }))
+  await expect(update).rejects.toMatchObject(stale)
+  expect(fault.hits).toBe(2)
+})
+
 it('makes the changes of one device one after the other', async () => {
   const net = await testNetwork()
   const account = net.phone.createAccount()
