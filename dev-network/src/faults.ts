@@ -1,20 +1,24 @@
 import type { Json } from './state.ts'
 
 /** `cut` and `silent` strike before anything has changed, `cut-after-applying` once it has. */
+type Mishap = 'cut' | 'cut-after-applying' | 'silent' | { readonly delay: number }
+
 export type RequestAction =
-  | 'cut'
-  | 'cut-after-applying'
-  | 'silent'
+  | Mishap
   /** The answer begins, and its body never ends. */
   | 'stall'
-  /** Lets a push through whatever the receiver's privacy record says. */
-  | 'admit'
-  | { readonly delay: number }
   | { readonly status?: number; readonly code: string }
   | { readonly body: string; readonly status?: number }
   | { readonly reply: (reply: Json) => Json }
   /** Something else happens first: another device writes, the request asks for smaller pages. */
   | { readonly before: (body: Json) => void }
+
+export type PushAction =
+  | Mishap
+  /** Lets a push through whatever the receiver's privacy record says. */
+  | 'admit'
+  | { readonly code: string }
+  | { readonly before: () => void }
 
 /** `behind` holds a message back until the next one for the same topic has passed it. */
 export type DeliveryAction = 'drop' | 'double' | 'behind' | { readonly delay: number }
@@ -26,8 +30,9 @@ interface Limits {
   readonly times?: number
 }
 
-export type RequestPlace = Limits & ({ readonly path: string } | { readonly push: true })
-export type DeliveryPlace = Limits & { readonly deliver: true }
+type RequestPlace = Limits & { readonly path: string }
+type PushPlace = Limits & { readonly push: true }
+type DeliveryPlace = Limits & { readonly deliver: true }
 
 export interface Fault {
   readonly hits: number
@@ -77,18 +82,22 @@ function createSwitches<Action>() {
 /** What shall go wrong, where and how often. The oldest switch that fits strikes. */
 export function createFaults() {
   const requests = createSwitches<RequestAction>()
+  const pushes = createSwitches<PushAction>()
   const deliveries = createSwitches<DeliveryAction>()
 
   function on(place: RequestPlace, action: RequestAction): Fault
+  function on(place: PushPlace, action: PushAction): Fault
   function on(place: DeliveryPlace, action: DeliveryAction): Fault
-  function on(place: RequestPlace | DeliveryPlace, action: RequestAction | DeliveryAction): Fault {
+  function on(place: RequestPlace | PushPlace | DeliveryPlace, action: unknown): Fault {
     if ('deliver' in place) return deliveries.add('deliver', place, action as DeliveryAction)
-    return requests.add('push' in place ? 'push' : place.path, place, action as RequestAction)
+    if ('push' in place) return pushes.add('push', place, action as PushAction)
+    return requests.add(place.path, place, action as RequestAction)
   }
 
   return {
     on,
     onRequest: requests.strike,
+    onPush: (account: () => string | undefined) => pushes.strike('push', account),
     onDelivery: (account: () => string | undefined) => deliveries.strike('deliver', account),
   }
 }

@@ -102,10 +102,11 @@ export async function startServiceNetwork(options: NetworkOptions = {}) {
   }
 
   async function close(): Promise<void> {
+    phone.close()
     const stopping = topology.relays.map(({ waku }) => waku.stop())
     await Promise.all([...stopping, ...listeners.map((listener) => listener.close())])
     snapshot?.close()
-    if (dir === undefined) rmSync(media, { recursive: true })
+    if (dir === undefined) rmSync(media, { recursive: true, force: true })
   }
 
   try {

@@ -4,7 +4,7 @@ import type { IncomingMessage } from 'node:http'
 import { join } from 'node:path'
 import { Transform } from 'node:stream'
 import { pipeline } from 'node:stream/promises'
-import { Refusal } from '../lib/refusal.ts'
+import { badRequest, Refusal } from '../lib/refusal.ts'
 import type { Answer } from './answers.ts'
 
 export const OBJECTS_PATH = '/objects/'
@@ -46,7 +46,7 @@ export function createObjectStore(dir: string, now: () => number) {
     try {
       await pipeline(request, hashing, createWriteStream(part))
       if (!key.endsWith(hash.digest('hex'))) {
-        throw new Refusal(400, 'ERR_BAD_REQUEST', 'the bytes are not those of the key')
+        throw badRequest('the bytes are not those of the key')
       }
       renameSync(part, fileOf(key))
     } finally {

@@ -1,6 +1,6 @@
 import { verifyPayloadSig } from '@quorl/crypto-app-sdk'
 import { hex } from '../lib/bytes.ts'
-import { bytesAt, didAt, numberAt } from '../lib/fields.ts'
+import { bytesAt, didAt, hexAt, numberAt } from '../lib/fields.ts'
 import { Refusal } from '../lib/refusal.ts'
 import type { Account, Json } from '../state.ts'
 import type { Call, Row, SignedCall } from './rows.ts'
@@ -30,7 +30,7 @@ export function accountOf({ state }: Call, did: string): Account {
 export function checkGrant(call: Call, newcomer = false): SignedCall {
   const did = didAt(call.body, 'grant.did')
   const account = accountOf(call, did)
-  const signerPub = hex(bytesAt(call.body, 'grant.signerPub', 32))
+  const signerPub = hexAt(call.body, 'grant.signerPub', 32)
   const grant = Buffer.from(`grant:v1:${signerPub}:${did}`)
   if (!verifyPayloadSig(hex(account.ik), grant, bytesAt(call.body, 'grant.sigAcctIk'))) {
     throw untrusted('the account did not sign this grant')
@@ -40,7 +40,7 @@ export function checkGrant(call: Call, newcomer = false): SignedCall {
   return { ...call, did, account, signerPub }
 }
 
-/** Of what `signedBytes` makes, where that depends on what the body asks for. */
+/** The layout for `signedBytes`; a function where it depends on what the body asks for. */
 type Layout = string | ((body: Json) => string)
 
 const layoutFor = (signs: Layout, body: Json): string =>

@@ -20,7 +20,10 @@ export interface SignedCall extends Call {
 export interface Row {
   readonly path: string
   readonly method?: 'GET'
-  /** The field whose account, group or conversation decides which store answers. */
+  /**
+   * Marks an operation of the stores, and names the field whose account, group or conversation
+   * decides which of them answers.
+   */
   readonly home?: string
   /** The same signed bytes once more get the same answer, and nothing is applied again. */
   readonly once?: boolean

@@ -2,11 +2,12 @@ import type { IncomingMessage, RequestListener } from 'node:http'
 import { buffer } from 'node:stream/consumers'
 import type { Faults } from '../faults.ts'
 import { didText } from '../lib/bytes.ts'
-import { valuesAt } from '../lib/fields.ts'
-import { Refusal } from '../lib/refusal.ts'
+import { isRecord, valuesAt } from '../lib/fields.ts'
+import { badRequest, Refusal } from '../lib/refusal.ts'
 import type { Json, State } from '../state.ts'
 import { checkShard, type Role, type Topology } from '../topology.ts'
 import { type Answer, failureOf, json, send } from './answers.ts'
+import { checkForms } from './forms.ts'
 import { OBJECTS_PATH, type ObjectStore } from './objects.ts'
 import { createReplyMemory } from './replies.ts'
 import type { Row } from './rows.ts'
@@ -22,14 +23,12 @@ interface ServicesOptions {
   onFulfilled(path: string, body: Json): void
 }
 
-function parse(bytes: Uint8Array): Json {
+function parse(bytes: Buffer): unknown {
   try {
-    const body: unknown = JSON.parse(Buffer.from(bytes).toString())
-    if (typeof body === 'object' && body !== null && !Array.isArray(body)) return body as Json
+    return JSON.parse(bytes.toString())
   } catch {
-    // Told below, as for every other body that is no record.
+    return undefined
   }
-  throw new Refusal(400, 'ERR_BAD_REQUEST', 'the body is no JSON record')
 }
 
 /** Whom a request speaks for: the account that signs, or else the one that it asks about. */
@@ -46,18 +45,23 @@ export function createServices(options: ServicesOptions) {
   const table = new Map(rows.map((row) => [`${row.method ?? 'POST'} ${row.path}`, row]))
   const remembered = createReplyMemory(now)
 
-  async function answerRow(role: Role, row: Row, bytes: Uint8Array, query: URLSearchParams) {
+  async function answerRow(role: Role, row: Row, bytes: Buffer, query: URLSearchParams) {
     const { path, home, once, errorRecord } = row
     const body = row.method === 'GET' ? Object.fromEntries(query) : parse(bytes)
+    if (!isRecord(body)) return failureOf(badRequest('the body is no JSON record'), errorRecord)
     const action = faults.onRequest(path, () => accountOf(body))
 
     return underFault(action, { body, deep: errorRecord }, (change) => {
       try {
-        if (home) checkShard(body, home, role, topology)
+        if (home) {
+          checkForms(body)
+          checkShard(body, home, role, topology)
+        }
         const apply = () => row.answer({ body, state, now: now(), role })
         const reply = once ? remembered(path, bytes, apply) : apply()
         onFulfilled(path, body)
-        return json(200, change ? change(reply) : reply)
+        // A reply holds records of the state, which a test that changes it must not reach.
+        return json(200, change ? change(structuredClone(reply)) : reply)
       } catch (error) {
         return failureOf(error, errorRecord)
       }

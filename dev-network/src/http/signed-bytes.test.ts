@@ -14,7 +14,7 @@ it.each([
     `${A1}${B2}0000000000000102`,
   ],
   [
-    'opk:v1 timestamp oneTimePrekeys.pub',
+    'opk:v1 timestamp oneTimePrekeys[].pub',
     { timestamp: 1, oneTimePrekeys: [{ pub: key }, { pub: key }] },
     `0000000000000001${C3}${C3}`,
   ],
@@ -30,7 +30,7 @@ it.each([
   ],
   // SHA-256 of a1 and b2, 16 times each, whichever comes first
   [
-    'presence-batch-get:v1 subjectDids timestamp',
+    'presence-batch-get:v1 subjectDids[] timestamp',
     { subjectDids: [peer, did], timestamp: '1' },
     '796e92d22ec7c031a60f113d5bb45c78bec9e0e47cf6b75959f3d89e38a716c90000000000000001',
   ],

@@ -10,3 +10,5 @@ export class Refusal extends Error {
     this.code = code
   }
 }
+
+export const badRequest = (why: string): Refusal => new Refusal(400, 'ERR_BAD_REQUEST', why)

@@ -28,9 +28,13 @@ export function createWallet(): Wallet {
   }
 }
 
-/** The wallet that signed the text; the last byte of the signature is 0 or 1 here. */
-export function signerOf(text: Uint8Array, signature: Uint8Array): Uint8Array {
+/** The wallet that signed the text, if any did. The last byte of the signature is 0 or 1 here. */
+export function signerOf(text: Uint8Array, signature: Uint8Array): Uint8Array | undefined {
   const recoverable = Buffer.concat([signature.subarray(64), signature.subarray(0, 64)])
   const options = { prehash: false }
-  return addressOf(secp256k1.recoverPublicKey(recoverable, personalMessage(text), options))
+  try {
+    return addressOf(secp256k1.recoverPublicKey(recoverable, personalMessage(text), options))
+  } catch {
+    return undefined
+  }
 }

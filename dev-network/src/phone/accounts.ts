@@ -6,11 +6,10 @@ import {
   generateSignerKey,
   type KeyPair,
   randomBytes,
-  signDeviceCert,
-  signGrant,
 } from '@quorl/crypto-app-sdk'
 import { base64, didBytes, didText, fromHex, hex } from '../lib/bytes.ts'
 import { createAccountState, type Device, type State } from '../state.ts'
+import { certificateFor, grantFor } from './endorsement.ts'
 import { backUp, type Login, nameAccount, type Protection } from './logins.ts'
 
 /** An account as the phone holds it: its own key, and the phone's keys as one of its devices. */
@@ -25,7 +24,7 @@ export interface PhoneAccount {
 }
 
 function publishedDevice({ did, ik, signer, device }: PhoneAccount, now: number): Device {
-  const cert = signDeviceCert(ik, device, did)
+  const cert = certificateFor({ did, ik }, device.deviceId, hex(device.ik.publicKey))
   const deviceId = base64(fromHex(device.deviceId))
   const deviceIkPub = base64(device.ik.publicKey)
   return {
@@ -53,8 +52,8 @@ function publishedDevice({ did, ik, signer, device }: PhoneAccount, now: number)
 }
 
 /**
- * No service creates accounts: the phone does, with the network's blessing. Anybody may write to
- * the new one, as its phone has set it up.
+ * No service creates accounts, so the phone writes one straight into the network's state. Its
+ * privacy record lets anybody write to it.
  */
 export function createPhoneAccount(
   state: State,
@@ -66,7 +65,7 @@ export function createPhoneAccount(
   const ik = generateAccountIk()
   if (login) backUp(state, login, { ik, did, salt }, protection)
   const signer = generateSignerKey()
-  const grant = signGrant(ik, hex(signer.publicKey), did)
+  const grant = grantFor({ did, ik }, hex(signer.publicKey))
   const phone = { did, login, ik, signer, grant, device: generateDeviceKeys() }
 
   const account = createAccountState(ik.publicKey)

@@ -10,7 +10,7 @@ import {
   verifyGrant,
   verifyPayloadSig,
 } from '@quorl/crypto-app-sdk'
-import { expect, it, onTestFinished } from 'vitest'
+import { expect, it, onTestFinished, vi } from 'vitest'
 import { base64, didBytes, fromHex, hex } from '../lib/bytes.ts'
 import { startServiceNetwork } from '../network.ts'
 import { post, signedBody, wire } from '../testing/store-client.ts'
@@ -27,6 +27,8 @@ function newDevice(expiry: number) {
   return { signer, device, offer, pairEph, qr }
 }
 
+const NEVER = 9_000_000_000_000
+
 it('signs a desktop in by its QR code', async () => {
   const net = await startServiceNetwork()
   onTestFinished(net.close)
@@ -39,7 +41,8 @@ it('signs a desktop in by its QR code', async () => {
   onTestFinished(desktop.close)
   await desktop.subscribe(`/kestro/pair/${offer.channelId}`)
 
-  const paired = net.phone.pair(account, qr)
+  const cameIn = vi.fn()
+  const paired = net.phone.pair(account, qr).then(cameIn)
   const { did, accountIkPub, deviceCert, grant, appData } = openPairGrant(
     await promise,
     pairEph,
@@ -55,6 +58,16 @@ it('signs a desktop in by its QR code', async () => {
   expect(verifyPayloadSig(accountIkPub, Buffer.from(signed), fromHex(recoveryKey.signature))).toBe(
     true,
   )
+
+  // Another device of the account is not the one that the phone waits for.
+  const login = {
+    did: wire(did),
+    deviceId: base64(fromHex(account.device.deviceId)),
+    timestamp: String(Date.now()),
+  }
+  const own = signedBody(account, 'login:v1 did deviceId timestamp', login)
+  expect((await post(net.services.storeSwarm0Url, '/v1/users/login', own)).status).toBe(200)
+  expect(cameIn).not.toHaveBeenCalled()
 
   const [deviceId, deviceIkPub] = [base64(fromHex(device.deviceId)), base64(device.ik.publicKey)]
   const publication = {
@@ -89,8 +102,14 @@ it.each([
   ['an expired offer', newDevice(1).qr, 'expired'],
   [
     'a changed offer',
-    newDevice(Date.now() + 60_000).qr.replace('"channelId":"', '"channelId":"0'),
-    'signed',
+    newDevice(NEVER).qr.replace('"channelId":"', '"channelId":"0'),
+    'damaged channelId',
+  ],
+  ['a longer life', newDevice(NEVER).qr.replace('"expiry":', '"expiry":9'), 'not signed'],
+  [
+    'a request for the data key that another device signed',
+    JSON.stringify({ ...newDevice(NEVER).offer, recoveryKeyRequest: '0a'.repeat(64) }),
+    'account data key is not signed',
   ],
 ])('refuses %s', async (_, qr, why) => {
   const net = await startServiceNetwork()

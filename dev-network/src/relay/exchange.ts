@@ -1,3 +1,4 @@
+import { setTimeout as wait } from 'node:timers/promises'
 import type { Faults } from '../faults.ts'
 import { didText, fromHex } from '../lib/bytes.ts'
 import { Refusal } from '../lib/refusal.ts'
@@ -30,14 +31,14 @@ function senderOf(payload: Uint8Array = new Uint8Array()): string | undefined {
 /** Where all relays meet: what one of them takes is kept once and delivered by all. */
 export function createExchange({ intake, faults, deliver }: ExchangeOptions) {
   /** By topic: what waits for the next message to pass it. */
-  const held = new Map<string, WakuMessage>()
+  const held = new Map<string, WakuMessage[]>()
 
   function dispatch(message: WakuMessage): void {
     const topic = message.contentTopic ?? ''
     const action = faults.onDelivery(() => accountOf(topic))
     if (action === 'drop') return
     if (action === 'behind') {
-      held.set(topic, message)
+      held.set(topic, [...(held.get(topic) ?? []), message])
       return
     }
     if (typeof action === 'object') {
@@ -46,8 +47,7 @@ export function createExchange({ intake, faults, deliver }: ExchangeOptions) {
     }
     deliver(message)
     if (action === 'double') deliver(message)
-    const passed = held.get(topic)
-    if (passed) deliver(passed)
+    for (const passed of held.get(topic) ?? []) deliver(passed)
     held.delete(topic)
   }
 
@@ -70,12 +70,12 @@ export function createExchange({ intake, faults, deliver }: ExchangeOptions) {
       accept({ contentTopic, payload, ephemeral: true }, false),
 
     async push(message: WakuMessage): Promise<PushOutcome> {
-      const action = faults.onRequest('push', () => senderOf(message.payload))
+      const action = faults.onPush(() => senderOf(message.payload))
       if (action === 'silent' || action === 'cut') return action
       if (typeof action === 'object') {
         if ('code' in action) return { refused: action.code }
-        if ('delay' in action) await new Promise((done) => setTimeout(done, action.delay))
-        if ('before' in action) action.before({})
+        if ('delay' in action) await wait(action.delay)
+        if ('before' in action) action.before()
       }
       const outcome = accept(message, action === 'admit')
       return action === 'cut-after-applying' ? 'cut' : outcome

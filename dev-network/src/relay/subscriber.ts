@@ -1,4 +1,4 @@
-import { type LengthPrefixedStream, lpStream } from '@libp2p/utils'
+import { lpStream } from '@libp2p/utils'
 import { encode } from '../lib/protobuf.ts'
 import { FILTER_PUSH, MESSAGE_PUSH, PUBSUB_TOPIC, type WakuMessage } from './waku-frames.ts'
 import type { Connection } from './waku-node.ts'
@@ -9,19 +9,22 @@ export type Subscriber = ReturnType<typeof createSubscriber>
 export function createSubscriber(connection: Connection) {
   const topics = new Set<string>()
   const waiting: Uint8Array[] = []
-  let frames: LengthPrefixedStream | undefined
   let sending = false
+
+  /** A stream is not kept for later messages. Those that wait together share one, to stay in order. */
+  async function sendWaiting(): Promise<void> {
+    const stream = await connection.newStream(FILTER_PUSH)
+    const frames = lpStream(stream)
+    for (let next = waiting.shift(); next; next = waiting.shift()) await frames.write(next)
+    await stream.close()
+  }
 
   async function send(): Promise<void> {
     sending = true
     try {
-      for (let next = waiting.shift(); next; next = waiting.shift()) {
-        frames ??= lpStream(await connection.newStream(FILTER_PUSH))
-        await frames.write(next)
-      }
+      while (waiting.length > 0) await sendWaiting()
     } catch {
       // The client takes pushes from another relay, or is gone. It subscribes again if it wants.
-      frames = undefined
       waiting.length = 0
       topics.clear()
     } finally {

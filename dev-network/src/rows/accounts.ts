@@ -2,13 +2,13 @@ import { verifyPayloadSig } from '@quorl/crypto-app-sdk'
 import { accountOf, signed, signedByKey } from '../http/proofs.ts'
 import type { Row, SignedCall } from '../http/rows.ts'
 import { base64, hex } from '../lib/bytes.ts'
-import { bytesAt, didAt, recordAt, recordsAt } from '../lib/fields.ts'
-import { Refusal } from '../lib/refusal.ts'
+import { bytesAt, didAt, hexAt, recordAt, recordsAt } from '../lib/fields.ts'
+import { badRequest, Refusal } from '../lib/refusal.ts'
 import type { Account, Device, Json } from '../state.ts'
 
 /** The device's promise that it belongs to the account, and its signature of the prekey. */
 function checkDevice({ body, did, account, signerPub }: SignedCall): void {
-  const field = (path: string, length?: number) => hex(bytesAt(body, `device.${path}`, length))
+  const field = (path: string, length?: number) => hexAt(body, `device.${path}`, length)
   const [ikPub, deviceId] = [field('deviceIkPub', 32), field('deviceId', 16)]
   const text = Buffer.from(`devicecert:v1:${ikPub}:${deviceId}:${did}`)
   const sound =
@@ -17,13 +17,14 @@ function checkDevice({ body, did, account, signerPub }: SignedCall): void {
     field('devicecert.deviceId') === deviceId &&
     didAt(body, 'device.devicecert.did') === did &&
     verifyPayloadSig(hex(account.ik), text, bytesAt(body, 'device.devicecert.sigAcctIk'))
-  if (!sound) throw new Refusal(400, 'ERR_BAD_REQUEST', "the device's certificate does not hold")
+  if (!sound) throw badRequest("the device's certificate does not hold")
   checkPrekey(recordAt(body, 'device.signedPrekey'), ikPub)
+  for (const prekey of recordsAt(body, 'device.oneTimePrekeys')) bytesAt(prekey, 'pub', 32)
 }
 
 function checkPrekey(prekey: Json, ikPub: string): void {
   if (!verifyPayloadSig(ikPub, bytesAt(prekey, 'pub', 32), bytesAt(prekey, 'sig'))) {
-    throw new Refusal(400, 'ERR_BAD_REQUEST', "the prekey's signature does not hold")
+    throw badRequest("the prekey's signature does not hold")
   }
 }
 
@@ -31,7 +32,7 @@ function publish(call: SignedCall): Json {
   checkDevice(call)
   const { account, body, signerPub, now } = call
   const { oneTimePrekeys: _, ...bundle } = recordAt(body, 'device')
-  const deviceId = hex(bytesAt(body, 'device.deviceId', 16))
+  const deviceId = hexAt(body, 'device.deviceId', 16)
   for (const [id, device] of account.devices) {
     const replaced = bundle.installTag && device.bundle.installTag === bundle.installTag
     if (replaced && id !== deviceId) account.devices.delete(id)
@@ -48,7 +49,7 @@ function publish(call: SignedCall): Json {
 
 /** The device that the body names, which must be the one that signs. */
 function ownDevice({ account, body, signerPub }: SignedCall): Device {
-  const device = account.devices.get(hex(bytesAt(body, 'deviceId', 16)))
+  const device = account.devices.get(hexAt(body, 'deviceId', 16))
   if (device?.signerPub !== signerPub) {
     throw new Refusal(403, 'ERR_FORBIDDEN', 'the device is another one')
   }
@@ -83,7 +84,7 @@ export const accountRows: readonly Row[] = [
     newcomer: true,
     once: true,
     handle({ account, body, now }) {
-      const device = account.devices.get(hex(bytesAt(body, 'deviceId', 16)))
+      const device = account.devices.get(hexAt(body, 'deviceId', 16))
       if (device) device.lastActive = now
       return {}
     },
@@ -107,7 +108,7 @@ export const accountRows: readonly Row[] = [
       return { ...call, account, key: account.ik }
     },
     handle({ account, body }) {
-      const signerPub = hex(bytesAt(body, 'signerPub', 32))
+      const signerPub = hexAt(body, 'signerPub', 32)
       for (const device of account.devices.values()) {
         if (device.signerPub === signerPub) device.revoked = true
       }
@@ -140,7 +141,7 @@ export const accountRows: readonly Row[] = [
   },
   signed({
     path: '/v1/users/prekeys',
-    signs: 'opk:v1 timestamp oneTimePrekeys.pub',
+    signs: 'opk:v1 timestamp oneTimePrekeys[].pub',
     own: 'did',
     once: true,
     handle(call) {
@@ -150,7 +151,7 @@ export const accountRows: readonly Row[] = [
   }),
   signed({
     path: '/v1/users/prekeys/replace',
-    signs: 'opk-replace:v1 did deviceId timestamp oneTimePrekeys.pub',
+    signs: 'opk-replace:v1 did deviceId timestamp oneTimePrekeys[].pub',
     own: 'did',
     once: true,
     handle: (call) => addPrekeys(call, [], ownDevice(call)),
@@ -163,7 +164,7 @@ export const accountRows: readonly Row[] = [
     handle(call) {
       const { bundle } = ownDevice(call)
       const signedPrekey = recordAt(call.body, 'signedPrekey')
-      checkPrekey(signedPrekey, hex(bytesAt(bundle, 'deviceIkPub', 32)))
+      checkPrekey(signedPrekey, hexAt(bundle, 'deviceIkPub', 32))
       bundle.signedPrekey = signedPrekey
       return {}
     },

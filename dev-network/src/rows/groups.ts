@@ -1,9 +1,9 @@
 import { type SignedRow, signed } from '../http/proofs.ts'
 import type { Call, Row, SignedCall } from '../http/rows.ts'
 import { groupAddress } from '../lib/addresses.ts'
-import { base64, didBytes, didText, hex } from '../lib/bytes.ts'
-import { bytesAt, didAt, didsAt, numberAt, recordAt } from '../lib/fields.ts'
-import { Refusal } from '../lib/refusal.ts'
+import { base64, didBytes, hex } from '../lib/bytes.ts'
+import { bytesAt, didAt, didsAt, hexAt, numberAt, recordAt, textAt } from '../lib/fields.ts'
+import { badRequest, Refusal } from '../lib/refusal.ts'
 import type { Json } from '../state.ts'
 import {
   activeMembers,
@@ -15,6 +15,7 @@ import {
   groupStatus,
   inviteState,
   invites,
+  inviteTokenIn,
   isActive,
   issueInvite,
   type Member,
@@ -31,9 +32,8 @@ interface GroupRow extends Omit<SignedRow, 'handle'> {
   handle(group: Group, call: SignedCall): Json
 }
 
-const idAt = (body: Json, path: string): string => hex(bytesAt(body, path, 16))
-
-const find = ({ state, body }: Call): Group | undefined => state.groups.get(idAt(body, 'groupId'))
+const find = ({ state, body }: Call): Group | undefined =>
+  state.groups.get(hexAt(body, 'groupId', 16))
 
 /** An operation on a group that is there and not dissolved. */
 const inGroup = ({ at = 'groupId', ownerOnly = false, handle, ...row }: GroupRow): Row =>
@@ -41,7 +41,7 @@ const inGroup = ({ at = 'groupId', ownerOnly = false, handle, ...row }: GroupRow
     home: at,
     ...row,
     handle(call) {
-      const group = call.state.groups.get(idAt(call.body, at))
+      const group = call.state.groups.get(hexAt(call.body, at, 16))
       if (!group) throw new Refusal(404, 'ERR_GROUP_NOT_FOUND')
       if (group.dissolved) throw new Refusal(409, 'ERR_GROUP_DISSOLVED')
       if (ownerOnly && group.owner !== call.did) throw new Refusal(403, 'ERR_NOT_OWNER')
@@ -56,8 +56,15 @@ const toWire = ({ body }: Call, did: string, { more, ...member }: Member): Json 
   ...more,
 })
 
-function checkMember({ members }: Group, did: string): void {
-  if (!isActive(members.get(did))) throw new Refusal(403, 'ERR_NOT_MEMBER')
+function checkMember({ members }: Group, did: string): Member {
+  const member = members.get(did)
+  if (!isActive(member)) throw new Refusal(403, 'ERR_NOT_MEMBER')
+  return member
+}
+
+function changeRow(group: Group, did: string, change: Json): void {
+  Object.assign(checkMember(group, did).more, change)
+  group.revision++
 }
 
 const asMember = (source: string): Json => ({ role: 'MEMBER_ROLE_MEMBER', source })
@@ -93,26 +100,16 @@ function changeMember(group: Group, { body }: SignedCall): Json {
     return { updatedEpoch: enter(group, did, asMember('owner-add')).joinedEpoch }
   }
   if (did === group.owner) throw new Refusal(403, 'ERR_FORBIDDEN', 'the owner stays the owner')
-  const member = group.members.get(did)
   if (body.op === 'MEMBERSHIP_OP_REMOVE') part(group, did, 'REMOVED')
-  else if (member) {
-    member.more.role = body.role
-    group.revision++
-  }
+  else if (body.op !== 'MEMBERSHIP_OP_SET_ROLE') throw badRequest('no operation')
+  else changeRow(group, did, { role: textAt(body, 'role') })
   return { updatedEpoch: group.epoch }
 }
 
 function mute(group: Group, { body }: SignedCall): Json {
   const until = numberAt(body, 'until')
-  if (body.member === undefined) {
-    group.muteAllUntil = until
-    return {}
-  }
-  const did = didAt(body, 'member')
-  checkMember(group, did)
-  const member = group.members.get(did)
-  if (member) member.more.muteUntil = String(until)
-  group.revision++
+  if (body.member === undefined) group.muteAllUntil = until
+  else changeRow(group, didAt(body, 'member'), { muteUntil: String(until) })
   return {}
 }
 
@@ -223,8 +220,9 @@ const inviteRows: readonly Row[] = [
     once: true,
     handle(group, call) {
       const { body, did, now } = call
+      const token = inviteTokenIn(body)
       if (!isActive(group.members.get(did))) {
-        checkInvite(group, recordAt(body, 'inviteToken'), now)
+        checkInvite(group, token, now)
         if (group.about.confirmJoin) {
           throw new Refusal(400, 'ERR_INVITE_INVALID', 'the owner wants to be asked')
         }
@@ -258,7 +256,7 @@ const inviteRows: readonly Row[] = [
     ownerOnly: true,
     once: true,
     handle(group, { body }) {
-      const applicant = didText(bytesAt(body, 'applicantDid', 16))
+      const applicant = didAt(body, 'applicantDid')
       if (!group.applications.has(applicant)) throw new Refusal(404, 'ERR_NOT_FOUND')
       if (body.approve === true) enter(group, applicant, asMember('apply-v2'))
       group.applications.delete(applicant)

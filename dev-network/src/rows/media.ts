@@ -1,6 +1,6 @@
 import { OBJECT_KEY, type ObjectStore } from '../http/objects.ts'
 import type { Row } from '../http/rows.ts'
-import { Refusal } from '../lib/refusal.ts'
+import { badRequest } from '../lib/refusal.ts'
 import { type Topology, urlOf } from '../topology.ts'
 import { checkPlainGrant, checkPlainSignature } from './names.ts'
 
@@ -13,7 +13,7 @@ export const mediaRows = ({ stores }: Topology, objects: ObjectStore): readonly 
       const [store] = stores
       const known = method === 'put' || method === 'get'
       if (!store || !known || typeof key !== 'string' || !OBJECT_KEY.test(key)) {
-        throw new Refusal(400, 'ERR_BAD_REQUEST', 'no object of that name')
+        throw badRequest('no object of that name')
       }
       checkPlainSignature(checkPlainGrant(call), Buffer.from(`presign:v1:${method}:${key}`))
       return { url: urlOf(store) + objects.presign(key, method) }

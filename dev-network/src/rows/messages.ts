@@ -1,12 +1,11 @@
 import type { Call, Row } from '../http/rows.ts'
-import { hex } from '../lib/bytes.ts'
-import { bytesAt, numberAt, recordAt } from '../lib/fields.ts'
+import { bytesAt, hexAt, numberAt, recordAt } from '../lib/fields.ts'
 import { createLog, type Log, reactionsTo, readPage } from '../store/message-log.ts'
 
 const PAGE_SIZE = 50
 
 const logAt = ({ state, body }: Call, path: string): Log =>
-  state.logs.get(hex(bytesAt(body, path, 32))) ?? createLog()
+  state.logs.get(hexAt(body, path, 32)) ?? createLog()
 
 export const messageRows: readonly Row[] = [
   {

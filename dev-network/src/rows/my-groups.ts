@@ -1,20 +1,19 @@
 import { signed } from '../http/proofs.ts'
 import type { Row } from '../http/rows.ts'
-import { hex } from '../lib/bytes.ts'
-import { bytesAt, recordAt } from '../lib/fields.ts'
-import { Refusal } from '../lib/refusal.ts'
+import { didAt, hexAt, numberAt, recordAt } from '../lib/fields.ts'
+import { badRequest, Refusal } from '../lib/refusal.ts'
 import type { Json } from '../state.ts'
 import { pageOf } from './paging.ts'
 
 const KINDS = ['normal', 'privacy'] as const
 
 const keyOf = (kind: (typeof KINDS)[number], entry: Json): string =>
-  `${kind}|${hex(bytesAt(entry, 'groupId', 16))}`
+  `${kind}|${hexAt(entry, 'groupId', 16)}`
 
 /** Which of the two kinds of entry a body holds. */
 function kindIn(body: Json): (typeof KINDS)[number] {
   const kind = KINDS.find((name) => body[name] !== undefined)
-  if (!kind) throw new Refusal(400, 'ERR_BAD_REQUEST', 'no entry')
+  if (!kind) throw badRequest('no entry')
   return kind
 }
 
@@ -23,11 +22,14 @@ export const myGroupRows: readonly Row[] = [
   signed({
     path: '/v1/my-groups/upsert',
     home: 'grant.did',
-    signs: (body) => `my-group-upsert:v1 grant.did ${kindIn(body)}.groupId timestamp`,
+    signs: (body) =>
+      `my-group-upsert:v1 ${kindIn(body)}.ownerDid ${kindIn(body)}.groupId timestamp`,
     once: true,
-    handle({ account: { myGroups }, body }) {
+    handle({ account: { myGroups }, body, did }) {
       const kind = kindIn(body)
       const entry = recordAt(body, kind)
+      if (didAt(entry, 'ownerDid') !== did)
+        throw new Refusal(403, 'ERR_FORBIDDEN', 'an entry of another account')
       const stored = myGroups.get(keyOf(kind, entry))
       const { joinedAt = stored?.joinedAt, myGkEnc = stored?.myGkEnc } = entry
       const rev = String(Number(stored?.rev ?? 0) + 1)
@@ -56,10 +58,11 @@ export const myGroupRows: readonly Row[] = [
     own: 'ownerDid',
     once: true,
     handle({ account: { myGroups }, body }) {
-      const kind = body.groupType === 'GROUP_TYPE_PRIVACY' ? 'privacy' : 'normal'
+      const kind = KINDS.find((name) => body.groupType === `GROUP_TYPE_${name.toUpperCase()}`)
+      if (!kind) throw badRequest('no type of group')
       const key = keyOf(kind, body)
-      const deleted = myGroups.get(key)?.rev === body.expectRev && myGroups.delete(key)
-      return { deleted }
+      const asRead = myGroups.get(key)?.rev === String(numberAt(body, 'expectRev'))
+      return { deleted: asRead && myGroups.delete(key) }
     },
   }),
 ]

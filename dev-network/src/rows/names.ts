@@ -2,9 +2,9 @@ import { verifyPayloadSig } from '@quorl/crypto-app-sdk'
 import { checkGrant, checkTime } from '../http/proofs.ts'
 import type { Call, Row, SignedCall } from '../http/rows.ts'
 import { didText, fromHex } from '../lib/bytes.ts'
-import { bytesAt, recordAt } from '../lib/fields.ts'
+import { bytesAt, recordAt, textAt } from '../lib/fields.ts'
 import { decode, type Schema } from '../lib/protobuf.ts'
-import { Refusal } from '../lib/refusal.ts'
+import { badRequest, Refusal } from '../lib/refusal.ts'
 import type { Json, State } from '../state.ts'
 
 const USERNAME = {
@@ -32,13 +32,22 @@ export function usernameOf({ names }: State, did: string): string | undefined {
   for (const entry of names.values()) if (entry.did === did) return entry.name
 }
 
-/** An empty name gives the old one back. */
-function writeName(call: Call): Json {
+function readClaim(payload: Uint8Array) {
+  try {
+    return decode(USERNAME, payload)
+  } catch (error) {
+    throw badRequest(`the payload is damaged: ${error}`)
+  }
+}
+
+/** Claiming and renaming are the same here. Releasing writes the empty name. */
+function writeName(call: Call, releases: boolean): Json {
   const signer = checkPlainGrant(call)
   const { state, body, now, did, account } = signer
   const payload = bytesAt(body, 'payload')
   checkPlainSignature(signer, payload)
-  const { did: owner = new Uint8Array(), name = '', version = 0n } = decode(USERNAME, payload)
+  const { did: owner = new Uint8Array(), name = '', version = 0n } = readClaim(payload)
+  if (releases !== (name === '')) throw badRequest('only a release has no name')
   if (didText(owner) !== did) throw new Refusal(403, 'ERR_FORBIDDEN', 'a name for another account')
   checkTime(Number(version), now)
   if (Number(version) < account.nameVersion) throw new Refusal(409, 'ERR_STALE_VERSION')
@@ -58,11 +67,17 @@ function cardOf(state: State, did: string): Json {
 
 const DID = /^(?:did:(?:vq|vorlink):)?([0-9a-f]{32})$/i
 
+function readDid(text: string): string {
+  const [, digits] = DID.exec(text) ?? []
+  if (!digits) throw badRequest('no DID')
+  return didText(fromHex(digits))
+}
+
 function resolve({ state, body }: Call): Json {
-  const [, digits] = DID.exec(String(body.did)) ?? []
-  const did = digits
-    ? didText(fromHex(digits))
-    : state.names.get(String(body.username).toLowerCase())?.did
+  const did =
+    body.did === undefined
+      ? state.names.get(textAt(body, 'username').toLowerCase())?.did
+      : readDid(textAt(body, 'did'))
   if (did === undefined || !state.accounts.has(did)) {
     throw new Refusal(404, 'ERR_NOT_FOUND', 'nobody of that name')
   }
@@ -73,13 +88,13 @@ export const nameRows: readonly Row[] = [
   ...['claim', 'rename', 'release'].map((verb) => ({
     path: `/v1/username/${verb}`,
     errorRecord: true,
-    answer: writeName,
+    answer: (call: Call) => writeName(call, verb === 'release'),
   })),
   {
     path: '/v1/search',
     errorRecord: true,
     answer({ state, body }) {
-      const part = String(body.q).toLowerCase()
+      const part = textAt(body, 'q').toLowerCase()
       const found = [...state.names].filter(([name]) => part !== '' && name.includes(part))
       return { results: found.map(([, { did }]) => cardOf(state, did)) }
     },

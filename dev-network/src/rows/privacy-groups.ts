@@ -4,8 +4,8 @@ import type { Call, Row } from '../http/rows.ts'
 import { signedBytes } from '../http/signed-bytes.ts'
 import { groupAddress } from '../lib/addresses.ts'
 import { base64, fromHex, hex, sha256 } from '../lib/bytes.ts'
-import { bytesAt, numberAt, recordAt } from '../lib/fields.ts'
-import { Refusal } from '../lib/refusal.ts'
+import { bytesAt, hexAt, numberAt, recordAt } from '../lib/fields.ts'
+import { badRequest, Refusal } from '../lib/refusal.ts'
 import type { Json } from '../state.ts'
 import {
   activeMembers,
@@ -16,6 +16,7 @@ import {
   type Group,
   groupStatus,
   inviteState,
+  inviteTokenIn,
   isActive,
   issueInvite,
   type Member,
@@ -28,10 +29,8 @@ interface GroupCall extends Call {
   readonly group: Group
 }
 
-const idAt = (body: Json, path: string): string => hex(bytesAt(body, path, 16))
-
 const find = ({ state, body }: Call): Group | undefined =>
-  state.privacyGroups.get(idAt(body, 'groupId'))
+  state.privacyGroups.get(hexAt(body, 'groupId', 16))
 
 function findOpen(call: Call): GroupCall {
   const group = find(call)
@@ -76,9 +75,11 @@ const toWire = (groupId: unknown, signPub: string, { more, ...member }: Member):
 /** The owner has no row of its own, but a roster without it would look like one of strangers. */
 const ownerRow: Member = { status: 'MEMBER_STATUS_ACTIVE', joinedEpoch: 1, more: {} }
 
+const belongs = ({ owner, members }: Group, signPub: string): boolean =>
+  signPub === owner || isActive(members.get(signPub))
+
 function roster({ group, body }: GroupCall): Json {
-  const reader = hex(bytesAt(body, 'requesterSignPub', 32))
-  if (reader !== group.owner && !isActive(group.members.get(reader))) return { members: [] }
+  if (!belongs(group, hexAt(body, 'requesterSignPub', 32))) return { members: [] }
   const members = [[group.owner, ownerRow] as const, ...activeMembers(group)]
   return {
     members: members.map(([signPub, member]) => toWire(body.groupId, signPub, member)),
@@ -95,15 +96,17 @@ const issuance = ({ originalExpiry, timestamp, sigOwnerAnon }: Json): Json => ({
 })
 
 function register({ group, body, now }: GroupCall): Json {
-  const token = recordAt(body, 'inviteToken')
+  const token = inviteTokenIn(body)
   const layout = 'privacy-group-invite:v1 groupId ver expiry'
   if (!verifyPayloadSig(group.owner, signedBytes(layout, token), bytesAt(token, 'ownerSig'))) {
     throw new Refusal(400, 'ERR_INVITE_INVALID', 'the owner did not sign this invite')
   }
-  const signPub = hex(bytesAt(body, 'signPub', 32))
-  if (!isActive(group.members.get(signPub))) checkInvite(group, token, now)
-  bytesAt(body, 'boxPub', 32)
-  enter(group, signPub, { boxPub: body.boxPub })
+  const signPub = hexAt(body, 'signPub', 32)
+  const boxPub = base64(bytesAt(body, 'boxPub', 32))
+  if (!belongs(group, signPub)) {
+    checkInvite(group, token, now)
+    enter(group, signPub, { boxPub })
+  }
   return { pseudonym: pseudonym(signPub) }
 }
 
@@ -119,13 +122,13 @@ export const privacyGroupRows: readonly Row[] = [
     handle({ state, body }) {
       const groupId = bytesAt(body, 'group.groupId', 16)
       if (state.privacyGroups.has(hex(groupId))) throw new Refusal(409, 'ERR_GROUP_EXISTS')
-      const { ownerAnon, inviteVer, memberCap, name, avatarUrl } = recordAt(body, 'group')
+      const { name, avatarUrl } = recordAt(body, 'group')
       const group = createGroup({
-        owner: hex(bytesAt({ ownerAnon }, 'ownerAnon', 32)),
-        memberCap: numberAt({ memberCap }, 'memberCap'),
+        owner: hexAt(body, 'group.ownerAnon', 32),
+        memberCap: numberAt(body, 'group.memberCap'),
         about: { name, avatarUrl },
         epoch: 1,
-        inviteVer: numberAt({ inviteVer }, 'inviteVer'),
+        inviteVer: numberAt(body, 'group.inviteVer'),
       })
       group.issuance = { fromCreation: true, ...issuance(body) }
       state.privacyGroups.set(hex(groupId), group)
@@ -151,8 +154,8 @@ export const privacyGroupRows: readonly Row[] = [
     once: true,
     handle({ group, body }) {
       if (body.op === 'MEMBERSHIP_OP_REKEY') rekey(group, body)
-      else if (body.op !== 'MEMBERSHIP_OP_REMOVE') throw new Refusal(400, 'ERR_BAD_REQUEST')
-      else part(group, hex(bytesAt(body, 'targetSignPub', 32)), 'REMOVED')
+      else if (body.op !== 'MEMBERSHIP_OP_REMOVE') throw badRequest('no operation')
+      else part(group, hexAt(body, 'targetSignPub', 32), 'REMOVED')
       return { updatedEpoch: group.epoch }
     },
   }),
@@ -161,7 +164,7 @@ export const privacyGroupRows: readonly Row[] = [
     signs: 'privacy-group-leave:v1 groupId timestamp',
     once: true,
     handle({ group, body }) {
-      const signPub = hex(bytesAt(body, 'signPub', 32))
+      const signPub = hexAt(body, 'signPub', 32)
       if (!group.members.has(signPub)) throw new Refusal(403, 'ERR_NOT_MEMBER')
       part(group, signPub, 'LEFT')
       return { updatedEpoch: group.epoch }
@@ -209,7 +212,7 @@ export const privacyGroupRows: readonly Row[] = [
     home: 'groupId',
     answer(call) {
       const group = find(call)
-      const member = group?.members.get(hex(bytesAt(call.body, 'signPub', 32)))
+      const member = group?.members.get(hexAt(call.body, 'signPub', 32))
       return { exists: isActive(member), status: member?.status, keyEpoch: group?.epoch }
     },
   },

@@ -1,7 +1,7 @@
 import { signed, signedByKey } from '../http/proofs.ts'
 import type { Row } from '../http/rows.ts'
-import { base64, hex } from '../lib/bytes.ts'
-import { bytesAt, recordAt } from '../lib/fields.ts'
+import { base64 } from '../lib/bytes.ts'
+import { bytesAt, hexAt, recordAt } from '../lib/fields.ts'
 
 const KEY_LIFE_MS = 30 * 24 * 3600_000
 
@@ -23,7 +23,7 @@ export const pushRows: readonly Row[] = [
     once: true,
     handle({ account: { pushTokens }, body }) {
       const entry = recordAt(body, 'entry')
-      const device = hex(bytesAt(entry, 'deviceId', 16))
+      const device = hexAt(entry, 'deviceId', 16)
       if (entry.encToken || entry.encVoipToken) pushTokens.set(device, entry)
       else pushTokens.delete(device)
       return {}
@@ -38,10 +38,7 @@ export const pushRows: readonly Row[] = [
     find: (call) => ({ ...call, key: bytesAt(call.body, 'bind.signPub', 32) }),
     handle({ state, body }) {
       const bind = recordAt(body, 'bind')
-      state.pushBinds.set(
-        `${hex(bytesAt(bind, 'groupAddr'))}|${hex(bytesAt(bind, 'devTag'))}`,
-        bind,
-      )
+      state.pushBinds.set(`${hexAt(bind, 'groupAddr')}|${hexAt(bind, 'devTag')}`, bind)
       return {}
     },
   }),

@@ -1,6 +1,7 @@
 import type { Row } from '../http/rows.ts'
 import { fromHex } from '../lib/bytes.ts'
-import { Refusal } from '../lib/refusal.ts'
+import { textAt } from '../lib/fields.ts'
+import { badRequest, Refusal } from '../lib/refusal.ts'
 import { shardOf, type Topology } from '../topology.ts'
 
 const LOOKUP_TTL_SECONDS = 300
@@ -24,7 +25,7 @@ export const relayRows = (topology: Topology): readonly Row[] => [
     path: '/v1/relay-stat',
     answer({ role, now }) {
       const { waku } = topology.relays[role.index] ?? {}
-      if (!waku) throw new Refusal(404, 'ERR_NOT_FOUND', 'no relay here')
+      if (role.kind !== 'relay' || !waku) throw new Refusal(404, 'ERR_NOT_FOUND', 'no relay here')
       const { peerId, clients } = waku
       return { peerId, clients, maxClients: MAX_CLIENTS, cpu: 0, accepting: true, sampledAt: now }
     },
@@ -32,9 +33,9 @@ export const relayRows = (topology: Topology): readonly Row[] => [
   {
     path: '/v1/swarm-lookup',
     answer({ body }) {
-      const [, digits] = ADDRESS.exec(String(body.addr)) ?? []
-      if (!digits || !['receiver', 'session', 'backup'].includes(String(body.type))) {
-        throw new Refusal(400, 'ERR_BAD_REQUEST', 'no address, or an unknown type of it')
+      const [, digits] = ADDRESS.exec(textAt(body, 'addr')) ?? []
+      if (!digits || !['receiver', 'session', 'backup'].includes(textAt(body, 'type'))) {
+        throw badRequest('no address, or an unknown type of it')
       }
       const shard = shardOf(fromHex(digits), topology)
       const { host, port } = topology.stores[shard] ?? {}

@@ -1,14 +1,13 @@
 import { signed } from '../http/proofs.ts'
 import type { Row, SignedCall } from '../http/rows.ts'
-import { hex } from '../lib/bytes.ts'
-import { bytesAt, numberAt, recordAt } from '../lib/fields.ts'
+import { hexAt, numberAt, recordAt } from '../lib/fields.ts'
 import type { Json } from '../state.ts'
 import { pageOf } from './paging.ts'
 import { checkNewer } from './versions.ts'
 
 function putPref({ account, body }: SignedCall): Json {
   const pref = recordAt(body, 'pref')
-  const address = hex(bytesAt(pref, 'sessionAddr', 32))
+  const address = hexAt(pref, 'sessionAddr', 32)
   const stored = account.prefs.get(address)
   checkNewer(pref, stored)
   const { encryptedGroupDescription = stored?.encryptedGroupDescription } = pref
@@ -66,7 +65,7 @@ export const settingsRows: readonly Row[] = [
     signs: 'conv-pref-get:v1 ownerDid sessionAddr timestamp',
     own: 'ownerDid',
     handle({ account, body }) {
-      const pref = account.prefs.get(hex(bytesAt(body, 'sessionAddr', 32)))
+      const pref = account.prefs.get(hexAt(body, 'sessionAddr', 32))
       return { found: pref !== undefined, pref }
     },
   }),

@@ -1,20 +1,22 @@
+import { isDeepStrictEqual } from 'node:util'
 import { signed } from '../http/proofs.ts'
-import type { Call, Row } from '../http/rows.ts'
+import type { Call, Row, SignedCall } from '../http/rows.ts'
 import { base64, didBytes } from '../lib/bytes.ts'
-import { didAt, didsAt, recordAt } from '../lib/fields.ts'
-import { Refusal } from '../lib/refusal.ts'
-import type { Account, Json, State } from '../state.ts'
+import { didAt, didsAt, recordAt, textAt } from '../lib/fields.ts'
+import { badRequest } from '../lib/refusal.ts'
+import type { Json, State } from '../state.ts'
 import { permits } from '../store/admission.ts'
 import { usernameOf } from './names.ts'
 import { pageOf } from './paging.ts'
 import { checkNewer } from './versions.ts'
 
 const MOST_IN_BATCH = 500
+const RELATIONS = ['RELATION_STATE_SINGLE', 'RELATION_STATE_BLOCKED']
 
 function batch(body: Json, path: string): string[] {
   const dids = didsAt(body, path)
   if (dids.length > MOST_IN_BATCH) {
-    throw new Refusal(400, 'ERR_BAD_REQUEST', `more than ${MOST_IN_BATCH} at once`)
+    throw badRequest(`more than ${MOST_IN_BATCH} at once`)
   }
   return dids
 }
@@ -36,7 +38,8 @@ function profileOf({ state }: Call, did: string): Json {
   }
 }
 
-function writeEdge({ body, account, now }: { body: Json; account: Account; now: number }): Json {
+function writeEdge({ body, account, now }: SignedCall): Json {
+  if (!RELATIONS.includes(textAt(body, 'edge.state'))) throw badRequest('no relation')
   const edge = { ...recordAt(body, 'edge'), updatedAt: String(now) }
   account.edges.set(didAt(edge, 'peerDid'), edge)
   return { updatedAt: edge.updatedAt }
@@ -60,8 +63,8 @@ export const socialRows: readonly Row[] = [
   }),
   signed({
     path: '/v1/presence/batch-get',
-    home: 'subjectDids',
-    signs: 'presence-batch-get:v1 subjectDids timestamp',
+    home: 'subjectDids[]',
+    signs: 'presence-batch-get:v1 subjectDids[] timestamp',
     handle: ({ state, body, did }) => ({
       views: batch(body, 'subjectDids').map((subject) => ({
         subjectDid: base64(didBytes(subject)),
@@ -76,7 +79,7 @@ export const socialRows: readonly Row[] = [
   },
   {
     path: '/v1/profile/batch-get',
-    home: 'dids',
+    home: 'dids[]',
     answer: (call) => ({
       views: batch(call.body, 'dids').map((did) => ({
         did: base64(didBytes(did)),
@@ -89,8 +92,10 @@ export const socialRows: readonly Row[] = [
     signs: 'profile-put:v1 profile.did profile.version',
     own: 'profile.did',
     handle({ account, body }) {
-      const next = { avatarUrl: account.profile?.avatarUrl, ...recordAt(body, 'profile') }
-      checkNewer(next, account.profile)
+      const { avatarUrl } = account.profile ?? {}
+      const next = { ...(avatarUrl !== undefined && { avatarUrl }), ...recordAt(body, 'profile') }
+      // It is signed without a time, so one that comes again after a lost reply is not remembered.
+      if (!isDeepStrictEqual(next, account.profile)) checkNewer(next, account.profile)
       account.profile = next
       return {}
     },

@@ -1,6 +1,6 @@
 import { poseidon, verifyPayloadSig } from '@quorl/crypto-app-sdk'
 import { hex, sha256, u64 } from '../lib/bytes.ts'
-import { bytesAt, numberAt, recordAt } from '../lib/fields.ts'
+import { bytesAt, numberAt, recordAt, textAt } from '../lib/fields.ts'
 import { Refusal } from '../lib/refusal.ts'
 import { keccak256, signerOf } from '../lib/wallet.ts'
 import type { Json } from '../state.ts'
@@ -41,12 +41,12 @@ const refuse = (why: string): never => {
   throw new Refusal(403, 'ERR_BACKUP_GATING_INVALID', why)
 }
 
-const toNumber = (bytes: Uint8Array): bigint => BigInt(`0x0${hex(bytes)}`)
+const toInteger = (bytes: Uint8Array): bigint => BigInt(`0x0${hex(bytes)}`)
 
-/** Binds a login to the key, the time and the chance that it was asked for with. */
+/** Binds a login to the ephemeral key, the last epoch and the randomness that it was asked for with. */
 export const loginNonce = (ephPk: Uint8Array, maxEpoch: number, randomness: Uint8Array): string => {
-  const halves = [ephPk.subarray(0, 16), ephPk.subarray(16)].map(toNumber)
-  return String(poseidon([...halves, BigInt(maxEpoch), toNumber(randomness)]))
+  const halves = [ephPk.subarray(0, 16), ephPk.subarray(16)].map(toInteger)
+  return String(poseidon([...halves, BigInt(maxEpoch), toInteger(randomness)]))
 }
 
 function readToken(token: string, issuerKey: Uint8Array): Claims & { readonly nonce: string } {
@@ -59,7 +59,7 @@ function readToken(token: string, issuerKey: Uint8Array): Claims & { readonly no
 }
 
 function openLogin(gate: Json, issuerKey: Uint8Array): Buffer {
-  const claims = readToken(String(gate.idToken), issuerKey)
+  const claims = readToken(textAt(gate, 'idToken'), issuerKey)
   const ephPk = bytesAt(gate, 'ephPk', 32)
   const randomness = bytesAt(gate, 'randomness')
   if (claims.nonce !== loginNonce(ephPk, numberAt(gate, 'maxEpoch'), randomness)) {
@@ -83,9 +83,8 @@ function openWallet(gate: Json): Buffer {
   ) {
     refuse('the wallet signed for another key')
   }
-  if (hex(signerOf(challenge, bytesAt(gate, 'sigWallet', 65))) !== hex(address)) {
-    refuse('another wallet has signed')
-  }
+  const signer = signerOf(challenge, bytesAt(gate, 'sigWallet', 65))
+  if (!signer || hex(signer) !== hex(address)) refuse('the wallet has not signed')
   return walletIndex(address)
 }
 

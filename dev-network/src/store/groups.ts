@@ -1,4 +1,4 @@
-import { numberAt } from '../lib/fields.ts'
+import { hexAt, numberAt, recordAt } from '../lib/fields.ts'
 import { Refusal } from '../lib/refusal.ts'
 import type { Json } from '../state.ts'
 
@@ -102,6 +102,14 @@ const expired = (expiry: number, now: number): boolean => expiry > 0 && expiry <
 
 export const invites = ({ inviteVer, invite }: Group, ver: number, now: number): boolean =>
   ver > 0 && ver === inviteVer && !expired(invite.expiry, now)
+
+/** The token that a request shows, which must be one for the group that it asks. */
+export function inviteTokenIn(body: Json): Json {
+  if (hexAt(body, 'inviteToken.groupId') !== hexAt(body, 'groupId')) {
+    throw new Refusal(400, 'ERR_INVITE_INVALID', 'the invite is for another group')
+  }
+  return recordAt(body, 'inviteToken')
+}
 
 /** The token says by itself how long it holds, and the owner may have shortened that since. */
 export function checkInvite(group: Group, token: Json, now: number): void {

@@ -1,10 +1,10 @@
 import { inboxTopic, sessionAddress } from '../lib/addresses.ts'
 import { didText, hex } from '../lib/bytes.ts'
 import { encode } from '../lib/protobuf.ts'
-import { Refusal } from '../lib/refusal.ts'
+import { badRequest } from '../lib/refusal.ts'
 import type { State } from '../state.ts'
 import { admit } from './admission.ts'
-import { append, createLog } from './message-log.ts'
+import { append, createLog, hasPlace } from './message-log.ts'
 import { decodeRelayMessage, RELAY_MESSAGE, type RelayMessage } from './relay-message.ts'
 
 export interface Delivery {
@@ -18,12 +18,13 @@ interface IntakeOptions {
 }
 
 const DID_LENGTH = 16
+const ADDRESS_LENGTH = 32
 
 function read(payload: Uint8Array): RelayMessage {
   try {
     return decodeRelayMessage(payload)
   } catch (error) {
-    throw new Refusal(400, 'ERR_BAD_REQUEST', `no relay message: ${error}`)
+    throw badRequest(`no relay message: ${error}`)
   }
 }
 
@@ -39,16 +40,14 @@ export function createIntake({ state, now }: IntakeOptions) {
   function takeDirect(message: RelayMessage, admitAll: boolean): Uint8Array[] {
     const { sender = new Uint8Array(), receiver = new Uint8Array(), messageType = 0 } = message
     if (sender.length !== DID_LENGTH || receiver.length !== DID_LENGTH) {
-      throw new Refusal(400, 'ERR_BAD_REQUEST', 'a message without sender or receiver')
+      throw badRequest('a message without sender or receiver')
     }
     const [from, to] = [didText(sender), didText(receiver)]
     const peer = state.accounts.get(to)
-    if (from === to) {
-      keep(sessionAddress(sender, receiver), message)
-      return [receiver]
-    }
-    if (peer && !admitAll) admit(peer, from, messageType)
+    if (peer && from !== to && !admitAll) admit(peer, from, messageType)
     keep(sessionAddress(sender, receiver), message)
+    if (from === to) return [receiver]
+
     peer?.strangers.add(from)
     state.accounts.get(from)?.strangers.add(to)
     // The sender's other devices read their copy on their own inbox topic.
@@ -62,14 +61,16 @@ export function createIntake({ state, now }: IntakeOptions) {
       const sent = read(payload)
       const { receiver = new Uint8Array() } = sent
       if (contentTopic !== inboxTopic(receiver)) {
-        throw new Refusal(400, 'ERR_BAD_REQUEST', "the topic is not the receiver's")
+        throw badRequest("the topic is not the receiver's")
       }
+      if (!hasPlace(sent)) throw badRequest('clock, device or number out of range')
       // Of a field that occurs twice the last one counts, so nothing else has to be written anew.
       const marks = { serverTimestamp: BigInt(now()), messageStored: true }
       const stamped = Buffer.concat([payload, encode(RELAY_MESSAGE, marks)])
       const message = { ...sent, ...marks }
 
       if (sent.messageId?.groupId?.length) {
+        if (receiver.length !== ADDRESS_LENGTH) throw badRequest('no address of a group')
         keep(receiver, message)
         return [{ contentTopic, payload: stamped }]
       }

@@ -34,12 +34,23 @@ const DEVICE_DIGITS = 32
 
 function clockBytes(l: bigint, c: number): Uint8Array {
   const counter = Buffer.alloc(2)
-  counter.writeUInt16BE(c & 0xffff)
+  counter.writeUInt16BE(c)
   return Buffer.concat([u64(l), counter])
 }
 
 const keyOf = (clock: Uint8Array, device: Uint8Array, seq: bigint): string =>
   hex(clock) + hex(device).padEnd(DEVICE_DIGITS, '0') + hex(u64(seq))
+
+const fits = (value: bigint | number, most: number): boolean => value >= 0 && value <= most
+
+/** Whether clock, device and number fit the widths by which messages are sorted and named. */
+export const hasPlace = ({ hlc = {}, messageId = {}, anchorMsgId = {} }: RelayMessage): boolean =>
+  fits(hlc.physicalTime ?? 0, Number.MAX_SAFE_INTEGER) &&
+  fits(hlc.logicalCounter ?? 0, 0xffff) &&
+  [messageId, anchorMsgId].every(
+    ({ senderDeviceId = [], senderSeq = 0 }) =>
+      senderDeviceId.length <= DEVICE_DIGITS / 2 && fits(senderSeq, Number.MAX_SAFE_INTEGER),
+  )
 
 /** Where a message with this key belongs: behind everything that sorts before it or equal. */
 function placeAfter(rows: readonly Row[], key: string): number {

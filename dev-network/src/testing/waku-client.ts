@@ -37,6 +37,7 @@ export async function connectWaku(
         if (message) onMessage(message)
       }
     }
+    await stream.close()
   })
   const connection = await node.dial(multiaddr(address))
 
