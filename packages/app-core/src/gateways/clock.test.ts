@@ -1,26 +1,12 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
-import { activate, deactivate, type TraceFields } from '../lib/index.ts'
 import { confirmedMedian, createServerClock } from './clock.ts'
+import { activateCore } from './testing/core.ts'
 
 const NOON = Date.parse('2026-03-01T12:00:00Z')
 const MINUTE = 60_000
 
-let traces: [string, TraceFields | undefined][]
-
-beforeEach(() => {
-  traces = []
-  vi.useFakeTimers({ now: NOON, toFake: ['Date'] })
-  const config = { nameBaseUrl: '', proverBaseUrl: '', storeSwarm0Url: '', storeSwarm1Url: '' }
-  activate(beforeEach, {
-    config: { ...config, thresholdSrvName: null },
-    log: { trace: (event, fields) => traces.push([event, fields]) },
-  })
-})
-
-afterEach(() => {
-  deactivate(beforeEach)
-  vi.useRealTimers()
-})
+beforeEach(() => vi.useFakeTimers({ now: NOON, toFake: ['Date'] }))
+afterEach(() => vi.useRealTimers())
 
 /** What comes from a server whose clock is behind this one by the offset. */
 type ServerAnswer = readonly [host: string, offsetMs: number, at?: number, rttMs?: number]
@@ -78,6 +64,7 @@ it('keeps its offset until others agree', () => {
 })
 
 it('traces changes that count, and the first rejection', () => {
+  const traces = activateCore()
   const clock = clockWith(['a', 11_500], ['b', 11_500], ['a', 12_500], ['b', 12_500])
   clock.noteClockRejection()
   clock.noteClockRejection()

@@ -1,9 +1,10 @@
 import { createHash, createPublicKey, verify } from 'node:crypto'
-import { expect, it, onTestFinished } from 'vitest'
-import { activate, deactivate } from '../lib/index.ts'
-import { createExchange, createJsonClient } from './http/index.ts'
+import { expect, it } from 'vitest'
+import { createJsonClient, fetchText } from './http/index.ts'
 import { createMediaGateway, mediaKey } from './media.ts'
+import { activateCore } from './testing/core.ts'
 import { testNetwork } from './testing/network.ts'
+import { watchProofs } from './testing/proofs.ts'
 import { answer, scriptedServer } from './testing/scripted-server.ts'
 import { signIn } from './testing/signed-in.ts'
 
@@ -15,10 +16,8 @@ const session = { did, deviceId: '44'.repeat(16), signerSk: seed, signerPub, gra
 
 async function mediaService(reply: object, signedIn = true) {
   const { base, requests } = await scriptedServer(answer(200, reply))
-  const config = { nameBaseUrl: base, proverBaseUrl: '', storeSwarm0Url: '', storeSwarm1Url: '' }
-  activate(requests, { config: { ...config, thresholdSrvName: null }, log: { trace() {} } })
-  onTestFinished(() => void deactivate(requests))
-  const { httpPostJson } = createJsonClient(createExchange({ observeServerDate() {} }))
+  activateCore({ nameBaseUrl: base })
+  const { httpPostJson } = createJsonClient(fetchText)
   const loadDeviceSession = async () => (signedIn ? session : null)
   return { ...createMediaGateway({ httpPostJson, loadDeviceSession }), requests }
 }
@@ -56,14 +55,15 @@ it('sends nothing while nobody is signed in, and refuses an answer without an ad
   await expect(presignMedia('k', 'put')).rejects.toMatchObject({ code: 'ERR_PRESIGN' })
 })
 
-it('stores an object and fetches it again', async () => {
+it('stores an object and fetches it again, with no other key or method than it signed', async () => {
   const net = await testNetwork()
-  const { json, session } = signIn(net)
-  const { presignMedia } = createMediaGateway({ ...json, loadDeviceSession: async () => session })
+  const { json, loadDeviceSession } = signIn(net)
+  const { presignMedia } = createMediaGateway({ ...json, loadDeviceSession })
   const sealed = Buffer.from('sealed')
   const key = mediaKey(createHash('sha256').update(sealed).digest('hex'))
-  const put = await fetch(await presignMedia(key, 'put'), { method: 'PUT', body: sealed })
+  const check = watchProofs(net)
+  const put = await fetch(await check(presignMedia(key, 'put')), { method: 'PUT', body: sealed })
   expect(put.status).toBe(200)
-  const fetched = await fetch(await presignMedia(key, 'get'))
+  const fetched = await fetch(await check(presignMedia(key, 'get')))
   expect(await fetched.text()).toBe('sealed')
 })

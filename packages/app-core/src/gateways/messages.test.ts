@@ -1,10 +1,9 @@
-import { expect, it, vi } from 'vitest'
+import { expect, it } from 'vitest'
+import { hexToB64 as b64, hexToBytes as bytes } from '../lib/index.ts'
 import { createMessageGateway, encodeCursor } from './messages.ts'
 import { testNetwork } from './testing/network.ts'
 import { signIn } from './testing/signed-in.ts'
-
-const b64 = (hex: string) => Buffer.from(hex, 'hex').toString('base64')
-const bytes = (hex: string) => new Uint8Array(Buffer.from(hex, 'hex'))
+import { watchWarnings } from './testing/spies.ts'
 
 async function messagesOnNetwork() {
   const net = await testNetwork()
@@ -72,7 +71,7 @@ it('reads a message in the words of the store', async () => {
 })
 
 it('knows message types by name and number, and warns of others once', async () => {
-  const warn = vi.spyOn(console, 'warn').mockImplementation(() => {})
+  const warn = watchWarnings()
   const { parseMsgType } = await messagesOnNetwork()
   const names = [
     'CALL_HANGUP',
@@ -86,5 +85,4 @@ it('knows message types by name and number, and warns of others once', async () 
   ]
   expect(names.map(parseMsgType)).toEqual([25, 5, 17, 31, 0, 0, -1, -1])
   expect(warn).toHaveBeenCalledOnce()
-  warn.mockRestore()
 })

@@ -1,14 +1,14 @@
 import { expect, it } from 'vitest'
 import { createNameGateway } from './names.ts'
 import { testNetwork } from './testing/network.ts'
+import { watchProofs } from './testing/proofs.ts'
 import { signIn } from './testing/signed-in.ts'
 
 async function namesOnNetwork() {
   const net = await testNetwork()
   const user = () => {
-    const { clock, json, session, account } = signIn(net)
+    const { clock, json, loadDeviceSession, account } = signIn(net)
     const baseUrl = net.services.nameBaseUrl
-    const loadDeviceSession = async () => session
     const names = createNameGateway({ ...clock, ...json, baseUrl, loadDeviceSession })
     return { ...names, did: account.did }
   }
@@ -30,6 +30,14 @@ it('gives a name to one account until that releases it', async () => {
   expect(await alice.releaseUsername()).toEqual({ ok: true })
   expect(await bob.claimUsername('ann')).toEqual({ ok: true })
   expect(await alice.resolveIdentity('ann')).toEqual({ did: bob.did, username: 'ann' })
+})
+
+it('signs all of a claim, a change and a release', async () => {
+  const { net, alice } = await namesOnNetwork()
+  const check = watchProofs(net)
+  expect(await check(alice.claimUsername('ann'))).toEqual({ ok: true })
+  expect(await check(alice.renameUsername('anna'))).toEqual({ ok: true })
+  expect(await check(alice.releaseUsername())).toEqual({ ok: true })
 })
 
 it.each([

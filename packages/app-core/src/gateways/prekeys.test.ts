@@ -2,6 +2,7 @@ import { expect, it, vi } from 'vitest'
 import { createPrekeyGateway } from './prekeys.ts'
 import { testNetwork } from './testing/network.ts'
 import { signIn } from './testing/signed-in.ts'
+import { watchWarnings } from './testing/spies.ts'
 
 async function peerOnNetwork() {
   const net = await testNetwork()
@@ -31,7 +32,7 @@ it.each<[string, (device: Record<string, unknown>, other: Record<string, unknown
   ['a prekey of another device', (_, { signedPrekey }) => ({ signedPrekey })],
   ['no certificate', () => ({ devicecert: undefined })],
 ])('leaves out a device with %s', async (_, change) => {
-  const warn = vi.spyOn(console, 'warn').mockImplementation(() => {})
+  const warn = watchWarnings()
   const { net, peer, getPrekeyBundle } = await peerOnNetwork()
   const [other] = net.state.accounts.get(net.phone.createAccount().did)?.devices.values() ?? []
   net.faults.on(
@@ -45,7 +46,6 @@ it.each<[string, (device: Record<string, unknown>, other: Record<string, unknown
   )
   expect((await getPrekeyBundle(peer.did)).devices).toHaveLength(1)
   expect(warn).toHaveBeenCalledWith('[prekeys] device_refused', peer.device.deviceId.slice(0, 8))
-  warn.mockRestore()
 })
 
 it('takes what a bundle lacks from its certificate', async () => {
@@ -61,6 +61,12 @@ it('takes what a bundle lacks from its certificate', async () => {
   )
   const { devices } = await getPrekeyBundle(peer.did)
   expect(devices).toMatchObject([{ deviceId: peer.device.deviceId }])
+})
+
+it("gives no device without the account's key", async () => {
+  const { net, peer, getPrekeyBundle } = await peerOnNetwork()
+  net.faults.on({ path: '/v1/users/prekey-bundle' }, { reply: ({ devices }) => ({ devices }) })
+  expect(await getPrekeyBundle(peer.did)).toEqual({ accountIkPub: '', devices: [] })
 })
 
 it('says whom a refusal concerns', async () => {

@@ -1,163 +1,17 @@
-import { anonSign, generateGroupIdentity } from '@quorl/crypto-app-sdk'
-import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
-import type { JsonRecord } from '../lib/index.ts'
-import { createBlockGateway } from './blocks.ts'
+import { describe, expect, it, vi } from 'vitest'
+import { hexToB64 as b64, type JsonRecord } from '../lib/index.ts'
 import { createConvPrefGateway } from './conversation-prefs.ts'
 import { ServiceError } from './http/index.ts'
-import { createPresenceGateway } from './presence.ts'
-import { createPrivacyGateway, DEFAULT_PRIVACY_PREFS } from './privacy.ts'
-import { createProfileGateway } from './profiles.ts'
-import { createPushGateway, type PushBinding, type PushToken } from './push.ts'
+import { DEFAULT_PRIVACY_PREFS } from './privacy.ts'
+import { createPushGateway } from './push.ts'
 import { createRelationGateway } from './relations.ts'
-import { createSettingsGateway } from './settings.ts'
-import { canonical, type SigningSession, type StorePorts } from './store/index.ts'
-import { createStrangerGateway } from './strangers.ts'
+import { type Gateways, gatewaysOver } from './testing/gateways.ts'
 import { testNetwork } from './testing/network.ts'
-import { watchRequests } from './testing/proofs.ts'
+import { ADDRESS, pref, settings } from './testing/records.ts'
 import { NOW, OWN_DID, scriptedStore } from './testing/scripted-store.ts'
 import { signIn } from './testing/signed-in.ts'
 
-beforeEach(() => void vi.spyOn(console, 'warn').mockImplementation(() => {}))
-afterEach(() => void vi.restoreAllMocks())
-
-const gatewaysOver = (store: StorePorts, invalidateSwarmCache = async () => {}) => ({
-  ...createBlockGateway(store),
-  ...createConvPrefGateway(store),
-  ...createPresenceGateway(store),
-  ...createPrivacyGateway(store),
-  ...createProfileGateway(store),
-  ...createPushGateway(store),
-  ...createRelationGateway(store),
-  ...createSettingsGateway(store),
-  ...createStrangerGateway({
-    ...store,
-    invalidateSwarmCache,
-    timed: (_, step) => step(),
-    timedSync: (_, step) => step(),
-  }),
-})
-
-type Gateways = ReturnType<typeof gatewaysOver>
-
 const PEER = `did:vq:${'0c'.repeat(16)}`
-const ADDRESS = 'ab'.repeat(32)
-const b64 = (hex: string) => Buffer.from(hex, 'hex').toString('base64')
-
-const settings = { settingsEnc: 'YQ==', notifyOn: true, notifyDm: false, version: 3, updatedAt: 0 }
-
-const pref = {
-  sessionAddr: ADDRESS,
-  pinned: true,
-  pinnedAt: 11,
-  muted: true,
-  muteUntil: 0,
-  hidden: false,
-  deleted: false,
-  readWm: 7,
-  version: 3,
-  updatedAt: 12,
-  ownerSeq: 0,
-}
-const note = { version: 5, encryptedGroupDescription: 'YQ==' }
-const noNote = { version: 7, encryptedGroupDescription: '' }
-
-const bytes = (length: number) => new Uint8Array(length).fill(0x0f)
-
-const pushToken = (deviceId: string): PushToken => ({
-  deviceId,
-  encToken: bytes(80),
-  platform: 'ios',
-  channel: 'apns',
-  callPush: false,
-  ver: 3,
-  encVoipToken: bytes(80),
-})
-
-/** What a member of a privacy group hands over, signed in its own name. */
-function pushBinding(): PushBinding {
-  const { sign } = generateGroupIdentity()
-  const [groupAddr, devTag, ver] = [bytes(32), bytes(16), 3]
-  const signed = canonical('kestro:push-bind-put:v1', groupAddr, sign.publicKey, devTag, ver)
-  return {
-    groupAddr,
-    groupId: bytes(16),
-    signPub: sign.publicKey,
-    devTag,
-    encToken: bytes(80),
-    homeHint: '1',
-    ver,
-    notAfter: NOW,
-    sigSigner: anonSign(sign.secretKey, signed),
-  }
-}
-
-interface Place {
-  session: SigningSession
-  own: string
-  peer: string
-  base: string
-}
-
-const prefFields = 'pinned pinnedAt muted muteUntil hidden deleted readWm updatedAt'
-
-/** Each signed call, and the values that its signature leaves open. */
-const SIGNED: [call: (gateways: Gateways, place: Place) => Promise<unknown>, open?: string][] = [
-  [({ getAppSettings }) => getAppSettings()],
-  [({ putAppSettings }) => putAppSettings(settings), 'settingsEnc notifyOn notifyDm updatedAt'],
-  [({ getConvPref }) => getConvPref(ADDRESS)],
-  [({ putConvPref }) => putConvPref(pref), prefFields],
-  [({ putConvPref }) => putConvPref({ ...pref, ...note }), prefFields],
-  [({ putConvPref }) => putConvPref({ ...pref, ...noNote }), prefFields],
-  [({ listConvPrefs }) => listConvPrefs(2, 'next'), 'cursor limit'],
-  [
-    ({ putPrivacyPrefs }) => putPrivacyPrefs({ ...DEFAULT_PRIVACY_PREFS, version: 3 }),
-    'whoCanMsg whoCanSee whoCanCall hideReadReceipt',
-  ],
-  [({ getPrivacyPrefs }) => getPrivacyPrefs()],
-  [({ putPresence }) => putPresence('recent'), 'lastSeenTs'],
-  [({ getPresence }, { peer }) => getPresence(peer)],
-  [({ batchGetPresence }, { base, own, peer }) => batchGetPresence(base, [own, peer])],
-  [({ batchGetPresence }, { base, own, peer }) => batchGetPresence(base, [peer, own])],
-  [
-    ({ putProfile }, { own }) => putProfile({ did: own, nickname: 'Ann', avatarRef: '' }),
-    'nickname avatarUrl',
-  ],
-  [
-    ({ putRelationEdge }, { own, peer }) =>
-      putRelationEdge({ ownerDid: own, peerDid: peer, state: 'blocked', remarkEnc: 'YQ==' }),
-    'remarkEnc',
-  ],
-  [({ listRelations }, { own }) => listRelations(own)],
-  [({ deleteRelationEdge }, { peer }) => deleteRelationEdge(peer)],
-  [({ listStrangers }) => listStrangers()],
-  [({ putBlock }, { peer }) => putBlock(peer)],
-  [({ listBlocks }) => listBlocks('next'), 'cursor limit'],
-  [({ removeBlock }, { peer }) => removeBlock(peer)],
-  [
-    ({ putPushToken }, { session }) => putPushToken(session, pushToken(session.deviceId)),
-    'encToken platform channel callPush encVoipToken',
-  ],
-  [
-    ({ deletePushToken }, { session }) => deletePushToken(session, session.deviceId, 4),
-    'encToken platform channel callPush',
-  ],
-  [({ putPushBind }) => putPushBind(pushBinding()), 'groupId encToken homeHint notAfter timestamp'],
-]
-
-it('signs every record so that only what is left open on purpose can be changed', async () => {
-  const net = await testNetwork()
-  const { store, account, session } = signIn(net)
-  const watch = watchRequests(net)
-  const gateways = gatewaysOver(watch.over(store))
-  const peer = net.phone.createAccount()
-  const place = { session, own: account.did, peer: peer.did, base: net.services.storeSwarm0Url }
-
-  for (const [call, open = ''] of SIGNED) {
-    await call(gateways, place)
-    const { path, ...unprotected } = await watch.unprotected()
-    expect({ path, ...unprotected }).toEqual({ path, open })
-  }
-})
 
 describe('a record with missing fields', () => {
   const profile = { did: b64('0c'.repeat(16)) }
@@ -225,7 +79,7 @@ describe('a record with missing fields', () => {
       'a push key',
       ({ getPushKey }) => getPushKey(PEER),
       { pubkey: b64('0f'.repeat(32)) },
-      { keyId: 0, pubkey: bytes(32), notAfter: 0 },
+      { keyId: 0, pubkey: new Uint8Array(32).fill(0x0f), notAfter: 0 },
     ],
     ['strangers', ({ listStrangers }) => listStrangers(), {}, []],
   ])('reads as what is there: %s', async (_, call, reply, result) => {
@@ -243,9 +97,11 @@ describe('a record with missing fields', () => {
     const { notifyDm: _, ...rest } = settings
     await putAppSettings({ ...rest, settingsEnc: '' })
     await putProfile({ did: OWN_DID }, 5)
+    await putProfile({ did: OWN_DID, avatarRef: '' }, 6)
     expect(bodies.map(({ settings, profile }) => settings ?? profile)).toEqual([
       { notifyOn: true, version: '3', updatedAt: String(NOW) },
       { did: b64('0a'.repeat(16)), nickname: '', version: '5' },
+      { did: b64('0a'.repeat(16)), nickname: '', avatarUrl: '', version: '6' },
     ])
   })
 })
@@ -344,7 +200,7 @@ describe('many accounts at once', () => {
     const reply = { views: [d, c, { ...e, profile: {}, visible: true }] }
     const { store, bodies } = scriptedStore(reply)
     const { batchGetPresence, batchGetProfiles } = gatewaysOver(store)
-    const asked = [...hexes, '', `did:vorlink:${hexes[0].toUpperCase()}`]
+    const asked = [...hexes, '', ` did:vorlink:${hexes[0].toUpperCase()} `]
     const view = { coarseSeen: 'unspecified', visible: true }
     expect(await batchGetPresence('', asked)).toEqual(new Map([[hexes[2], view]]))
     const profile = { did: `did:vq:${hexes[2]}`, exists: true }

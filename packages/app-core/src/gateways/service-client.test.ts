@@ -1,117 +1,126 @@
-import { afterEach, beforeEach, expect, it, vi } from 'vitest'
-import { didHex } from '../lib/index.ts'
-import { createRelayDiscovery, createRelaySelection, verifyRelayRecord } from './relays/index.ts'
-import { withRouteSelfHeal } from './routing/index.ts'
-import { createSettingsGateway } from './settings.ts'
-import { didToB64 } from './store/index.ts'
+import { describe, expect, it, vi } from 'vitest'
+import { asList, asRecord, didHex } from '../lib/index.ts'
+import { gatewaysOver } from './testing/gateways.ts'
 import { testNetwork } from './testing/network.ts'
-import { signIn } from './testing/signed-in.ts'
+import { accountAt, signIn } from './testing/signed-in.ts'
+import { watchRequests } from './testing/spies.ts'
+import { holdTime, until } from './testing/time.ts'
 
-beforeEach(() => void vi.spyOn(console, 'warn').mockImplementation(() => {}))
-afterEach(() => void vi.restoreAllMocks())
+const MINUTE = 60_000
+const LOOKUP = '/v1/swarm-lookup'
 
-const settings = (version: number) => ({ settingsEnc: '', notifyOn: true, version, updatedAt: 0 })
+const settings = { settingsEnc: '', notifyOn: true, version: 1, updatedAt: 0 }
 
-const outcome = (call: Promise<unknown>) =>
-  call.then(
-    () => 'done',
-    ({ code }) => code,
-  )
+/** A routed network, and an account that only a lookup finds: it is not on the configured store. */
+async function routedNetwork(deviceAheadMs = 0) {
+  const net = await testNetwork({ routed: true, now: () => Date.now() - deviceAheadMs })
+  holdTime()
+  const account = accountAt(net, 1)
+  const disk = new Map<string, string>()
 
-type Fault = 'cut' | 'cut-after-applying' | { status?: number; body: string }
+  function start() {
+    const device = signIn(net, account, disk)
+    return { ...device, ...gatewaysOver(device.store, device.swarm.invalidateSwarmCache) }
+  }
+  const peerIds = net.relays.map(({ peerId }) => peerId)
+  return { ...watchRequests(), net, account, disk, start, peerIds }
+}
 
-it.each<[string, Fault, number, string]>([
-  ['a connection that is cut', 'cut', 1, 'done'],
-  ['a connection that is cut once the store has done its work', 'cut-after-applying', 1, 'done'],
-  ['a connection that is cut again and again', 'cut', 2, 'ERR_NETWORK'],
-  ['an error of the store', { status: 503, body: '' }, 1, 'ERR_SERVER'],
-  ['a store that is too busy', { status: 429, body: '' }, 1, 'ERR_RATE_LIMITED'],
-  ['a refusal in HTML', { status: 400, body: '<html>' }, 1, 'ERR_BAD_REQUEST'],
-  ['an answer in HTML', { body: '<html>' }, 1, 'done'],
-])('ends a write under %s', async (_, action, times, ended) => {
-  const net = await testNetwork()
-  const { putAppSettings } = createSettingsGateway(signIn(net).store)
-  const fault = net.faults.on({ path: '/v1/settings/put', times }, action)
-  expect(await outcome(putAppSettings(settings(5)))).toBe(ended)
-  expect(fault.hits).toBe(times)
-})
+describe('a device with a wrong clock', { timeout: 60_000 }, () => {
+  it.each([
+    ['10 s ahead', 10_000],
+    ['10 s behind', -10_000],
+    ['10 min ahead', 10 * MINUTE],
+    ['10 min behind', -10 * MINUTE],
+  ])('finds a relay, corrects itself and has its writes accepted: %s', async (_, aheadMs) => {
+    const { start, peerIds } = await routedNetwork(aheadMs)
+    const { getRelays, relaySelector, clock, putAppSettings, getAppSettings } = start()
 
-it('tells a stale version from other refusals', async () => {
-  const { putAppSettings } = createSettingsGateway(signIn(await testNetwork()).store)
-  await putAppSettings(settings(2))
-  expect(await outcome(putAppSettings(settings(1)))).toBe('ERR_STALE_VERSION')
-})
+    const relays = await getRelays()
+    await relaySelector.prewarm(relays)
+    const ranked = relaySelector.snapshot().filter(({ rttMs }) => rttMs >= 0)
+    expect(ranked.map(({ record }) => record.peerId)).toEqual(peerIds)
+    expect(peerIds).toContain(relaySelector.preferredPeerId(relays))
+    expect(clock.clockSkewMs()).toBe(aheadMs)
 
-it.each([
-  ['10 s ahead', 10_000],
-  ['10 s behind', -10_000],
-  ['10 min ahead', 600_000],
-  ['10 min behind', -600_000],
-])('corrects a clock that is %s and has its requests accepted', async (_, offset) => {
-  const net = await testNetwork({ now: () => Date.now() - offset })
-  const { store, clock } = signIn(net)
-  expect(await outcome(createSettingsGateway(store).getAppSettings())).toBe('done')
-  expect(Math.abs((clock.clockSkewMs() ?? 0) - offset)).toBeLessThan(1_500)
-})
-
-it('finds the next relay when one is silent', async () => {
-  const net = await testNetwork({ routed: true })
-  const { store, account } = signIn(net)
-  const fault = net.faults.on({ path: '/v1/swarm-lookup', times: 1 }, 'silent')
-  const started = performance.now()
-  expect(await store.resolveStoreForDid(account.did)).toMatch(/^https:\/\/2130706433:/)
-  expect(performance.now() - started).toBeLessThan(1_500)
-  expect(fault.hits).toBe(1)
-})
-
-it('asks anew for the store of an account when it was sent to another', async () => {
-  const net = await testNetwork({ routed: true })
-  // The first byte of an address decides: odd ones live on the second store.
-  const accounts = Array.from({ length: 64 }, () => net.phone.createAccount())
-  const account = accounts.find(({ did }) => Number.parseInt(did.slice(7, 9), 16) % 2 === 1)
-  const { store, swarm, stored } = signIn(net, account)
-  const did = account?.did ?? ''
-  const { port } = new URL(net.services.storeSwarm0Url)
-  const resp = { endpoints: [{ host: '2130706433', http_port: Number(port) }] }
-  stored.set(`swarm.route.v1.receiver|0x${didHex(did)}|1`, { resp, at: Date.now(), ttlMs: 60_000 })
-
-  const asked: string[] = []
-  const { devices } = await withRouteSelfHeal(
-    () => swarm.invalidateSwarmCache('receiver', didHex(did)),
-    () => store.resolveStoreForDid(did),
-    (base) => {
-      asked.push(base)
-      return store.postProto(base, '/v1/devices', { did: didToB64(did) })
-    },
-  )
-  expect(devices).toHaveLength(1)
-  expect(asked).toEqual([net.services.storeSwarm0Url, expect.not.stringContaining(`:${port}`)])
-})
-
-it('finds and ranks relays although the clock is ahead, and corrects it on the way', async () => {
-  const net = await testNetwork({ routed: true, now: () => Date.now() - 20_000 })
-  const { clock, json } = signIn(net)
-  const cache = new Map<string, string>()
-  const { getRelays } = createRelayDiscovery({
-    config: {
-      RELAY_SEED_URL: net.services.relaySeedUrl,
-      RELAY_REST_URLS: [],
-      RELAY_WAKU_TCP_MULTIADDRS: [],
-      WAKU_CLUSTER_ID: 57180,
-      WAKU_SHARD: 0,
-      WAKU_SHARDS: [0],
-    },
-    cache: {
-      getItem: async (key) => cache.get(key) ?? null,
-      setItem: async (key, text) => void cache.set(key, text),
-    },
-    now: clock.serverTimeNow,
-    verifyRecord: verifyRelayRecord,
+    await putAppSettings(settings)
+    expect((await getAppSettings()).settings?.updatedAt).toBe(Date.now() - aheadMs)
   })
-  const { relaySelector } = createRelaySelection({ getRelays, ...json, ...clock })
-  const relays = await getRelays()
-  await relaySelector.prewarm(relays)
-  expect(relays.map(({ peerId }) => peerId)).toEqual(net.relays.map(({ peerId }) => peerId))
-  expect(relays.map(({ peerId }) => peerId)).toContain(relaySelector.preferredPeerId(relays))
-  expect(Math.abs((clock.clockSkewMs() ?? 0) - 20_000)).toBeLessThan(1_500)
+
+  it('does not trust for longer what it learnt before it was corrected', async () => {
+    const { start, basesAskedFor, disk } = await routedNetwork(10 * MINUTE)
+    const { getAppSettings, clock } = start()
+    await getAppSettings()
+    const dates = () => [...disk.values()].map((text) => JSON.parse(text).at)
+    expect(dates()).toEqual([Date.now(), Date.now()])
+
+    await getAppSettings()
+    await until(() => dates().every((at) => at <= clock.serverTimeNow() + MINUTE))
+    expect([basesAskedFor('/relays').length, basesAskedFor(LOOKUP).length]).toEqual([2, 2])
+  })
+})
+
+describe('on a network of many machines', { timeout: 60_000 }, () => {
+  it('knows relays and routes after a restart without asking', async () => {
+    const { start, basesAskedFor, peerIds } = await routedNetwork()
+    await start().putAppSettings(settings)
+
+    const { getAppSettings, getRelays } = start()
+    expect((await getAppSettings()).found).toBe(true)
+    expect((await getRelays()).map(({ peerId }) => peerId)).toEqual(peerIds)
+    expect([basesAskedFor('/relays').length, basesAskedFor(LOOKUP).length]).toEqual([1, 1])
+  })
+
+  it("reaches its store by yesterday's route while no relay answers", async () => {
+    const { net, start } = await routedNetwork()
+    await start().putAppSettings(settings)
+    vi.setSystemTime(Date.now() + 24 * 60 * MINUTE)
+    for (const path of ['/relays', LOOKUP]) net.faults.on({ path }, 'silent')
+
+    expect((await start().getAppSettings()).found).toBe(true)
+  })
+
+  it('finds a store that has moved, and remembers where it is now', async () => {
+    const { net, start, account, disk, basesAskedFor } = await routedNetwork()
+    const [host, port] = net.services.storeSwarm0Url.replace('https://', '').split(':')
+    const resp = { endpoints: [{ host, http_port: Number(port) }] }
+    const route = JSON.stringify({ resp, at: Date.now(), ttlMs: MINUTE })
+    disk.set(`swarm.route.v1.receiver|0x${didHex(account.did)}|1`, route)
+
+    expect([await start().listStrangers(), await start().listStrangers()]).toEqual([[], []])
+    const [old, moved, again] = basesAskedFor('/v1/relations/stranger')
+    expect([old, again]).toEqual([net.services.storeSwarm0Url, moved])
+    expect(basesAskedFor(LOOKUP)).toHaveLength(1)
+  })
+
+  it('asks a relay that takes clients first, unless it has failed', async () => {
+    const { net, start, basesAskedFor, peerIds } = await routedNetwork()
+    const { getRelays, relaySelector, store } = start()
+    const [first, second] = net.services.relayRestUrls
+    net.faults.on(
+      { path: '/v1/relay-stat' },
+      { reply: (stat) => ({ ...stat, accepting: stat.peerId === peerIds[1] }) },
+    )
+    await relaySelector.prewarm(await getRelays())
+    await store.resolveStoreForBackupIndex('01')
+    relaySelector.reportFailure(peerIds[1])
+    await store.resolveStoreForBackupIndex('02')
+
+    expect(basesAskedFor(LOOKUP)).toEqual([second, first])
+  })
+
+  it('leaves out a relay whose address was changed in the directory', async () => {
+    const { net, start, peerIds } = await routedNetwork()
+    const wakuMultiaddrs = [`/ip4/192.0.2.1/tcp/1/p2p/${peerIds[0]}`]
+    net.faults.on(
+      { path: '/v1/relays' },
+      {
+        reply({ relays }) {
+          const [first, second] = asList(relays).map(asRecord)
+          return { relays: [{ ...first, wakuMultiaddrs }, second] }
+        },
+      },
+    )
+    expect((await start().getRelays()).map(({ peerId }) => peerId)).toEqual([peerIds[1]])
+  })
 })

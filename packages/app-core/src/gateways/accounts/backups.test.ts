@@ -1,14 +1,8 @@
-import { afterEach, beforeEach, expect, it, vi } from 'vitest'
-import { activate, deactivate, type JsonRecord } from '../../lib/index.ts'
+import { expect, it } from 'vitest'
+import type { JsonRecord } from '../../lib/index.ts'
 import { ServiceError } from '../http/index.ts'
-import type { StorePorts } from '../store/index.ts'
+import { activateCore } from '../testing/core.ts'
 import { type BackupGating, createBackupStore } from './backups.ts'
-
-beforeEach(() => void vi.spyOn(console, 'warn').mockImplementation(() => {}))
-afterEach(() => {
-  deactivate(beforeEach)
-  vi.restoreAllMocks()
-})
 
 const gating: BackupGating = {
   oidc: { idToken: 't', ephPk: '', maxEpoch: 1, randomness: '', sigEph: '' },
@@ -19,8 +13,7 @@ const blobs = { encBlob: 'YQ==', encSalt: 'Yg==' }
 /** Three stores: the lookup names the first, the configuration the others. */
 function backupsAt(answers: Record<string, JsonRecord | Error>, swarms = ['second', 'third']) {
   const [storeSwarm0Url, storeSwarm1Url] = swarms
-  const urls = { nameBaseUrl: '', proverBaseUrl: '', storeSwarm0Url, storeSwarm1Url }
-  activate(beforeEach, { config: { ...urls, thresholdSrvName: null }, log: { trace() {} } })
+  activateCore({ storeSwarm0Url, storeSwarm1Url })
   const asked: [string, unknown][] = []
   const post = async (base: string, _path: string, { hint }: JsonRecord) => {
     asked.push([base, hint])
@@ -31,8 +24,8 @@ function backupsAt(answers: Record<string, JsonRecord | Error>, swarms = ['secon
   const store = createBackupStore({
     resolveStoreForBackupIndex: async (hex: string) => (hex === 'abcd' ? 'first' : 'nowhere'),
     postProto: post,
-    postStore: (_tag: string, ...call: Parameters<typeof post>) => post(...call),
-  } as Partial<StorePorts> as StorePorts)
+    postStore: (_tag, base, path, body) => post(base, path, body),
+  })
   return { ...store, asked, bases: () => asked.map(([base]) => base).join(' ') }
 }
 

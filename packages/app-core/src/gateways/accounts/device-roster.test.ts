@@ -1,18 +1,10 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
-import type { StorePorts } from '../store/index.ts'
 import { createDeviceRoster } from './device-roster.ts'
 
 const DID = `did:vq:${'ab'.repeat(16)}`
 
-beforeEach(() => {
-  vi.useFakeTimers({ toFake: ['Date'] })
-  vi.spyOn(console, 'log').mockImplementation(() => {})
-  vi.spyOn(console, 'warn').mockImplementation(() => {})
-})
-afterEach(() => {
-  vi.useRealTimers()
-  vi.restoreAllMocks()
-})
+beforeEach(() => vi.useFakeTimers({ toFake: ['Date'] }))
+afterEach(() => vi.useRealTimers())
 
 /** A store whose answers name the request that they belong to. */
 function rosterOver(failures = 0) {
@@ -25,7 +17,7 @@ function rosterOver(failures = 0) {
       if (requests <= failures) throw new Error('ERR_NETWORK')
       return { devices: [{ deviceId: `read ${requests}` }] }
     },
-  } as Partial<StorePorts> as StorePorts)
+  })
   const read = async (maxStaleMs?: number) =>
     (await roster.storeListDevices(DID, { maxStaleMs }))[0]?.deviceId
   return { ...roster, read }

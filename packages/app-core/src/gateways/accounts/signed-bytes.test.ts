@@ -8,11 +8,11 @@ import {
 import type { PhoneAccount } from '@quorl/dev-network'
 import { expect, it } from 'vitest'
 import { bytesToB64, bytesToHex, hexToB64, type JsonRecord } from '../../lib/index.ts'
-import { did16, proof } from '../store/index.ts'
-import { changesOf } from '../testing/changes.ts'
+import { didToB64, proof } from '../store/index.ts'
 import { testNetwork } from '../testing/network.ts'
-import { signIn } from '../testing/signed-in.ts'
-import { type AccountGateway, createAccountGateway } from './account-gateway.ts'
+import { watchProofs } from '../testing/proofs.ts'
+import { accountAt, signIn } from '../testing/signed-in.ts'
+import { createAccountGateway } from './account-gateway.ts'
 import {
   loginBytes,
   publishBytes,
@@ -44,103 +44,53 @@ function newDevice({ ik, did }: PhoneAccount) {
     deviceIkPub,
     signerPub: bytesToB64(signer.publicKey),
     signedPrekey: { id: 1, pub: bytesToB64(keys.spk.publicKey), sig: bytesToB64(keys.spkSig) },
-    devicecert: { deviceId, deviceIkPub, did: bytesToB64(did16(did)), sigAcctIk },
+    devicecert: { deviceId, deviceIkPub, did: didToB64(did), sigAcctIk },
   }
   return { session, keys, bundle }
 }
 
-type Device = ReturnType<typeof newDevice> & { account: PhoneAccount }
-
-type Operation = {
-  [Name in keyof AccountGateway]: AccountGateway[Name] extends (
-    did: string,
-    request: JsonRecord,
-  ) => Promise<unknown>
-    ? Name
-    : never
-}[keyof AccountGateway]
-
-interface Request {
-  path: string
-  /** What the signature does not cover, and nothing else guards. */
-  unsigned?: string[]
-  build(device: Device): JsonRecord
-}
-
 const oneTimePrekeys = [7, 8].map((id) => ({ id, pub: bytesToB64(new Uint8Array(32).fill(id)) }))
 const pubs = ['07', '08'].map((byte) => byte.repeat(32))
-const ids = ['oneTimePrekeys.0.id', 'oneTimePrekeys.1.id']
 
-const REQUESTS = {
-  storePublishDevice: {
-    path: '/v1/devices/publish',
-    unsigned: ['device.signedPrekey.id'],
-    build: ({ session, bundle }) => ({
-      device: bundle,
-      ...proof(session, publishBytes(session.did, session.deviceId, NOW)),
-    }),
-  },
-  storeLogin: {
-    path: '/v1/users/login',
-    build: ({ session, bundle: { deviceId } }) => ({
-      deviceId,
-      ...proof(session, loginBytes(session.did, session.deviceId, NOW)),
-    }),
-  },
-  storeReplenishOPK: {
-    path: '/v1/users/prekeys',
-    unsigned: ids,
-    build: ({ session, bundle: { deviceId } }) => ({
-      deviceId,
-      oneTimePrekeys,
-      ...proof(session, replenishOpkBytes(NOW, pubs)),
-    }),
-  },
-  storeReplaceOPK: {
-    path: '/v1/users/prekeys/replace',
-    unsigned: ids,
-    build: ({ session, bundle: { deviceId } }) => ({
-      deviceId,
-      oneTimePrekeys,
-      ...proof(session, replaceOpkBytes(session.did, session.deviceId, NOW, pubs)),
-    }),
-  },
-  storeRotateSPK: {
-    path: '/v1/users/signed-prekey',
-    unsigned: ['signedPrekey.id'],
-    build: ({ session, bundle: { deviceId, signedPrekey }, keys }) => ({
-      deviceId,
-      signedPrekey,
-      ...proof(session, rotateSpkBytes(NOW, bytesToHex(keys.spk.publicKey))),
-    }),
-  },
-  storeRevokeDevice: {
-    path: '/v1/devices/revoke',
-    build: ({ account, session: { did, signerPub }, bundle }) => ({
-      signerPub: bundle.signerPub,
-      sigAcctIk: bytesToB64(signPayload(account.ik, revokeDeviceBytes(did, signerPub, NOW))),
-    }),
-  },
-} satisfies Partial<Record<Operation, Request>>
+/** A certificate or a prekey whose own signature does not hold; a device that is not the signer. */
+const UNSOUND = ['ERR_BAD_REQUEST', 'ERR_FORBIDDEN']
 
-it('signs every request about a device so that no value in it can be changed', async () => {
-  const net = await testNetwork({ now: () => NOW })
-  const { store, account } = signIn(net)
+it('signs every request about a device, but not its key numbers', { timeout: 60_000 }, async () => {
+  const net = await testNetwork({ routed: true, now: () => NOW })
+  const { store, account } = signIn(net, accountAt(net, 1))
   const gateway = createAccountGateway(store)
-  const device = { account, ...newDevice(account) }
-  const { did } = account
+  const check = watchProofs(net)
+  const { session, keys, bundle } = newDevice(account)
+  const { did, deviceId, signerPub } = session
+  const common = { did: didToB64(did), timestamp: String(NOW) }
+  const signed = (bytes: Uint8Array, fields: JsonRecord = {}) => ({
+    ...common,
+    deviceId: bundle.deviceId,
+    ...fields,
+    ...proof(session, bytes),
+  })
 
-  for (const [name, { path, build, unsigned = [] }] of Object.entries<Request>(REQUESTS)) {
-    const request = { did: bytesToB64(did16(did)), timestamp: String(NOW), ...build(device) }
-    await gateway[name as Operation](did, request)
+  const publish = { ...common, device: bundle, ...proof(session, publishBytes(did, deviceId, NOW)) }
+  await check(gateway.storePublishDevice(did, publish), 'id', UNSOUND)
+  await check(gateway.storeLogin(did, signed(loginBytes(did, deviceId, NOW))))
 
-    const accepted: string[] = []
-    for (const [place, changed] of Object.entries(changesOf(request))) {
-      const outcome = store.postProto(net.services.storeSwarm0Url, path, changed)
-      await outcome.then(() => accepted.push(place)).catch(() => {})
-    }
-    expect([name, accepted]).toEqual([name, unsigned])
-  }
+  const replace = signed(replaceOpkBytes(did, deviceId, NOW, pubs), { oneTimePrekeys })
+  expect(await check(gateway.storeReplaceOPK(did, replace), 'id id')).toEqual({ opkTotal: 2 })
+  const more = signed(replenishOpkBytes(NOW, pubs), { oneTimePrekeys })
+  const replenishing = gateway.storeReplenishOPK(did, more)
+  expect(await check(replenishing, 'id id', ['ERR_FORBIDDEN'])).toEqual({ opkTotal: 4 })
+
+  const { signedPrekey } = bundle
+  const rotate = signed(rotateSpkBytes(NOW, bytesToHex(keys.spk.publicKey)), { signedPrekey })
+  await check(gateway.storeRotateSPK(did, rotate), 'id', UNSOUND)
+
+  const sigAcctIk = bytesToB64(signPayload(account.ik, revokeDeviceBytes(did, signerPub, NOW)))
+  await check(gateway.storeRevokeDevice(did, { ...common, signerPub: bundle.signerPub, sigAcctIk }))
+
   const devices = await gateway.storeListDevices(did)
   expect(devices.map(({ revoked }) => revoked)).toEqual([false, true])
+  const accountIkPub = bytesToHex(account.ik.publicKey)
+  expect(await gateway.storeGetAccountIK(did)).toEqual({ accountIkPub, valid: true })
+  const unknown = await gateway.storeGetAccountIK('01'.repeat(16))
+  expect(unknown).toEqual({ accountIkPub: '', valid: false })
 })

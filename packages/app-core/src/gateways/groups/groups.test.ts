@@ -1,25 +1,16 @@
 import { createHash } from 'node:crypto'
 import { anonSign, generateGroupIdentity } from '@quorl/crypto-app-sdk'
-import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
-import { bytesToB64, type JsonRecord } from '../../lib/index.ts'
-import type { StorePorts } from '../store/index.ts'
+import { describe, expect, it } from 'vitest'
+import { hexToB64 as b64, bytesToB64, type JsonRecord } from '../../lib/index.ts'
+import { type Gateways, gatewaysOver } from '../testing/gateways.ts'
 import { NOW, OWN_DID, scriptedStore } from '../testing/scripted-store.ts'
 import { createGroupGateway, createPrivacyGroupGateway, privacyCanon } from './index.ts'
 
-beforeEach(() => void vi.spyOn(console, 'warn').mockImplementation(() => {}))
-afterEach(() => void vi.restoreAllMocks())
-
 const GROUP = '0a'.repeat(16)
 const PEER = `did:vq:${'0c'.repeat(16)}`
-const b64 = (hex: string) => Buffer.from(hex, 'hex').toString('base64')
 const gk = generateGroupIdentity()
 
-const gatewaysOver = (store: StorePorts) => ({
-  ...createGroupGateway(store),
-  ...createPrivacyGroupGateway(store),
-})
-
-type Call = (gateways: ReturnType<typeof gatewaysOver>) => Promise<unknown>
+type Call = (gateways: Gateways) => Promise<unknown>
 
 const nothingAbout = { name: '', keyEpoch: 0, inviteVer: 0, muteAllUntil: 0, metaVersion: 0 }
 
@@ -100,6 +91,11 @@ it.each<[string, Call, string]>([
     'another account',
     ({ getInviteExpiry }) => getInviteExpiry(GROUP, PEER),
     'group-invite: ERR_IDENTITY_CHANGED',
+  ],
+  [
+    'the index of another account',
+    ({ upsertMyGroupRef }) => upsertMyGroupRef({ ownerDid: PEER, groupId: GROUP, role: 'member' }),
+    'ERR_STALE_SESSION',
   ],
   [
     'an application to no version',
@@ -270,6 +266,14 @@ describe('a roster', () => {
   ])('is whole or refused: %s', async (fault, pages) => {
     const { listMembers } = reader(...pages)
     await expect(listMembers(GROUP)).rejects.toThrow(`group.memberList: ${fault}`)
+  })
+
+  it('is forgotten when 128 others have been read since', async () => {
+    const { listMembers, cachedGroupMembers } = reader(page('9'))
+    const groups = Array.from({ length: 129 }, (_, place) => `${place}`.padStart(32, '0'))
+    for (const group of groups) await listMembers(group)
+    const forgotten = groups.filter((group) => cachedGroupMembers(group, OWN_DID).length === 0)
+    expect(forgotten).toEqual([groups[0]])
   })
 
   it('of a privacy group is remembered for each of its members', async () => {

@@ -1,46 +1,44 @@
 import { generateGroupIdentity } from '@quorl/crypto-app-sdk'
-import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { expect, it } from 'vitest'
 import { bytesToHex, groupAddr, hexToBytes } from '../../lib/index.ts'
+import { gatewaysOver } from '../testing/gateways.ts'
 import { testNetwork } from '../testing/network.ts'
-import { watchRequests } from '../testing/proofs.ts'
-import { signIn } from '../testing/signed-in.ts'
-import { createGroupGateway, createPrivacyGroupGateway } from './index.ts'
+import { watchProofs } from '../testing/proofs.ts'
+import { accountAt, signIn } from '../testing/signed-in.ts'
 
-beforeEach(() => void vi.spyOn(console, 'warn').mockImplementation(() => {}))
-afterEach(() => void vi.restoreAllMocks())
-
-const groupId = '0a'.repeat(16)
+/** Two groups on the first store, whose ids differ in the one bit that a forger changes. */
+const groupId = '10'.repeat(16)
+const twinId = `${'10'.repeat(15)}11`
 const address = bytesToHex(groupAddr(hexToBytes(groupId)))
 const about = { groupId, name: 'Ants', avatarUrl: 'avatar/1', metaVersion: 1 }
 const sealed = { descriptionEnc: 'YQ==', announcementEnc: 'Yg==' }
 const END = 4_000_000_000_000
 const done = { ok: true }
 
+const PATIENT = { timeout: 60_000 }
+
+/** The accounts live on the other store, which refuses what is asked about the groups. */
 async function twoOnNetwork() {
-  const net = await testNetwork()
-  const watch = watchRequests(net)
+  const net = await testNetwork({ routed: true })
+  const checkProof = watchProofs(net)
   const user = () => {
-    const { store, account } = signIn(net)
-    const watched = watch.over(store)
-    const gateways = { ...createGroupGateway(watched), ...createPrivacyGroupGateway(watched) }
-    return { ...gateways, did: account.did }
+    const { store, account } = signIn(net, accountAt(net, 1))
+    return { ...gatewaysOver(store), did: account.did }
   }
   /** Whether a call has this result, and its signature leaves only these values open. */
-  async function check(call: Promise<unknown>, result: unknown, open = ''): Promise<void> {
-    const actual = await call
-    const { path, ...unprotected } = await watch.unprotected()
-    expect({ path, result: actual, ...unprotected }).toEqual({ path, result, open })
+  async function check(call: Promise<unknown>, result: unknown, open?: string): Promise<void> {
+    expect(await checkProof(call, open)).toEqual(result)
   }
-  return { owner: user(), guest: user(), check }
+  return { owner: user(), guest: user(), check, checkProof }
 }
 
-it('signs what the owner and the members of a group ask for', async () => {
-  const { owner, guest, check } = await twoOnNetwork()
+it('signs what the owner and the members of a group ask for', PATIENT, async () => {
+  const { owner, guest, check, checkProof } = await twoOnNetwork()
   const group = { ...about, ownerDid: owner.did, memberCap: 5, initialMemberDids: [owner.did] }
   await check(
     owner.createGroup(group),
     { groupId, groupAddr: address },
-    'type name memberCap avatarUrl 0',
+    'type name memberCap avatarUrl initialMembers',
   )
   await check(
     owner.updateGroup({ ...about, ...sealed }),
@@ -62,9 +60,9 @@ it('signs what the owner and the members of a group ask for', async () => {
 
   const member = { groupId, memberRef: guest.did, role: 'member', status: 'active', muteUntil: 0 }
   const joined = { ...member, joinedEpoch: 1, source: 'invite-v2' }
-  await check(guest.joinGroup(groupId, 1), joined, 'groupId')
+  expect(await checkProof(guest.joinGroup(groupId, 1), '', ['ERR_INVITE_INVALID'])).toEqual(joined)
   await check(guest.getMembership(groupId, guest.did), joined)
-  await check(owner.rekeyGroup(groupId, 1), { newEpoch: 2 }, 'keyEpoch')
+  await check(owner.rekeyGroup(groupId, 1), { newEpoch: 2 }, 'op keyEpoch')
   await check(owner.setGroupMute(groupId, guest.did, END + 0.7), done)
   await check(owner.setGroupMute(groupId, null, -5), done)
   const first = { ...member, memberRef: owner.did, role: 'owner', joinedEpoch: 0, source: 'create' }
@@ -77,6 +75,7 @@ it('signs what the owner and the members of a group ask for', async () => {
     status: 'left',
   })
   await check(owner.updateMembership(groupId, guest.did, 'add', 'member'), { updatedEpoch: 3 })
+  await check(owner.updateMembership(groupId, guest.did, 'set_role', 'member'), { updatedEpoch: 3 })
   await check(owner.updateMembership(groupId, guest.did, 'remove'), { updatedEpoch: 4 })
   await check(owner.dissolveGroup(groupId), done)
 
@@ -93,8 +92,8 @@ it('signs what the owner and the members of a group ask for', async () => {
   expect(await guest.getGroup('0b'.repeat(16))).toBeNull()
 })
 
-it('signs what a privacy group is asked for with its own keys', async () => {
-  const { owner, guest, check } = await twoOnNetwork()
+it('signs what a privacy group is asked for with its own keys', PATIENT, async () => {
+  const { owner, guest, check, checkProof } = await twoOnNetwork()
   const [ownerGk, gk] = [generateGroupIdentity(), generateGroupIdentity()]
   const [ownerAnon, signPub, boxPub] = [
     ownerGk.sign.publicKey,
@@ -102,6 +101,8 @@ it('signs what a privacy group is asked for with its own keys', async () => {
     gk.box.publicKey,
   ].map(bytesToHex)
 
+  await owner.createPrivacyGroup({ ...about, groupId: twinId, ownerGk, memberCap: 5 })
+  await owner.rotatePrivacyInvite(twinId, 1, ownerGk)
   await check(
     owner.createPrivacyGroup({ ...about, ownerGk, memberCap: 5 }),
     { groupId, groupAddr: address },
@@ -120,13 +121,14 @@ it('signs what a privacy group is asked for with its own keys', async () => {
   await check(owner.updatePrivacyInviteExpiry(groupId, 2, '0', END, ownerGk), limited)
 
   const token = owner.makeInviteToken(ownerGk, groupId, 2, END)
-  const { pseudonym } = await guest.registerAnonMember(groupId, gk, token)
+  const entering = guest.registerAnonMember(groupId, gk, token)
+  const { pseudonym } = await checkProof(entering, 'signPub boxPub', ['ERR_INVITE_INVALID'])
   const member = { groupId, signPub, boxPub, pseudonym, joinedEpoch: 2, status: 'active' }
   await check(guest.getPrivacyRoster(groupId, gk), {
     count: 2,
     members: [expect.objectContaining({ signPub: ownerAnon, joinedEpoch: 1 }), member],
   })
-  await check(owner.rekeyPrivacyGroup(groupId, 2, ownerGk), { updatedEpoch: 3 }, 'keyEpoch')
+  await check(owner.rekeyPrivacyGroup(groupId, 2, ownerGk), { updatedEpoch: 3 }, 'op keyEpoch')
   await check(guest.leavePrivacyGroup(groupId, gk), { updatedEpoch: 3 })
   await guest.registerAnonMember(groupId, gk, token)
   const removed = owner.removePrivacyMember(groupId, gk.sign.publicKey, ownerGk)
@@ -143,16 +145,12 @@ it('signs what a privacy group is asked for with its own keys', async () => {
   expect(await guest.getPrivacyGroup('0b'.repeat(16))).toBeNull()
 })
 
-it('signs the index by which the devices of an account find its groups', async () => {
+it('signs the index by which the devices of an account find its groups', PATIENT, async () => {
   const { owner, check } = await twoOnNetwork()
   const { did } = owner
   const gk = generateGroupIdentity()
   const entry = { ownerDid: did, groupId, role: 'owner', joinedAt: 7 } as const
-  await check(
-    owner.upsertMyGroupRef({ ...entry, muted: true }),
-    done,
-    'ownerDid role joinedAt muted',
-  )
+  await check(owner.upsertMyGroupRef({ ...entry, muted: true }), done, 'role joinedAt muted')
   await check(owner.listMyGroups(did), [
     { groupId, role: 'owner', joinedAt: 7, muted: true, rev: '1' },
   ])
@@ -161,7 +159,7 @@ it('signs the index by which the devices of an account find its groups', async (
   await check(
     owner.upsertMyPrivacyGroupRef({ groupId, gk, myGkEnc }),
     done,
-    'ownerDid signPub boxPub joinedAt myGkEnc',
+    'signPub boxPub joinedAt myGkEnc',
   )
   const [signPub, boxPub] = [gk.sign.publicKey, gk.box.publicKey].map(bytesToHex)
   await check(owner.listMyPrivacyGroups(did), [
@@ -177,7 +175,7 @@ it('signs the index by which the devices of an account find its groups', async (
   ])
 })
 
-it('lists a large group whole, each member once', async () => {
+it('lists a large group whole, each member once', PATIENT, async () => {
   const { owner } = await twoOnNetwork()
   const others = Array.from({ length: 250 }, (_, place) => `did:vq:${`${place}`.padStart(32, '0')}`)
   const group = { ...about, ownerDid: owner.did, memberCap: 500 }

@@ -57,7 +57,8 @@ it.each([
   ['a cut connection', cutConnection, 'ERR_NETWORK'],
 ])('ends %s with a code', async (_, step, code) => {
   const { base } = await scriptedServer(step)
-  await expect(clientWith().httpGetJson(base, '/', { timeoutMs: 50 })).rejects.toMatchObject({
+  const timing = code === 'ERR_TIMEOUT' ? { timeoutMs: 50 } : {}
+  await expect(clientWith().httpGetJson(base, '/', timing)).rejects.toMatchObject({
     name: 'ServiceError',
     code,
     status: undefined,

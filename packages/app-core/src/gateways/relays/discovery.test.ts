@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { until } from '../testing/time.ts'
 import { createRelayDiscovery } from './discovery.ts'
 
 const NOW = Date.parse('2026-03-01T12:00:00Z')
@@ -7,12 +8,10 @@ const DAY = 24 * 60 * MINUTE
 
 beforeEach(() => {
   vi.useFakeTimers({ now: NOW, toFake: ['Date'] })
-  vi.spyOn(console, 'warn').mockImplementation(() => {})
 })
 afterEach(() => {
   vi.useRealTimers()
   vi.unstubAllGlobals()
-  vi.restoreAllMocks()
 })
 
 const record = (peerId: string, more: object = {}) => ({
@@ -88,7 +87,8 @@ it.each([
 ])('takes the relays of an earlier run: %s', async (_, entry, expected, requested) => {
   const { urls, requests } = directory(reachable, { records: [record('old')], ...entry })
   expect(await urls()).toEqual(expected)
-  await vi.waitFor(() => expect(requests).toHaveLength(requested))
+  await until(() => requests.length >= requested)
+  expect(requests).toHaveLength(requested)
 })
 
 it.each([

@@ -28,9 +28,16 @@ it('takes what the relay has signed with the key of its peer id, and nothing els
   const changed: Partial<RelayRecord>[] = [
     { peerId: signedRecord().peerId },
     { peerId: 'no peer' },
+    { peerId: 'z'.repeat(10_000_000) },
     { rest: { ...record.rest, host: 'eve' } },
     { wakuMultiaddrs: [] },
+    { rest: { ...record.rest, port: 444 } },
+    { rest: { ...record.rest, scheme: 'http' } },
+    { clusterId: 1 },
+    { shards: [1] },
     { region: 'eu' },
+    { advertisedAt: 1 },
+    { ttlSec: 601 },
     { sig: undefined },
     { sig: 'AAAA' },
   ]

@@ -7,11 +7,9 @@ const MINUTE = 60_000
 
 beforeEach(() => {
   vi.useFakeTimers({ now: NOW, toFake: ['Date', 'performance', 'setTimeout'] })
-  vi.spyOn(console, 'warn').mockImplementation(() => {})
 })
 afterEach(() => {
   vi.useRealTimers()
-  vi.restoreAllMocks()
 })
 
 const recordOf = (peerId: string): RelayRecord => ({
@@ -89,6 +87,15 @@ it('measures the way to a relay although its answer sets the clock back', async 
   }, 5)
   await prewarm()
   expect([order(), preferred()]).toEqual(['a b', 'a'])
+})
+
+it('asks the relays anew once it has forgotten what they said', async () => {
+  const { prewarm, order, invalidate } = await selectorOver({ a: { cpu: 1 }, b: {} })
+  await prewarm()
+  invalidate()
+  expect(order()).toBe('a b')
+  await prewarm()
+  expect(order()).toBe('b a')
 })
 
 const probe = (name: string, score: number) => ({ record: recordOf(name), score }) as RelayProbe

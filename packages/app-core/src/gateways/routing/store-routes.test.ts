@@ -1,12 +1,12 @@
 import { expect, it, vi } from 'vitest'
-import { activate, deactivate } from '../../lib/index.ts'
 import { ServiceError } from '../http/index.ts'
+import { activateCore } from '../testing/core.ts'
+import { watchWarnings } from '../testing/spies.ts'
 import { createStoreRoutes, withRouteSelfHeal } from './store-routes.ts'
 
 it('takes the configured store when no relay answers, or none names a store', async () => {
-  const warn = vi.spyOn(console, 'warn').mockImplementation(() => {})
-  const config = { storeSwarm0Url: 'http://127.0.0.1:47801' }
-  activate(warn, { config: Object.assign(Object.create(null), config), log: { trace() {} } })
+  const warn = watchWarnings()
+  activateCore({ storeSwarm0Url: 'http://127.0.0.1:47801' })
   const swarmLookup = vi.fn().mockResolvedValueOnce({ endpoints: [] })
   swarmLookup.mockRejectedValueOnce(new ServiceError('ERR_TIMEOUT', 'silent'))
 
@@ -15,8 +15,6 @@ it('takes the configured store when no relay answers, or none names a store', as
   expect(warn).not.toHaveBeenCalled()
   expect(await resolveStoreForSession(new Uint8Array([1]))).toBe('http://127.0.0.1:47801')
   expect(warn).toHaveBeenCalledOnce()
-  deactivate(warn)
-  warn.mockRestore()
 })
 
 it.each([

@@ -1,3 +1,4 @@
+import { setImmediate } from 'node:timers/promises'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { createSwarmLookup } from './swarm-lookup.ts'
 
@@ -60,7 +61,8 @@ it.each([
   const lookup = lookupWith({ 'swarm.route.v1.receiver|0xab|1': entry })
   expect(await lookup.find()).toBe(route)
   expect(lookup.counts).toEqual([outcome])
-  await vi.waitFor(() => expect(lookup.requests).toHaveLength(requests))
+  await setImmediate()
+  expect(lookup.requests).toHaveLength(requests)
 })
 
 it('trusts no answer for longer than it said, even when the clock is set back', async () => {
@@ -76,12 +78,10 @@ it('keeps neither routes to backups nor useless answers', async () => {
   await backup.find('backup')
   expect(backup.stored).toEqual({})
 
-  const warn = vi.spyOn(console, 'warn').mockImplementation(() => {})
   const useless = lookupWith({}, routeTo('127.0.0.1'))
   await useless.find()
   await useless.find()
   expect([useless.counts, useless.stored]).toEqual([['Miss', 'Miss'], {}])
-  warn.mockRestore()
 })
 
 it('forgets a route on demand', async () => {

@@ -1,6 +1,6 @@
 import { expect, it, vi } from 'vitest'
-import { activate, deactivate } from '../../lib/index.ts'
-import { createExchange } from '../http/index.ts'
+import { fetchText } from '../http/index.ts'
+import { activateCore } from '../testing/core.ts'
 import {
   answer,
   cutConnection,
@@ -9,9 +9,11 @@ import {
   silence,
   stallInBody,
 } from '../testing/scripted-server.ts'
+import { watchRequests, watchWarnings } from '../testing/spies.ts'
+import { until } from '../testing/time.ts'
 import { createStoreTransport } from './transport.ts'
 
-const transport = () => createStoreTransport(createExchange({ observeServerDate() {} }))
+const transport = () => createStoreTransport(fetchText)
 
 it('sends a record once more when the connection breaks, the same bytes', async () => {
   const { base, requests } = await scriptedServer(cutConnection, answer(200, { opkTotal: 4 }))
@@ -36,17 +38,20 @@ it.each<[string, Step, object, string, number]>([
   ['a body that stalls', stallInBody, { timeoutMs: 50 }, 'ERR_TIMEOUT', 1],
   ['a refusal', answer(500, '<html>'), {}, 'ERR_SERVER', 1],
 ])('gives up on %s', async (_, step, options, code, times) => {
-  const { base, requests } = await scriptedServer(step)
+  const { base } = await scriptedServer(step)
+  const { basesAskedFor } = watchRequests()
   await expect(transport().postProto(base, '/v1/x', {}, options)).rejects.toMatchObject({ code })
-  expect(requests).toHaveLength(times)
+  expect(basesAskedFor('/v1/x')).toHaveLength(times)
 })
 
 it('stops when the caller does, before the answer and inside it', async () => {
   const { base } = await scriptedServer(stallInBody)
   const { postProto } = transport()
+  const { allBegun } = watchRequests()
   const caller = new AbortController()
   const call = postProto(base, '/v1/x', {}, { signal: caller.signal })
-  setTimeout(() => caller.abort(), 20)
+  await until(allBegun)
+  caller.abort()
   await expect(call).rejects.toMatchObject({ code: 'ERR_TIMEOUT', message: '请求超时' })
   await expect(postProto(base, '/v1/x', {}, { signal: caller.signal })).rejects.toThrow('请求超时')
 })
@@ -58,7 +63,7 @@ it('reads an answer without a record as an empty one', async () => {
 })
 
 it('tells the observer each code, and logs nothing else of a refusal', async () => {
-  const warn = vi.spyOn(console, 'warn').mockImplementation(() => {})
+  const warn = watchWarnings()
   const refusals = [{ code: 'ERR_REPLAY_SUSPECTED', message: 'secret' }, { code: 7 }]
   const { base } = await scriptedServer(...refusals.map((body) => answer(401, body)))
   const { postProto, setServiceErrorObserver } = transport()
@@ -71,19 +76,16 @@ it('tells the observer each code, and logs nothing else of a refusal', async () 
   expect(seen.mock.calls).toEqual([['ERR_REPLAY_SUSPECTED'], ['7']])
   expect(JSON.stringify(warn.mock.calls)).toContain('[http] POST /v1/x → 401 ERR_REPLAY_SUSPECTED')
   expect(JSON.stringify(warn.mock.calls)).not.toContain('secret')
-  warn.mockRestore()
 })
 
 it('traces a payment through its attempts, without a word of what was sent', async () => {
-  const trace = vi.fn()
-  activate(trace, { config: Object.create(null), log: { trace } })
+  const traces = activateCore()
   const { base } = await scriptedServer(cutConnection, answer(200, { did: 'd'.repeat(200) }))
   const diagnostic = { flowId: 'f1', chain: 'main' }
   await transport().postProto(base, '/v1/x', { secret: 1 }, { diagnostic })
-  deactivate(trace)
 
   const common = { flowId: 'f1', chain: 'main', baseUrl: base, path: '/v1/x', diagnosticVersion: 1 }
-  expect(trace.mock.calls).toMatchObject([
+  expect(traces).toMatchObject([
     ['wallet.payment', { ...common, stage: 'store.request', attempt: 1, timeoutMs: 20_000 }],
     [
       'wallet.payment',
@@ -92,5 +94,5 @@ it('traces a payment through its attempts, without a word of what was sent', asy
     ['wallet.payment', { stage: 'store.request', attempt: 2 }],
     ['wallet.payment', { stage: 'store.response', ok: true, returnedDid: 'd'.repeat(160) }],
   ])
-  expect(JSON.stringify(trace.mock.calls)).not.toContain('secret')
+  expect(JSON.stringify(traces)).not.toContain('secret')
 })

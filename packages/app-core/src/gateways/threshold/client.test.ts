@@ -1,16 +1,13 @@
 import { createHash, createPublicKey, verify } from 'node:crypto'
 import { ed25519 } from '@noble/curves/ed25519.js'
 import { generateEphemeralKey, sealToBox, shamirSplit } from '@quorl/crypto-app-sdk'
-import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { expect, it, vi } from 'vitest'
 import { asRecord, asText, b64ToBytes, bytesToB64, type JsonRecord } from '../../lib/index.ts'
 import { createThresholdClient } from './client.ts'
 import type { WalletSigner } from './gates.ts'
 
 const KEY = new Uint8Array(32).fill(7)
 const ADDRESS = new Uint8Array(20).fill(9)
-
-beforeEach(() => void vi.spyOn(console, 'warn').mockImplementation(() => {}))
-afterEach(() => void vi.restoreAllMocks())
 
 /** What a node holds: the share with this number, nothing, or a fault. */
 type Holding = number | 'nothing' | 'fails' | 'rubbish'

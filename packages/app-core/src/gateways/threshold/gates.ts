@@ -23,7 +23,7 @@ export interface WalletSigner {
 }
 
 /** Bytes stand in gates in base64. */
-interface GateFields {
+export interface GateFields {
   readonly eph_pk: string
   readonly max_epoch: number
   readonly randomness: string

@@ -1,11 +1,19 @@
-import { deriveContentKey, generateEphemeralKey, openBackup } from '@quorl/crypto-app-sdk'
-import { expect, it } from 'vitest'
-import { createWallet } from '../../../../../dev-network/src/lib/wallet.ts'
+import {
+  deriveContentKey,
+  generateEphemeralKey,
+  openBackup,
+  shamirSplit,
+  thresholdIndexWallet,
+} from '@quorl/crypto-app-sdk'
+import { createWallet, type ServiceNetwork } from '@quorl/dev-network'
+import { describe, expect, it } from 'vitest'
 import { b64ToHex, bytesToB64, computeNonce, thresholdIndexOidc } from '../../lib/index.ts'
 import { type BackupBlobs, createAccountGateway } from '../accounts/index.ts'
 import { testNetwork } from '../testing/network.ts'
+import { watchProofs } from '../testing/proofs.ts'
 import { signIn } from '../testing/signed-in.ts'
 import { createThresholdClient } from './client.ts'
+import type { GateFields, WalletSigner } from './gates.ts'
 import { createThresholdDiscovery } from './srv.ts'
 
 const accountKey = (wrapKey: Uint8Array, blobs: BackupBlobs | null, password = '') => {
@@ -16,54 +24,82 @@ const accountKey = (wrapKey: Uint8Array, blobs: BackupBlobs | null, password = '
   return openBackup(sealed, deriveContentKey(wrapKey, password)).ik
 }
 
-it('gives an account back to its Google login', async () => {
-  const net = await testNetwork()
-  const { json, store } = signIn(net)
-  const claims = { sub: '10001', aud: 'desk', iss: 'https://accounts.google.com' }
-  const account = net.phone.createAccount(claims, { password: 'horse' })
-
-  const eph = generateEphemeralKey()
-  const randomness = new Uint8Array(16).fill(5)
-  const random = BigInt(`0x${'05'.repeat(16)}`).toString()
-  const idToken = net.phone.idToken(claims, computeNonce(eph.ephPkHi, eph.ephPkLo, 142, random))
-  const client = createThresholdClient(json)
-  const input = { kind: 'google', ...claims, idToken, eph, maxEpoch: 142, randomness } as const
-  const gate = client.buildOidcGate(input)
-  const nodes = net.services.thresholdNodes
-  const wrapKey = await client.recoverSharesOidc({ gate, eph, nodes, k: 2 })
-
-  const gating = {
-    oidc: {
-      idToken,
-      ephPk: gate.eph_pk,
-      maxEpoch: 142,
-      randomness: gate.randomness,
-      sigEph: gate.sig_eph,
-    },
-  }
-  const index = bytesToB64(thresholdIndexOidc('google', claims.sub, claims.aud, claims.iss))
-  const blobs = await createAccountGateway(store).storeGetBackup({ index, gating })
-  expect(accountKey(wrapKey, blobs, 'horse')).toEqual(account.ik)
+const asGating = ({ eph_pk, randomness, sig_eph }: GateFields) => ({
+  ephPk: eph_pk,
+  randomness,
+  sigEph: sig_eph,
 })
 
-it('finds the nodes by name, and gives their shares to the wallet that signs', async () => {
-  const net = await testNetwork({ routed: true })
-  const { json, clock } = signIn(net)
-  const wallet = createWallet()
-  net.phone.createAccount({ address: wallet.address })
-  const discovery = createThresholdDiscovery({
-    ...clock,
-    resolvers: [`${net.services.nameBaseUrl}/dns-query`],
-  })
-  const nodes = await discovery.resolveThresholdNodes([], '_threshold._tcp.quorl.example')
-  expect(nodes.map(({ shareIndex }) => shareIndex)).toEqual([1, 2, 3])
+/** A wallet whose backup belongs on the second of two stores, and not on the configured one. */
+function newWallet(): WalletSigner {
+  const { address, sign } = createWallet()
+  if (thresholdIndexWallet(address)[0] % 2 === 0) return newWallet()
+  return { address, signChallenge: async (challenge) => sign(challenge) }
+}
 
-  const { recoverWeb3 } = createThresholdClient(json)
-  const signerOf = ({ address }: typeof wallet, { sign }: typeof wallet) => ({
-    address,
-    signChallenge: async (challenge: Uint8Array) => sign(challenge),
+function clientsOn(net: ServiceNetwork) {
+  const { json, store, clock } = signIn(net)
+  const [threshold, backups] = [createThresholdClient(json), createAccountGateway(store)] as const
+  return { threshold, backups, clock, nodes: net.services.thresholdNodes, check: watchProofs(net) }
+}
+
+describe('a login that is proven in every field', { timeout: 60_000 }, () => {
+  it('gets its account back from Google', async () => {
+    const net = await testNetwork()
+    const { threshold, backups, nodes, check } = clientsOn(net)
+    const claims = { sub: '10001', aud: 'desk', iss: 'https://accounts.google.com' }
+    const account = net.phone.createAccount(claims, { password: 'horse' })
+
+    const eph = generateEphemeralKey()
+    const [maxEpoch, randomness] = [142, new Uint8Array(16).fill(5)]
+    const random = BigInt(`0x${'05'.repeat(16)}`).toString()
+    const nonce = computeNonce(eph.ephPkHi, eph.ephPkLo, maxEpoch, random)
+    const idToken = net.phone.idToken(claims, nonce)
+    const login = { kind: 'google', ...claims, idToken, eph, maxEpoch, randomness } as const
+    const gate = threshold.buildOidcGate(login)
+    const wrapKey = await check(threshold.recoverSharesOidc({ gate, eph, nodes, k: 2 }))
+
+    const gating = { oidc: { ...asGating(gate), idToken, maxEpoch } }
+    const index = bytesToB64(thresholdIndexOidc('google', claims.sub, claims.aud, claims.iss))
+    const blobs = await check(backups.storeGetBackup({ index, gating }))
+    expect(accountKey(wrapKey, blobs, 'horse')).toEqual(account.ik)
   })
-  const recover = (signer: ReturnType<typeof signerOf>) => recoverWeb3({ signer, nodes, k: 2 })
-  expect(await recover(signerOf(wallet, wallet))).toHaveLength(32)
-  await expect(recover(signerOf(wallet, createWallet()))).rejects.toThrow('仅取回 0/2')
+
+  it('gets its account back from a wallet, and takes its backup from every store', async () => {
+    const net = await testNetwork({ routed: true })
+    const { threshold, backups, nodes, check } = clientsOn(net)
+    const signer = newWallet()
+    const account = net.phone.createAccount({ address: signer.address })
+
+    const { gate, eph } = await threshold.buildWeb3Gate(signer, 'read')
+    const wrapKey = await check(threshold.recoverSharesWeb3({ gate, eph, nodes, k: 2 }))
+    const { address, challenge, sig_wallet: sigWallet } = gate
+    const gating = { wallet: { ...asGating(gate), address, challenge, sigWallet, maxEpoch: '100' } }
+    const index = bytesToB64(thresholdIndexWallet(signer.address))
+    const blobs = await check(backups.storeGetBackup({ index, gating }))
+    expect(accountKey(wrapKey, blobs)).toEqual(account.ik)
+
+    const noHint = { hintEnc: new Uint8Array(), enabled: false }
+    await check(backups.putPasswordHint(index, noHint, gating), 'hintEnc enabled')
+    expect(await check(backups.storeDeleteBackup({ index, gating }))).toBe(true)
+    expect(await backups.storeGetBackup({ index, gating })).toBeNull()
+  })
+
+  it('leaves shares with the nodes that it finds by name, for its wallet alone', async () => {
+    const net = await testNetwork({ routed: true })
+    const { threshold, clock, check } = clientsOn(net)
+    const { backupWeb3, recoverWeb3 } = threshold
+    const resolvers = [`${net.services.nameBaseUrl}/dns-query`]
+    const { resolveThresholdNodes } = createThresholdDiscovery({ ...clock, resolvers })
+    const nodes = await resolveThresholdNodes([], '_threshold._tcp.quorl.example')
+    expect(nodes.map(({ shareIndex }) => shareIndex)).toEqual([1, 2, 3])
+
+    const [signer, wrapKey] = [newWallet(), new Uint8Array(32).fill(7)]
+    const shares = { shares: shamirSplit(wrapKey, 2, 3), meta: { k: 2, n: 3 } }
+    await check(backupWeb3({ signer, nodes, ...shares }), 'share k n share_index version')
+    expect(await recoverWeb3({ signer, nodes: nodes.slice(1), k: 2 })).toEqual(wrapKey)
+
+    const impostor = { ...newWallet(), address: signer.address }
+    await expect(recoverWeb3({ signer: impostor, nodes, k: 2 })).rejects.toThrow('仅取回 0/2')
+  })
 })

@@ -1,9 +1,6 @@
-import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { expect, it } from 'vitest'
 import { answer, type Step, scriptedServer } from '../testing/scripted-server.ts'
 import { createThresholdDiscovery, parseSrvData } from './srv.ts'
-
-beforeEach(() => void vi.spyOn(console, 'warn').mockImplementation(() => {}))
-afterEach(() => void vi.restoreAllMocks())
 
 it.each([
   [' 10  5 8443 node.example. ', { priority: 10, weight: 5, port: 8443, host: 'node.example' }],

@@ -1,0 +1,24 @@
+import { onTestFinished, vi } from 'vitest'
+
+/** The warnings from here to the end of the test. */
+export function watchWarnings() {
+  const warn = vi.spyOn(console, 'warn').mockImplementation(() => {})
+  onTestFinished(() => warn.mockRestore())
+  return warn
+}
+
+/** Follows the requests from here to the end of the test; they go out as ever. */
+export function watchRequests() {
+  const spy = vi.spyOn(globalThis, 'fetch')
+  onTestFinished(() => spy.mockRestore())
+  return {
+    /** Where the requests for this path went, in their order. */
+    basesAskedFor: (path: string): string[] =>
+      spy.mock.calls
+        .map(([url]) => String(url))
+        .filter((url) => new URL(url).pathname === path)
+        .map((url) => url.slice(0, url.lastIndexOf(path))),
+    /** Whether every request has failed or has the beginning of its answer. */
+    allBegun: (): boolean => spy.mock.settledResults.every(({ type }) => type !== 'incomplete'),
+  }
+}
