@@ -37,7 +37,7 @@ const REQUEST_MS = 10_000
 const HEALTH_MS = 30_000
 const PUSH_STREAMS = 16
 
-/** The messages of one attempt to be connected. Once stopped, it stays so. */
+/** One light node, from its dials to its stop. It talks to one relay at a time and is never reused. */
 export function createConnection(
   options: DesktopWakuOptions,
   events: WakuConnectionEvents,
@@ -60,7 +60,7 @@ export function createConnection(
       ?.getConnections()
       .find(({ remotePeer, status }) => remotePeer.toString() === relay && status === 'open')
 
-  /** The shorter one of the session and this time. */
+  /** Fires after this time, or with the end of the session if that comes first. */
   const within = (ms: number): AbortSignal =>
     AbortSignal.any([AbortSignal.timeout(ms), ...(session ? [session] : [])])
 
@@ -213,7 +213,7 @@ export function createConnection(
       await starting?.catch((error) => {
         console.warn('[desktop-waku] start_cancelled', { message: messageOf(error) })
       })
-      await halt() // of what the start made after the first time
+      await halt() // again, for the node and the timer that the start has made meanwhile
     },
 
     async publish(contentTopic, payload, { ephemeral, version }) {
@@ -221,8 +221,9 @@ export function createConnection(
       const requestId = randomUUID()
       const message = { payload, contentTopic, version, timestamp: Date.now() * 1e6, ephemeral }
       const rpc = pushRpc.encode({ requestId, request: { pubsubTopic: PUBSUB_TOPIC, message } })
-      if (rpc.length > MAX_FRAME)
+      if (rpc.length > MAX_FRAME) {
         throw new DesktopTransportError('ERR_WAKU_MESSAGE_SIZE', 'publish')
+      }
       const target = ring.current
       try {
         await push(requestId, rpc)

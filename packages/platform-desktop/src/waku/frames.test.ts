@@ -1,8 +1,6 @@
+import { hexToBytes as fromHex, bytesToHex as hex } from '@quorl/app-core/lib'
 import { expect, it } from 'vitest'
 import { filterRequest, filterResponse, messagePush, pushRpc } from './frames.ts'
-
-const hex = (bytes: Uint8Array): string => Buffer.from(bytes).toString('hex')
-const fromHex = (text: string): Uint8Array => new Uint8Array(Buffer.from(text, 'hex'))
 
 it('writes requests as relays read them', () => {
   const message = { payload: fromHex('01'), contentTopic: 'a', timestamp: 1e9, ephemeral: true }

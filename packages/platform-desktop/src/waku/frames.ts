@@ -22,14 +22,15 @@ export const FILTER_PUSH = '/vac/waku/filter-push/2.0.0-beta1'
 
 export const FILTER = { ping: 0, subscribe: 1, unsubscribe: 2 } as const
 
-const textOf = (encoded: Uint8Array): string => new TextDecoder().decode(encoded)
+const decoder = new TextDecoder()
+const textOf = (encoded: Uint8Array): string => decoder.decode(encoded)
 
 const text = (number: number): Field<string> => ({
   number,
   write(out, value) {
     if (value) out.bytes(number, utf8(value))
   },
-  read: (input) => textOf(input.bytes()),
+  read: (input) => textOf(input.view()),
   empty: () => '',
 })
 

@@ -1,15 +1,11 @@
-import { beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest'
+import { messageOf } from '@quorl/app-core/lib'
+import { describe, expect, it, onTestFinished, vi } from 'vitest'
 import { createWakuTransport, type WakuConnectionEvents } from './transport.ts'
-
-beforeEach(() => {
-  const warn = vi.spyOn(console, 'warn').mockImplementation(() => {})
-  onTestFinished(() => warn.mockRestore())
-})
 
 type Step = 'start' | 'stop' | 'publish' | 'subscribe' | 'unsubscribe'
 
 /** Connections that note what is asked of them; the test says which steps fail or wait. */
-function setUp({ timeoutMs }: { timeoutMs?: number } = {}) {
+function setUp() {
   const log: string[] = []
   const events: WakuConnectionEvents[] = []
   const answers = new Map<string, () => Promise<void>>()
@@ -28,7 +24,7 @@ function setUp({ timeoutMs }: { timeoutMs?: number } = {}) {
       subscribe: (topic, maySwitch) => note('subscribe')(maySwitch ? topic : `${topic} here`),
       unsubscribe: note('unsubscribe'),
     }
-  }, timeoutMs)
+  })
 
   /** Makes this step wait; the test lets it end. */
   function hold(step: string): PromiseWithResolvers<void> {
@@ -45,6 +41,11 @@ function setUp({ timeoutMs }: { timeoutMs?: number } = {}) {
 
 const PAYLOAD = new Uint8Array([1])
 const ignore = () => {}
+
+function useFakeTimers(): void {
+  vi.useFakeTimers()
+  onTestFinished(() => void vi.useRealTimers())
+}
 
 describe('topics', () => {
   it('are subscribed once for all their listeners, as soon as there is a connection', async () => {
@@ -82,9 +83,8 @@ describe('topics', () => {
       throw new Error('ERR_LISTENER')
     })
     const leave = transport.subscribe('a', (payload) => got.push(payload))
-    events[0]?.message('a', PAYLOAD)
     await transport.connect()
-    events[0].message('a', PAYLOAD)
+    events[0].message('a', Buffer.from(PAYLOAD))
     events[0].message('b', PAYLOAD)
     leave()
     events[0].message('a', PAYLOAD)
@@ -216,7 +216,8 @@ describe('connections', () => {
   })
 
   it('that hang are given up, and the next one does not wait for what they left undone', async () => {
-    const { transport, log, hold } = setUp({ timeoutMs: 20 })
+    useFakeTimers()
+    const { transport, log, hold } = setUp()
     transport.subscribe('a', ignore)
     hold('subscribe a')
     const reconnected = new Promise<void>((done) => {
@@ -224,7 +225,7 @@ describe('connections', () => {
         if (transport.state === 'reconnecting') done(transport.connect())
       })
     })
-    await transport.connect()
+    await Promise.all([transport.connect(), vi.advanceTimersByTimeAsync(15_000)])
     await reconnected
     expect(transport.state).toBe('connected')
     expect(log).toEqual(['1 start', '1 subscribe a', '1 stop', '2 start', '2 subscribe a'])
@@ -271,10 +272,15 @@ describe('publishing', () => {
   })
 
   it('gives up a relay that never answers', async () => {
-    const { transport, log, hold } = setUp({ timeoutMs: 20 })
+    useFakeTimers()
+    const { transport, log, hold } = setUp()
     await transport.connect()
     hold('publish a')
-    await expect(transport.publish('a', PAYLOAD)).rejects.toThrow('ERR_WAKU_TIMEOUT: publish')
+    const failure = transport.publish('a', PAYLOAD).catch(messageOf)
+    await vi.advanceTimersByTimeAsync(14_999)
+    expect(transport.state).toBe('connected')
+    await vi.advanceTimersByTimeAsync(1)
+    expect(await failure).toBe('ERR_WAKU_TIMEOUT: publish')
     expect([transport.state, log.at(-1)]).toEqual(['reconnecting', '1 stop'])
   })
 })

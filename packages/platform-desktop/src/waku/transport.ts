@@ -1,3 +1,4 @@
+import { setMaxListeners } from 'node:events'
 import { createListeners, createSerialQueue, type Listeners, messageOf } from '@quorl/app-core/lib'
 import { DesktopTransportError } from './errors.ts'
 
@@ -33,6 +34,9 @@ interface Attempt {
 const MAX_VERSION = 0xffff_ffff
 const CANCELLED = 'ERR_WAKU_CANCELLED'
 
+/** Not `slice`: that of a Buffer shares its memory. */
+const copyOf = (bytes: Uint8Array): Uint8Array => new Uint8Array(bytes)
+
 function warn(operation: string, error: unknown): void {
   const code = error instanceof DesktopTransportError ? error.code : 'ERR_WAKU'
   console.warn('[desktop-waku]', { operation, code, message: messageOf(error) })
@@ -52,8 +56,10 @@ export function createWakuTransport(
   let attempt: Attempt | undefined
   let connecting: Promise<void> | undefined
   let refreshing: Promise<void> | undefined
+  /** The relay changed during the refresh under way, which therefore takes one more round. */
   let failOverPending = false
   let healthy = false
+  /** The subscriptions were lost, and no refresh has restored them all since. */
   let lost = false
   let isNeeded = () => true
   const stopInTurn = createSerialQueue()
@@ -90,28 +96,27 @@ export function createWakuTransport(
   }
 
   /** Fails when the connection is stopped or the time is up, however long the work hangs. */
-  async function bounded(operation: string, { controller }: Attempt, work: Promise<void>) {
+  async function bounded(operation: string, signal: AbortSignal, work: Promise<void>) {
     const { promise: cut, reject } = Promise.withResolvers<never>()
-    const limit = AbortSignal.any([controller.signal, AbortSignal.timeout(timeoutMs)])
-    function onAbort(): void {
-      const isStopped = controller.signal.aborted
-      reject(new DesktopTransportError(isStopped ? CANCELLED : 'ERR_WAKU_TIMEOUT', operation))
-      if (isStopped) return
+    const cancel = () => reject(new DesktopTransportError(CANCELLED, operation))
+    const timer = setTimeout(() => {
+      reject(new DesktopTransportError('ERR_WAKU_TIMEOUT', operation))
       void stopConnection()
       markLost(true)
-    }
-    limit.addEventListener('abort', onAbort)
+    }, timeoutMs)
+    signal.addEventListener('abort', cancel)
     try {
       await Promise.race([work, cut])
     } finally {
-      limit.removeEventListener('abort', onAbort)
+      clearTimeout(timer)
+      signal.removeEventListener('abort', cancel)
     }
   }
 
   async function run(operation: string, ticket: number, work: (attempt: Attempt) => Promise<void>) {
     const active = ticket === epoch ? attempt : undefined
     try {
-      if (active) await bounded(operation, active, work(active))
+      if (active) await bounded(operation, active.controller.signal, work(active))
       // What a stopped connection answers is no longer worth anything, a success included.
       if (!active || active !== attempt) throw new DesktopTransportError(CANCELLED, operation)
     } catch (error) {
@@ -125,6 +130,7 @@ export function createWakuTransport(
 
   function open(ticket: number): Attempt {
     const controller = new AbortController()
+    setMaxListeners(0, controller.signal) // one for each operation under way
     const isCurrent = () => ticket === epoch && !controller.signal.aborted
     const connection = create({
       message(topic, payload) {
@@ -277,7 +283,7 @@ export function createWakuTransport(
       if (!topic || payload.length === 0 || !isVersion) {
         throw new DesktopTransportError('ERR_WAKU_MESSAGE', 'publish')
       }
-      const copy = payload.slice()
+      const copy = copyOf(payload)
       await run('publish', epoch, ({ connection }) =>
         connection.publish(topic, copy, { ...options, ephemeral, version }),
       )
@@ -289,7 +295,7 @@ export function createWakuTransport(
       const listeners =
         topics.get(topic) ?? createListeners((error) => warn('message-listener', error))
       topics.set(topic, listeners)
-      const remove = listeners.add((payload) => callback(payload.slice()))
+      const remove = listeners.add((payload) => callback(copyOf(payload)))
       updateHealth()
       const ticket = epoch
       if (state === 'connected') void queued('subscribe', () => subscribeOne(topic, ticket))

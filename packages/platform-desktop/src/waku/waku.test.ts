@@ -1,13 +1,14 @@
-import { beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest'
-import { createClient, memorySecrets, startNetwork } from './testing/clients.ts'
+import { utf8 } from '@quorl/app-core/lib'
+import { describe, expect, it, vi } from 'vitest'
+import {
+  createClient,
+  eventually,
+  memorySecrets,
+  PATIENT,
+  startNetwork,
+} from './testing/clients.ts'
 
-const bytes = (text: string): Uint8Array => new Uint8Array(Buffer.from(text))
 const TOPIC = '/kestro/pair/c1'
-
-beforeEach(() => {
-  const warn = vi.spyOn(console, 'warn').mockImplementation(() => {})
-  onTestFinished(() => warn.mockRestore())
-})
 
 /** Collects what arrives on the topic, as text. */
 function listen(waku: ReturnType<typeof createClient>, topic = TOPIC): string[] {
@@ -16,33 +17,27 @@ function listen(waku: ReturnType<typeof createClient>, topic = TOPIC): string[] 
   return got
 }
 
-describe('two nodes at one relay', () => {
+async function twoNodes() {
+  const [relay] = (await startNetwork()).relays
+  const peer = relay.address
+  return { relay, alice: createClient({ peer }), bob: createClient({ peer }) }
+}
+
+describe('two nodes at one relay', PATIENT, () => {
   it('exchange payloads, each on the topics it asked for', async () => {
-    const {
-      relays: [relay],
-    } = await startNetwork()
-    const [alice, bob] = [
-      createClient({ peer: relay.address }),
-      createClient({ peer: relay.address }),
-    ]
+    const { alice, bob } = await twoNodes()
     const [toAlice, toBob] = [listen(alice, '/kestro/pair/a'), listen(bob, '/kestro/pair/b')]
     await Promise.all([alice.connect(), bob.connect()])
 
-    await alice.publish('/kestro/pair/b', bytes('hello'))
-    await bob.publish('/kestro/pair/a', bytes('hello back'), { ephemeral: false, version: 1 })
-    await bob.publish('/kestro/pair/c', bytes('nobody listens'))
+    await alice.publish('/kestro/pair/b', utf8('hello'))
+    await bob.publish('/kestro/pair/a', utf8('hello back'), { ephemeral: false, version: 1 })
+    await bob.publish('/kestro/pair/c', utf8('nobody listens'))
 
-    await vi.waitFor(() => expect([toAlice, toBob]).toEqual([['hello back'], ['hello']]))
+    await eventually(() => expect([toAlice, toBob]).toEqual([['hello back'], ['hello']]))
   })
 
   it('come back after the relay was gone', async () => {
-    const {
-      relays: [relay],
-    } = await startNetwork()
-    const [alice, bob] = [
-      createClient({ peer: relay.address }),
-      createClient({ peer: relay.address }),
-    ]
+    const { relay, alice, bob } = await twoNodes()
     const got = listen(bob)
     const health: boolean[] = []
     bob.onFilterHealth((healthy) => health.push(healthy))
@@ -50,68 +45,78 @@ describe('two nodes at one relay', () => {
     expect(health).toEqual([false, true])
 
     await relay.stop()
-    await vi.waitFor(() =>
+    await eventually(() =>
       expect([alice.state, bob.state]).toEqual(['reconnecting', 'reconnecting']),
     )
     expect(health.at(-1)).toBe(false)
-    await expect(alice.publish(TOPIC, bytes('lost'))).rejects.toThrow('ERR_WAKU_NOT_CONNECTED')
+    await expect(alice.publish(TOPIC, utf8('lost'))).rejects.toThrow('ERR_WAKU_NOT_CONNECTED')
     await expect(bob.connect()).rejects.toThrow()
     expect(bob.state).toBe('closed')
 
     await relay.restart()
     await Promise.all([alice.connect(), bob.connect()])
-    await alice.publish(TOPIC, bytes('again'))
-    await vi.waitFor(() => expect(got).toEqual(['again']))
+    await alice.publish(TOPIC, utf8('again'))
+    await eventually(() => expect(got).toEqual(['again']))
     expect(health.at(-1)).toBe(true)
   })
 })
 
-describe('several relays', () => {
-  it('stand in for each other while messages go on', async () => {
-    const {
-      relays: [first, second],
-    } = await startNetwork(2)
+describe('several relays', PATIENT, () => {
+  it('stand in for each other, and serve again once all were gone and one is back', async () => {
+    const { relays } = await startNetwork(2)
     const reportPeerFailure = vi.fn()
-    const peers = async () => ({
-      addresses: [first.address, second.address],
-      preferred: first.peerId,
-    })
-    const bob = createClient({ peers, reportPeerFailure })
-    const alice = createClient({ peer: second.address })
+    const peers = async () => ({ addresses: relays.map(({ address }) => address), preferred: '' })
+    const [alice, bob] = [createClient({ peers }), createClient({ peers, reportPeerFailure })]
     const got = listen(bob)
+    const health: boolean[] = []
+    bob.onFilterHealth((healthy) => health.push(healthy))
     await Promise.all([alice.connect(), bob.connect()])
-    await vi.waitFor(() => expect([first.clients, second.clients]).toEqual([1, 2]))
-    await alice.publish(TOPIC, bytes('one'))
-    await vi.waitFor(() => expect(got).toEqual(['one']))
+    await eventually(() => expect(relays.map(({ clients }) => clients)).toEqual([2, 2]))
+    await alice.publish(TOPIC, utf8('one'))
+    // Whichever answered first is Bob's: only it gets through to him.
+    for (const [index, relay] of relays.entries()) {
+      relay.deliver({ contentTopic: TOPIC, payload: utf8(`${index}`) })
+    }
+    await eventually(() => expect(got).toHaveLength(2))
+    const [his, other] = got[1] === '0' ? relays : relays.toReversed()
 
-    await first.stop()
-    const recovered = vi.fn()
-    bob.onRealtimeRecovered(recovered)
-    await vi.waitFor(() => expect(recovered).toHaveBeenCalled())
+    await his.stop()
+    await eventually(() => expect(health).toEqual([false, true, false, true]))
     expect(bob.state).toBe('connected')
-    expect(reportPeerFailure).toHaveBeenCalledExactlyOnceWith(first.peerId)
-    await alice.publish(TOPIC, bytes('two'))
-    await vi.waitFor(() => expect(got).toEqual(['one', 'two']))
+    expect(reportPeerFailure).toHaveBeenCalledExactlyOnceWith(his.peerId)
+    await eventually(() => alice.publish(TOPIC, utf8('two')))
+    await eventually(() => expect(got.slice(2)).toEqual(['two']))
+
+    await other.stop()
+    await eventually(() => expect([alice.state, bob.state]).not.toContain('connected'))
+    await his.restart()
+    await Promise.all([alice.connect(), bob.connect()])
+    await alice.publish(TOPIC, utf8('three'))
+    await eventually(() => expect(got.slice(2)).toEqual(['two', 'three']))
   })
 
-  it('are tried in turn when one refuses a message', async () => {
+  it('take turns, there and back, while they refuse messages', async () => {
     const { relays, faults } = await startNetwork(2)
-    faults.on({ push: true, times: 1 }, { code: 'ERR_RATE_LIMITED' })
     const reportPeerFailure = vi.fn()
     const peers = async () => ({ addresses: relays.map(({ address }) => address), preferred: '' })
     const waku = createClient({ peers, reportPeerFailure, mayFailOver: () => true })
     const got = listen(waku)
     await waku.connect()
-    await vi.waitFor(() => expect(relays.map(({ clients }) => clients)).toEqual([1, 1]))
+    await eventually(() => expect(relays.map(({ clients }) => clients)).toEqual([1, 1]))
+    await waku.publish('/kestro/pair/nobody', utf8('both dials have ended by now'))
 
-    await expect(waku.publish(TOPIC, bytes('refused'))).rejects.toMatchObject({
-      code: 'ERR_RATE_LIMITED',
-      operation: 'publish',
-    })
-    expect(reportPeerFailure).toHaveBeenCalledOnce()
-    await waku.refreshIfLost('foreground')
-    await waku.publish(TOPIC, bytes('taken'))
-    await vi.waitFor(() => expect(got).toEqual(['taken']))
+    for (const turn of [1, 2, 3]) {
+      faults.on({ push: true, times: 1 }, { code: 'ERR_RATE_LIMITED' })
+      await expect(waku.publish(TOPIC, utf8('refused'))).rejects.toMatchObject({
+        code: 'ERR_RATE_LIMITED',
+        operation: 'publish',
+      })
+      expect(reportPeerFailure).toHaveBeenCalledTimes(turn)
+      await waku.refreshIfLost('foreground')
+      await waku.publish(TOPIC, utf8(`${turn}`))
+      await eventually(() => expect(got).toHaveLength(turn))
+    }
+    expect(got).toEqual(['1', '2', '3'])
   })
 })
 
@@ -124,27 +129,27 @@ async function setUp(options: Parameters<typeof createClient>[0] = {}) {
   return { net, waku, got }
 }
 
-it('subscribes anew at a relay that has forgotten', async () => {
+it('subscribes anew at a relay that has forgotten', PATIENT, async () => {
   const { net, waku, got } = await setUp({ healthIntervalMs: 10 })
   const recovered = vi.fn()
   waku.onRealtimeRecovered(recovered)
   net.relays[0].forgetSubscriptions()
-  await vi.waitFor(() => expect(recovered).toHaveBeenCalledOnce())
-  await waku.publish(TOPIC, bytes('heard'))
-  await vi.waitFor(() => expect(got).toEqual(['heard']))
+  await eventually(() => expect(recovered).toHaveBeenCalledOnce())
+  await waku.publish(TOPIC, utf8('heard'))
+  await eventually(() => expect(got).toEqual(['heard']))
 })
 
-it('sends requests of one MiB, and none that is a byte longer', async () => {
+it('sends requests of one MiB, and none that is a byte longer', PATIENT, async () => {
   const { waku, got } = await setUp()
   const most = (1 << 20) - 100 // the rest names the request, the topics and the time
   await waku.publish(TOPIC, new Uint8Array(most).fill(65))
-  await vi.waitFor(() => expect(got[0]).toHaveLength(most))
+  await eventually(() => expect(got[0]).toHaveLength(most))
   const longer = waku.publish(TOPIC, new Uint8Array(most + 1))
   await expect(longer).rejects.toThrow('ERR_WAKU_MESSAGE_SIZE')
   expect(waku.state).toBe('connected')
 })
 
-describe('a start', () => {
+describe('a start', PATIENT, () => {
   const PEER = '16Uiu2HAmMGhfSTUzKbsjMWxc6T1X4wiTWSF1bEWSLjAukCm7KiHV'
 
   it.each([
@@ -163,9 +168,7 @@ describe('a start', () => {
   })
 
   it('keeps the name of the installation, or fails', async () => {
-    const {
-      relays: [relay],
-    } = await startNetwork()
+    const [relay] = (await startNetwork()).relays
     const secureStorage = memorySecrets()
     const name = 'desktop.waku.node-key.v1'
     const waku = createClient({ peer: relay.address, secureStorage })

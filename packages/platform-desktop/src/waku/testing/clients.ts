@@ -1,6 +1,12 @@
 import { startServiceNetwork } from '@quorl/dev-network'
-import { onTestFinished } from 'vitest'
+import { onTestFinished, vi } from 'vitest'
 import { createDesktopWaku, type DesktopWakuOptions } from '../index.ts'
+
+/** For real sockets on a busy machine: only a failing test waits that long. */
+export const PATIENT = { timeout: 60_000 }
+
+export const eventually = <T>(check: () => T) =>
+  vi.waitFor(check, { timeout: 30_000, interval: 10 })
 
 export async function startNetwork(relays = 1) {
   const net = await startServiceNetwork({ relays })
