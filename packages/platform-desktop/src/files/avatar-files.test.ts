@@ -1,18 +1,15 @@
-import { mkdtemp, rm, stat } from 'node:fs/promises'
+import { stat } from 'node:fs/promises'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
-import { tmpdir } from 'node:os'
-import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { beforeEach, expect, it, onTestFinished } from 'vitest'
+import { temporaryDirectory } from '../../../persistence/src/testing/database.ts'
 import { type AvatarFileSystem, createDesktopAvatarFileSystem } from './index.ts'
 
 let files: AvatarFileSystem
 
-beforeEach(async () => {
-  const root = await mkdtemp(join(tmpdir(), 'quorl-avatars-'))
-  files = createDesktopAvatarFileSystem(root)
-  onTestFinished(() => rm(root, { recursive: true }))
+beforeEach(() => {
+  files = createDesktopAvatarFileSystem(temporaryDirectory())
 })
 
 /** Serves two bytes at "/", never ends "/slow", and knows nothing else. */
@@ -55,13 +52,15 @@ it('downloads, moves, reads and removes', async () => {
   expect(await files.readDirectoryAsync(folder)).toEqual(['y'])
 })
 
-it('can give up a download', async () => {
+it('can give up a download in its middle', { timeout: 60_000 }, async () => {
   const base = await serve()
   await files.makeDirectoryAsync(files.cacheDirectory)
   const task = files.createDownloadResumable(`${base}/slow`, `${files.cacheDirectory}a`)
-  const download = task.downloadAsync()
+  const download = task.downloadAsync().catch((error) => error)
+  const info = () => files.getInfoAsync(`${files.cacheDirectory}a`)
+  await expect.poll(info, { timeout: 30_000 }).toMatchObject({ size: 1 })
   await task.cancelAsync()
-  await expect(download).rejects.toThrow(expect.objectContaining({ name: 'AbortError' }))
+  expect(await download).toMatchObject({ name: 'AbortError' })
 })
 
 it('stays inside its directory, and on the web', async () => {

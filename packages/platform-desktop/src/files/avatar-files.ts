@@ -3,6 +3,7 @@ import { copyFile, mkdir, readdir, readFile, rename, rm, stat } from 'node:fs/pr
 import { join, resolve, sep } from 'node:path'
 import { pipeline } from 'node:stream/promises'
 import { fileURLToPath, pathToFileURL } from 'node:url'
+import { CodeError } from '../lib/index.ts'
 
 type FetchImage = (url: string, options: { signal: AbortSignal }) => Promise<Response>
 
@@ -25,7 +26,7 @@ export function createDesktopAvatarFileSystem(directory: string, fetchImage: Fet
 
   function inside(uri: string): string {
     const path = resolve(fileURLToPath(uri))
-    if (!path.startsWith(root + sep)) throw new Error('ERR_AVATAR_PATH')
+    if (!path.startsWith(root + sep)) throw new CodeError('ERR_AVATAR_PATH')
     return path
   }
 
@@ -74,7 +75,8 @@ export function createDesktopAvatarFileSystem(directory: string, fetchImage: Fet
 
     /** Fetches nothing until `downloadAsync`. What a failed one wrote is the caller's to delete. */
     createDownloadResumable(url: string, uri: string) {
-      if (!['http:', 'https:'].includes(new URL(url).protocol)) throw new Error('ERR_AVATAR_URL')
+      if (!['http:', 'https:'].includes(new URL(url).protocol))
+        throw new CodeError('ERR_AVATAR_URL')
       const path = inside(uri)
       const controller = new AbortController()
       const { signal } = controller

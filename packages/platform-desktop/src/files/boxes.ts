@@ -1,3 +1,5 @@
+import { CodeError } from '../lib/index.ts'
+
 export interface Range {
   readonly start: number
   readonly end: number
@@ -10,7 +12,7 @@ export interface Box extends Range {
 /** Far more than a real file has on the way to its tracks. A crafted one may have millions. */
 const MAX_BOXES = 100_000
 
-export const previewFailed = (): Error => new Error('ERR_PREVIEW_FAILED')
+export const previewFailed = (): Error => new CodeError('ERR_PREVIEW_FAILED')
 
 export type BoxReader = ReturnType<typeof createBoxReader>
 
@@ -33,7 +35,7 @@ export function createBoxReader(bytes: Buffer) {
     return { type, start: at + header, end: at + size }
   }
 
-  function* within({ start, end }: Range): Generator<Box> {
+  function* iterateBoxes({ start, end }: Range): Generator<Box> {
     for (let at = start; at < end; ) {
       const box = readBox(at, end)
       yield box
@@ -42,12 +44,12 @@ export function createBoxReader(bytes: Buffer) {
   }
 
   return {
-    within,
+    iterateBoxes,
 
-    /** Looks at the boxes behind it as well: damage there counts. */
+    /** The first box of this type. The whole range is walked, so that damage behind it counts too. */
     first(type: string, range: Range | undefined): Box | undefined {
       let found: Box | undefined
-      if (range) for (const box of within(range)) if (box.type === type) found ??= box
+      if (range) for (const box of iterateBoxes(range)) if (box.type === type) found ??= box
       return found
     },
   }

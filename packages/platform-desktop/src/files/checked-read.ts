@@ -16,8 +16,15 @@ function assertSame(is: boolean): void {
 const isSameFile = (path: BigIntStats, opened: BigIntStats): boolean =>
   path.isFile() && opened.isFile() && path.ino === opened.ino && path.dev === opened.dev
 
-/** The size and the digest of a file that stayed as it was meanwhile; `copyTo` gets its bytes. */
-export async function readChecked(path: string, maxBytes: number, copyTo?: FileHandle) {
+/**
+ * The size and the digest of a file that stayed as it was meanwhile. A chunk's memory is used again
+ * once `onChunk` has finished with it.
+ */
+export async function readChecked(
+  path: string,
+  maxBytes: number,
+  onChunk?: (chunk: Uint8Array) => Promise<void>,
+) {
   const before = await lstat(path, { bigint: true })
   assertSame(before.isFile())
   const file = await openToRead(path)
@@ -36,7 +43,7 @@ export async function readChecked(path: string, maxBytes: number, copyTo?: FileH
       if (size > maxBytes) throw new FilePlatformError('ERR_FILE_TOO_LARGE')
       const chunk = buffer.subarray(0, bytesRead)
       hash.update(chunk)
-      await copyTo?.writeFile(chunk)
+      await onChunk?.(chunk)
     }
 
     const [after, now] = [await file.stat({ bigint: true }), await lstat(path, { bigint: true })]

@@ -1,4 +1,4 @@
-import { expect, it, onTestFinished, vi } from 'vitest'
+import { expect, it, vi } from 'vitest'
 import { clipboardFiles } from './index.ts'
 
 const wide = (text: string) => Buffer.from(text, 'utf16le')
@@ -31,8 +31,6 @@ it.each([
   ['text/uri-list', 'file:///a%2Fb', []],
   ['text/plain', '/a', null],
 ])('reads %s', async (format, payload, paths) => {
-  const warn = vi.spyOn(console, 'warn').mockImplementation(() => {})
-  onTestFinished(() => warn.mockRestore())
   const read = vi.fn(() => Buffer.from(payload))
   expect(await clipboardFiles(['text/html', format], read)).toEqual(paths)
   if (paths) expect(read).toHaveBeenCalledExactlyOnceWith(format)

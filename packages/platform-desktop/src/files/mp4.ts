@@ -28,10 +28,10 @@ function readDuration(bytes: Buffer, mvhd: Range): number | undefined {
 }
 
 /** Looks no further than it must: behind the media there may be anything. */
-export function findMovie({ within }: BoxReader, length: number): Box | undefined {
+export function findMovie({ iterateBoxes }: BoxReader, length: number): Box | undefined {
   let movie: Box | undefined
   let hasMedia = false
-  for (const box of within({ start: 0, end: length })) {
+  for (const box of iterateBoxes({ start: 0, end: length })) {
     if (box.type === 'moov') movie ??= box
     if (box.type === 'mdat') hasMedia = true
     if (movie && hasMedia) break
@@ -39,7 +39,7 @@ export function findMovie({ within }: BoxReader, length: number): Box | undefine
   return movie
 }
 
-export function readMovie(bytes: Buffer, { within, first }: BoxReader, movie: Box): Movie {
+export function readMovie(bytes: Buffer, { iterateBoxes, first }: BoxReader, movie: Box): Movie {
   const codecs: string[] = []
   let hasVideo = false
   let picture: { width: number; height: number } | undefined
@@ -67,7 +67,7 @@ export function readMovie(bytes: Buffer, { within, first }: BoxReader, movie: Bo
 
   function readEntries(description: Box): void {
     let count = 0
-    for (const entry of within({ start: description.start + 8, end: description.end })) {
+    for (const entry of iterateBoxes({ start: description.start + 8, end: description.end })) {
       count++
       codecs.push(entry.type)
       if (entry.type === 'avc1' || entry.type === 'avc3') readPicture(entry)
@@ -88,6 +88,6 @@ export function readMovie(bytes: Buffer, { within, first }: BoxReader, movie: Bo
 
   const header = first('mvhd', movie)
   if (header) durationMs = readDuration(bytes, header)
-  for (const box of within(movie)) if (box.type === 'trak') readTrack(box)
+  for (const box of iterateBoxes(movie)) if (box.type === 'trak') readTrack(box)
   return { hasVideo, codecs, ...picture, durationMs }
 }

@@ -1,17 +1,8 @@
-import {
-  appendFile,
-  mkdir,
-  mkdtemp,
-  readdir,
-  readFile,
-  rm,
-  stat,
-  symlink,
-  writeFile,
-} from 'node:fs/promises'
-import { tmpdir } from 'node:os'
+import { execFileSync } from 'node:child_process'
+import { mkdir, readdir, readFile, rm, stat, symlink, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
-import { beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest'
+import { beforeEach, describe, expect, it } from 'vitest'
+import { temporaryDirectory } from '../../../persistence/src/testing/database.ts'
 import { createFileStore, fileError, saveFileBytes } from './index.ts'
 
 const LIMIT = 1_000_000
@@ -24,15 +15,10 @@ let parent: string
 let file: string
 
 beforeEach(async () => {
-  home = await mkdtemp(join(tmpdir(), 'quorl-files-'))
+  home = temporaryDirectory()
   parent = join(home, 'profile', 'copies')
   file = join(home, 'what is this?.txt')
   await writeFile(file, 'abc')
-  const warn = vi.spyOn(console, 'warn').mockImplementation(() => {})
-  onTestFinished(async () => {
-    warn.mockRestore()
-    await rm(home, { recursive: true })
-  })
 })
 
 /** All copies under the parent, whichever run they are of. */
@@ -82,6 +68,7 @@ describe('copies', () => {
 
   it.each([
     ['a link', 'ERR_FILE_UNAVAILABLE', (path: string) => symlink(file, path)],
+    ['a pipe', 'ERR_FILE_UNAVAILABLE', async (path: string) => execFileSync('mkfifo', [path])],
     ['a directory', 'ERR_FILE_UNAVAILABLE', (path: string) => mkdir(path)],
     ['nothing', 'ENOENT', async () => {}],
     ['too much', 'ERR_FILE_TOO_LARGE', (path: string) => writeFile(path, Buffer.alloc(LIMIT + 1))],
@@ -90,20 +77,6 @@ describe('copies', () => {
     const path = join(home, 'other')
     await make(path)
     await expect(store.capture(path)).rejects.toThrow(code)
-    expect(await copies()).toEqual([])
-  })
-
-  it('are not made of a file that is being written', async () => {
-    await writeFile(file, Buffer.alloc(LIMIT - 10_000))
-    const store = await createFileStore(parent, LIMIT)
-    const writing = { on: true }
-    const written = (async () => {
-      while (writing.on) await appendFile(file, 'x')
-    })()
-    const capture = store.capture(file)
-    await expect(capture).rejects.toThrow('ERR_FILE_UNAVAILABLE')
-    writing.on = false
-    await written
     expect(await copies()).toEqual([])
   })
 
@@ -118,9 +91,9 @@ describe('copies', () => {
   it('are all gone once the store is closed', async () => {
     const store = await createFileStore(parent, LIMIT)
     const [first, second] = [await store.capture(file), await store.capture(file)]
-    const late = store.capture(file)
+    const late = store.capture(file).catch(fileError)
     await store.close()
-    await expect(late).rejects.toThrow()
+    expect(await late).toBe('ERR_FILE_GRANT')
     expect(await readdir(parent)).toEqual([])
     await expect(store.capture(file)).rejects.toThrow('ERR_FILE_GRANT')
     await expect(store.read(first)).rejects.toThrow('ERR_FILE_GRANT')

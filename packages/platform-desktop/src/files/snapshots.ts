@@ -1,5 +1,5 @@
 import { createHash, randomUUID } from 'node:crypto'
-import { type FileHandle, mkdir, mkdtemp, open, readdir, rm } from 'node:fs/promises'
+import { mkdir, mkdtemp, open, readdir, rm } from 'node:fs/promises'
 import { basename, join } from 'node:path'
 import { openToRead, readChecked } from './checked-read.ts'
 import { FilePlatformError, fileError } from './errors.ts'
@@ -17,10 +17,14 @@ export interface FileSnapshot {
 
 export type FileStore = Awaited<ReturnType<typeof createFileStore>>
 
+type Fill = (
+  write: (bytes: Uint8Array) => Promise<void>,
+) => Promise<Pick<FileSnapshot, 'size' | 'digest'>>
+
 const PREFIX = 'files-'
 const NAME_LENGTH = 120
 
-/** Fits into a file name anywhere, and keeps the extension. */
+/** Keeps the extension. ASCII only, since file systems limit a name by its bytes. */
 const cleanName = (name: string): string =>
   name.replace(/[^A-Za-z0-9._-]/g, '_').slice(-NAME_LENGTH)
 
@@ -40,12 +44,16 @@ async function removeLeftovers(parent: string): Promise<void> {
   await Promise.allSettled(leftovers.map((name) => remove(join(parent, name), true)))
 }
 
-/** The parent directory is for this store alone: whatever copies lie there are removed first. */
+/**
+ * The parent must be a directory of one user and profile, never the system's shared temporary one:
+ * whatever copies lie there are removed first.
+ */
 export async function createFileStore(parent: string, maxBytes: number) {
   await mkdir(parent, { recursive: true, mode: 0o700 })
   await removeLeftovers(parent)
   const directory = await mkdtemp(join(parent, PREFIX))
   const owned = new Set<string>()
+  const underWay = new Set<Promise<unknown>>()
   let closed = false
 
   function assertOpen(): void {
@@ -62,18 +70,29 @@ export async function createFileStore(parent: string, maxBytes: number) {
   }
 
   /** Leaves no copy where `fill` fails, or the store is closed meanwhile. */
-  async function create<T>(name: string, fill: (copy: FileHandle) => Promise<T>) {
+  async function makeCopy(name: string, fill: Fill): Promise<FileSnapshot> {
+    assertOpen()
     const path = join(directory, `${randomUUID()}-${cleanName(name)}`)
     owned.add(path)
     try {
       const copy = await open(path, 'wx', 0o600)
-      const content = await fill(copy).finally(() => copy.close())
+      async function write(bytes: Uint8Array): Promise<void> {
+        assertOpen()
+        await copy.writeFile(bytes)
+      }
+      const content = await fill(write).finally(() => copy.close())
       assertOpen()
       return { path, name, ...content }
     } catch (error) {
       await discard(path)
       throw error
     }
+  }
+
+  function create(name: string, fill: Fill): Promise<FileSnapshot> {
+    const copying = makeCopy(name, fill).finally(() => underWay.delete(copying))
+    underWay.add(copying)
+    return copying
   }
 
   async function read(snapshot: FileSnapshot, start = 0, end = snapshot.size): Promise<Uint8Array> {
@@ -100,16 +119,17 @@ export async function createFileStore(parent: string, maxBytes: number) {
     read,
 
     async capture(original: string): Promise<FileSnapshot> {
-      assertOpen()
-      const copy = await create(basename(original), (file) => readChecked(original, maxBytes, file))
+      const copy = await create(basename(original), (write) =>
+        readChecked(original, maxBytes, write),
+      )
       return { ...copy, original }
     },
 
     async captureBytes(bytes: Uint8Array, name: string): Promise<FileSnapshot> {
       assertOpen()
       if (bytes.length > maxBytes) throw new FilePlatformError('ERR_FILE_TOO_LARGE')
-      return create(basename(name), async (file) => {
-        await file.writeFile(bytes)
+      return create(basename(name), async (write) => {
+        await write(bytes)
         return { size: bytes.length, digest: createHash('sha256').update(bytes).digest('hex') }
       })
     },
@@ -136,6 +156,7 @@ export async function createFileStore(parent: string, maxBytes: number) {
     /** Tries every copy, whatever becomes of the others. */
     async close(): Promise<void> {
       closed = true
+      await Promise.allSettled(underWay) // each stops at its next chunk
       const outcomes = await Promise.allSettled([...owned].map(discard))
       const failures = outcomes.flatMap((one) => (one.status === 'rejected' ? [one.reason] : []))
       if (failures.length > 0) throw new AggregateError(failures, 'ERR_FILE_CLEANUP')
