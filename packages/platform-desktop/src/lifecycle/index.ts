@@ -1,6 +1,5 @@
 /** What the user and the system do with the program, and how it draws attention to itself. */
 export {
-  type AppState,
   createDesktopLifecycle,
   type DesktopLifecycle,
   type LifecycleWindow,

@@ -1,5 +1,5 @@
 import { EventEmitter } from 'node:events'
-import { beforeEach, expect, it, onTestFinished, vi } from 'vitest'
+import { beforeEach, expect, it, vi } from 'vitest'
 import type { Power, WindowEvents } from '../../../../src/shell/index.ts'
 import { createDesktopLifecycle } from './index.ts'
 
@@ -7,11 +7,7 @@ const HOME = { onlineHint: true, interfaces: 'wlan0:IPv4:192.168.1.2' }
 
 beforeEach(() => {
   vi.useFakeTimers()
-  const warn = vi.spyOn(console, 'warn').mockImplementation(() => {})
-  onTestFinished(() => {
-    vi.useRealTimers()
-    warn.mockRestore()
-  })
+  return () => vi.useRealTimers()
 })
 
 function createWindow() {

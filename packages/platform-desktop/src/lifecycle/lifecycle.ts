@@ -1,3 +1,4 @@
+import type { AppLifecyclePort, AppState } from '@quorl/app-core/api'
 import { createListeners, messageOf } from '@quorl/app-core/lib'
 import { CodeError } from '../lib/index.ts'
 
@@ -21,8 +22,6 @@ export interface NetworkSample {
   /** The addresses of all interfaces as one text: a VPN or another Wi-Fi may leave the hint as it is. */
   readonly interfaces: string
 }
-
-export type AppState = 'active' | 'inactive' | 'background'
 
 export type SystemLifecycleEvent =
   | { readonly type: 'network'; readonly onlineHint: boolean; readonly interfacesChanged: boolean }
@@ -113,7 +112,7 @@ export function createDesktopLifecycle(
         assertUsable()
         return stateListeners.add(listener)
       },
-    },
+    } satisfies AppLifecyclePort,
 
     systemLifecycle: {
       onEvent(listener: (event: SystemLifecycleEvent) => void): () => void {

@@ -1,15 +1,11 @@
 import { EventEmitter } from 'node:events'
-import { beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest'
+import { beforeEach, describe, expect, it, vi } from 'vitest'
 import type { NotificationEvents, Notifications } from '../../../../src/shell/index.ts'
 import { createDesktopNotifications } from './index.ts'
 
 beforeEach(() => {
   vi.useFakeTimers()
-  const warn = vi.spyOn(console, 'warn').mockImplementation(() => {})
-  onTestFinished(() => {
-    vi.useRealTimers()
-    warn.mockRestore()
-  })
+  return () => vi.useRealTimers()
 })
 
 function setUp({ supported = true, show = () => {} } = {}) {

@@ -1,14 +1,9 @@
-import { beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest'
+import { describe, expect, it, vi } from 'vitest'
 import { createAppLinkRouter, findAppLinkArgument, registerAppLinks } from './index.ts'
 
 const GOOGLE = 'com.tarnholm.kestro:/oauthredirect'
 const APPLE = 'kestroapp://apple-callback'
 const STATE = 'state-1234'
-
-beforeEach(() => {
-  const warn = vi.spyOn(console, 'warn').mockImplementation(() => {})
-  onTestFinished(() => warn.mockRestore())
-})
 
 describe('a link', () => {
   it.each([

@@ -25,10 +25,10 @@ export interface ProtocolRegistrar {
 
 const GOOGLE_SCHEME = 'com.tarnholm.kestro'
 const APPLE_SCHEME = 'kestroapp'
-const SCHEMES = [GOOGLE_SCHEME, APPLE_SCHEME] as const
+const APP_LINK_SCHEMES = [GOOGLE_SCHEME, APPLE_SCHEME] as const
 
-const MAX_LENGTH = 8192
-const MAX_WAITERS = 8
+const APP_LINK_MAX_LENGTH = 8192
+const MAX_EXPECTATIONS = 8
 const STATE = /^[A-Za-z0-9._~-]{8,200}$/
 const CODE = /^[\x21-\x7e]{1,2048}$/
 const ERROR = /^[a-z_]{1,64}$/
@@ -44,7 +44,7 @@ function kindOf({ protocol, host, pathname }: URL): LoginChannel | undefined {
 
 /** Any program and any page can open such a link, so nothing of it is taken on trust. */
 export function parseAppLink(raw: unknown): AppLink | null {
-  if (typeof raw !== 'string' || raw.length > MAX_LENGTH || !URL.canParse(raw)) return null
+  if (typeof raw !== 'string' || raw.length > APP_LINK_MAX_LENGTH || !URL.canParse(raw)) return null
   const url = new URL(raw)
   const kind = kindOf(url)
   if (!kind || url.username || url.password || url.hash) return null
@@ -68,7 +68,8 @@ export function parseAppLink(raw: unknown): AppLink | null {
 }
 
 export const findAppLinkArgument = (argv: readonly string[]): string | null =>
-  argv.find((argument) => SCHEMES.some((scheme) => argument.startsWith(`${scheme}:`))) ?? null
+  argv.find((argument) => APP_LINK_SCHEMES.some((scheme) => argument.startsWith(`${scheme}:`))) ??
+  null
 
 /** Brings each link to the one attempt that waits for it. */
 export function createAppLinkRouter() {
@@ -92,7 +93,7 @@ export function createAppLinkRouter() {
       const key = `${kind}\n${state}`
       if (!STATE.test(state)) throw new CodeError('ERR_APP_LINK_STATE')
       if (waiters.has(key)) throw new CodeError('ERR_APP_LINK_DUPLICATE')
-      if (waiters.size >= MAX_WAITERS) throw new CodeError('ERR_APP_LINK_BUSY')
+      if (waiters.size >= MAX_EXPECTATIONS) throw new CodeError('ERR_APP_LINK_BUSY')
       const waiter = Promise.withResolvers<AppLink>()
       waiter.promise.catch(() => {}) // the attempt may have ended without looking
       waiters.set(key, waiter)

@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto'
-import { beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest'
+import { afterEach, describe, expect, it, vi } from 'vitest'
 import {
   type BrowserAuthPorts,
   createAppLinkRouter,
@@ -11,13 +11,7 @@ const NONCE = '123456789'
 const CLIENT = 'client.example'
 const SERVICE = 'com.example.services'
 
-beforeEach(() => {
-  const warn = vi.spyOn(console, 'warn').mockImplementation(() => {})
-  onTestFinished(() => {
-    warn.mockRestore()
-    vi.useRealTimers()
-  })
-})
+afterEach(() => vi.useRealTimers())
 
 const token = (claims: object): string =>
   ['{}', JSON.stringify(claims), 'signature']

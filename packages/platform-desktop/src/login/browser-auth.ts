@@ -52,7 +52,7 @@ const refusal = (error: string): Failure => ({
 
 const base64Url = (bytes: Uint8Array): string => Buffer.from(bytes).toString('base64url')
 
-/** Whether the token was issued for this client and this attempt. Its signature is the service's to check. */
+/** Whether the token is meant for this client and attempt. The services check its signature. */
 export function tokenMatches(idToken: string, audience: string, nonce: string): boolean {
   const claims = ID_TOKEN.test(idToken) ? asRecord(decodeJwtPayload(idToken)) : {}
   const [aud, ...others] = [claims.aud].flat()
@@ -134,7 +134,7 @@ export function createBrowserAuth(config: BrowserAuthConfig, ports: BrowserAuthP
       const waiter = router.expect(channel, state)
       const controller = new AbortController()
       const { signal } = controller
-      let isOpen = true
+      let openFailed = false
 
       async function open(): Promise<void> {
         try {
@@ -142,14 +142,14 @@ export function createBrowserAuth(config: BrowserAuthConfig, ports: BrowserAuthP
         } catch (error) {
           const name = error instanceof Error ? error.name : typeof error
           console.warn('[desktop-browser-auth] open_failed', { channel, name })
-          isOpen = false
+          openFailed = true
           waiter.cancel()
         }
       }
 
       async function finish(): Promise<string | Failure> {
         const link = await waiter.result.catch(() => undefined)
-        if (!link) return { reason: isOpen ? 'cancelled' : 'open-failed' }
+        if (!link) return { reason: openFailed ? 'open-failed' : 'cancelled' }
         if ('error' in link.result) return refusal(link.result.error)
         const token = await attempt.tokenOf(link, signal)
         if (channel === 'google' && signal.aborted) return { reason: 'cancelled' }

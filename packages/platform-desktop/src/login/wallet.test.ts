@@ -1,4 +1,4 @@
-import { beforeEach, expect, it, onTestFinished, vi } from 'vitest'
+import { afterEach, expect, it, vi } from 'vitest'
 import { createWalletConnect, type WalletClient, type WalletOptions } from './index.ts'
 
 const ADDRESS = `0x${'Ab'.repeat(20)}`
@@ -8,13 +8,7 @@ const OPTIONS: WalletOptions = {
   optionalChains: [],
 }
 
-beforeEach(() => {
-  const warn = vi.spyOn(console, 'warn').mockImplementation(() => {})
-  onTestFinished(() => {
-    warn.mockRestore()
-    vi.useRealTimers()
-  })
-})
+afterEach(() => vi.useRealTimers())
 
 type Approved = Awaited<ReturnType<Awaited<ReturnType<WalletClient['connect']>>['approval']>>
 

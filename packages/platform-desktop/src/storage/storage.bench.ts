@@ -3,9 +3,9 @@ import { closeSync, fsyncSync, openSync, renameSync, writeFileSync } from 'node:
 import { mkdtemp, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { encryption } from '../../../../src/shell/linux/safe-storage.ts'
 import { type BenchRow, compare } from '../../../../tools/bench/compare.ts'
 import { createDesktopSecureStorage } from './index.ts'
+import { testEncryption } from './testing/encryption.ts'
 
 const SESSIONS = 400
 
@@ -16,15 +16,11 @@ function flushed(path: string, flags: string, bytes?: Uint8Array): void {
   closeSync(file)
 }
 
-/** What sending one text to four devices asks of the secrets, with the shell's own cipher. */
+/** What sending one text to four devices asks of the secrets, in a profile of many sessions. */
 export default async function bench(): Promise<BenchRow[]> {
   const directory = await mkdtemp(join(tmpdir(), 'quorl-bench-'))
-  const cipher = encryption(randomBytes(32))
-  const secrets = createDesktopSecureStorage({
-    directory,
-    backend: { ...cipher, isEncryptionAvailable: () => true },
-    platform: 'darwin',
-  })
+  const backend = testEncryption()
+  const secrets = createDesktopSecureStorage({ directory, backend, platform: 'linux' })
   const value = randomBytes(500).toString('hex')
   const keys = Array.from({ length: SESSIONS }, (_, number) => `ratchet.session.v1.${number}`)
   await Promise.all(keys.map((key) => secrets.set(key, value)))
@@ -33,7 +29,7 @@ export default async function bench(): Promise<BenchRow[]> {
 
   function rewrite(): void {
     const temporary = join(directory, 'bare.tmp')
-    flushed(temporary, 'w', cipher.encryptString(JSON.stringify({ version: 1, entries })))
+    flushed(temporary, 'w', backend.encryptString(JSON.stringify({ version: 1, entries })))
     renameSync(temporary, join(directory, 'bare'))
     flushed(directory, 'r')
   }

@@ -1,15 +1,24 @@
+import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto'
 import type { StringEncryption } from '../index.ts'
 
-const flip = (bytes: Uint8Array) => Buffer.from(bytes.map((byte) => byte ^ 0x5a))
+/** The same in every process, so that a test reads what its child has written. */
+const KEY = Buffer.alloc(32, 'test')
 
-/** Stands in for the keyring: no text of it is readable on the disk, and foreign bytes are refused. */
+/** Stands in for the keyring, at the cost of a real cipher: nonce, tag, then the text. */
 export const testEncryption = (): StringEncryption => ({
   isEncryptionAvailable: () => true,
   getSelectedStorageBackend: () => 'gnome_libsecret',
-  encryptString: (text) => flip(Buffer.from(`sealed:${text}`)),
+
+  encryptString(text) {
+    const nonce = randomBytes(12)
+    const cipher = createCipheriv('aes-256-gcm', KEY, nonce)
+    const body = [cipher.update(text, 'utf8'), cipher.final()]
+    return Buffer.concat([nonce, cipher.getAuthTag(), ...body])
+  },
+
   decryptString(bytes) {
-    const text = flip(bytes).toString()
-    if (!text.startsWith('sealed:')) throw new Error('not sealed here')
-    return text.slice('sealed:'.length)
+    const decipher = createDecipheriv('aes-256-gcm', KEY, bytes.subarray(0, 12))
+    decipher.setAuthTag(bytes.subarray(12, 28))
+    return Buffer.concat([decipher.update(bytes.subarray(28)), decipher.final()]).toString()
   },
 })
