@@ -78,6 +78,14 @@ export default async function bench(): Promise<BenchRow[]> {
       floor: () => search.all('"海边 199"'),
     }),
     await compare({
+      measured: 'a search for a word that is in many of them',
+      noticed: 'a common word in the search field',
+      target: 1.5,
+      rounds: 5,
+      run: () => chats.searchMessages(db, 'meeting'),
+      floor: () => search.all('"meeting"'),
+    }),
+    await compare({
       measured: 'storing an incoming message, searchable',
       noticed: 'catching up after a night',
       target: 1.5,

@@ -3,7 +3,7 @@ import { describe, expect, it } from 'vitest'
 import type { DesktopDatabase, SqlValue } from '../database/index.ts'
 import { context, currentDatabase, dbWrite } from '../testing/database.ts'
 import { createChatDao } from './chat.ts'
-import { cursorOf } from './message-pages.ts'
+import { cursorOf, newestPage } from './message-pages.ts'
 
 const ALICE = 'did:vq:a11ce'
 const DEVICE = 'd1'.repeat(16)
@@ -357,10 +357,12 @@ it('never reads through all messages to find a few', async () => {
     getFirstAsync: async <Row>(sql: string, ...values: SqlValue[]) =>
       (await explained.getAllAsync<Row>(sql, ...values))[0] ?? null,
   }
+  await newestPage(explained, 'c1')
   await chats.loadOlderMessages(explained, 'c1', cursorOf(text('m1', 1)))
   await chats.recentSentFiles(explained)
   await chats.peerDidBySenderDevice(explained, DEVICE)
   expect(plans).toEqual([
+    'SEARCH message USING INDEX idx_msg_conv_order (conv_id=?)',
     'SEARCH message USING INDEX idx_msg_conv_order (conv_id=? AND <expr><?)',
     'SCAN message USING INDEX idx_msg_own',
     'SEARCH m USING COVERING INDEX idx_msg_device (order_dev=?)',

@@ -24,10 +24,7 @@ export { cursorOf, type MessagePage } from './message-pages.ts'
 export { type MessagePayload, packPayload, unpackPayload } from './message-payload.ts'
 export { type MessageRow, rowToMessage } from './message-row.ts'
 export type { SearchHit } from './message-search.ts'
-export {
-  createOutboxDao,
-  type OutboxDao,
-} from './outbox.ts'
+export { createOutboxDao, type OutboxDao } from './outbox.ts'
 export {
   createPendingInboundDao,
   type PendingInboundDao,

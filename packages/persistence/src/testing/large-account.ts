@@ -31,7 +31,7 @@ export function largeAccountMessage(n: number): ChatMessage {
   }
 }
 
-async function fill(db: DesktopDatabase): Promise<void> {
+export async function fillLargeAccount(db: DesktopDatabase): Promise<void> {
   // Row by row, the search index would take three times as long.
   const trigger = await db.getFirstAsync<{ sql: string }>(
     "SELECT sql FROM sqlite_schema WHERE name = 'message_ai'",
@@ -75,7 +75,7 @@ export async function createLargeAccount() {
     migrate: (db) => runMigrations(db, PLAIN_TEXTS),
     accountId: (did) => did.slice('did:vq:'.length),
   })
-  await fill(await accounts.openAccountDb(LARGE_ACCOUNT))
+  await fillLargeAccount(await accounts.openAccountDb(LARGE_ACCOUNT))
   await accounts.closeAccountDb() // which leaves all of it in the one file
   return {
     accounts,
