@@ -43,7 +43,7 @@ function kindOf({ protocol, host, pathname }: URL): LoginChannel | undefined {
 }
 
 /** Any program and any page can open such a link, so nothing of it is taken on trust. */
-export function parseAppLink(raw: unknown): AppLink | null {
+function parseAppLink(raw: unknown): AppLink | null {
   if (typeof raw !== 'string' || raw.length > APP_LINK_MAX_LENGTH || !URL.canParse(raw)) return null
   const url = new URL(raw)
   const kind = kindOf(url)

@@ -53,7 +53,7 @@ const refusal = (error: string): Failure => ({
 const base64Url = (bytes: Uint8Array): string => Buffer.from(bytes).toString('base64url')
 
 /** Whether the token is meant for this client and attempt. The services check its signature. */
-export function tokenMatches(idToken: string, audience: string, nonce: string): boolean {
+function tokenMatches(idToken: string, audience: string, nonce: string): boolean {
   const claims = ID_TOKEN.test(idToken) ? asRecord(decodeJwtPayload(idToken)) : {}
   const [aud, ...others] = [claims.aud].flat()
   return aud === audience && others.length === 0 && claims.nonce === nonce

@@ -2,7 +2,7 @@ import { generateKeyPair, privateKeyFromProtobuf, privateKeyToProtobuf } from '@
 import type { SecureStore } from '../storage/index.ts'
 import { DesktopTransportError } from './errors.ts'
 
-export const NODE_KEY = 'desktop.waku.node-key.v1'
+const NODE_KEY = 'desktop.waku.node-key.v1'
 
 export type NodeKeyStore = Pick<SecureStore, 'get' | 'set'>
 
