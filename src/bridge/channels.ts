@@ -1,17 +1,30 @@
 /** Each has a channel for requests and, but for the chat files, one for events. */
-export type Feature =
-  | 'application'
-  | 'window'
-  | 'pair-login'
-  | 'external-login'
-  | 'accounts'
-  | 'my-profile'
-  | 'conversations'
-  | 'messages'
-  | 'chat'
-  | 'chat-files'
-  | `contact-${'list' | 'banner' | 'lookup' | 'profile'}`
-  | `group-${'chat' | 'create' | 'info' | 'invite' | 'join' | 'media' | 'members' | 'notes'}`
+export const FEATURES = [
+  'application',
+  'window',
+  'pair-login',
+  'external-login',
+  'accounts',
+  'my-profile',
+  'conversations',
+  'messages',
+  'chat',
+  'chat-files',
+  'contact-list',
+  'contact-banner',
+  'contact-lookup',
+  'contact-profile',
+  'group-chat',
+  'group-create',
+  'group-info',
+  'group-invite',
+  'group-join',
+  'group-media',
+  'group-members',
+  'group-notes',
+] as const
+
+export type Feature = (typeof FEATURES)[number]
 
 export const requestChannel = (feature: Feature): string => `quorl:${feature}:v1`
 export const eventChannel = (feature: Feature): string => `quorl:${feature}:event:v1`

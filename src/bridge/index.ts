@@ -21,7 +21,7 @@ export {
   parseRequest,
   type SelfCheckSnapshot,
 } from './application.ts'
-export { eventChannel, type Feature, requestChannel } from './channels.ts'
+export { eventChannel, FEATURES, type Feature, requestChannel } from './channels.ts'
 export {
   type ChatClient,
   type ChatRequest,

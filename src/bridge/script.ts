@@ -42,7 +42,7 @@ const globals: ExposedGlobals = {
   desktopProfiles: createMyProfileClient(open('my-profile'), given('profiles')),
   desktopContacts: createContactsClients((view) => open(`contact-${view}`)),
   desktopChat: createChatClient(open('chat'), given('messages')),
-  // The page switch is the direct chat's, so that groups are missing has to be said here.
+  // The program has no groups yet.
   desktopGroups: { capability: { available: false, code: 'ERR_CAPABILITY_UNAVAILABLE' } },
   desktopMessages: createMessagesClient(open('messages'), given('messages')),
   desktopConversations: createConversationsClient(open('conversations'), given('conversations')),

@@ -113,6 +113,7 @@ export function unpackThread(thread: Query<PackedThread>): Query<ThreadSnapshot>
     async subscribe(listener) {
       let isOver = false
       const release = await thread.subscribe((change) => {
+        isOver ||= change.kind === 'invalidated'
         if (change.kind !== 'snapshot') return listener(change)
         const snapshot = unpack(change.snapshot)
         if (snapshot) return listener({ kind: 'snapshot', snapshot })

@@ -1,4 +1,4 @@
-import { expect, it } from 'vitest'
+import { expect, it, vi } from 'vitest'
 import type { HandleEvent, MessagesThreadData } from '../index.ts'
 import { createMessagesClient } from './messages.ts'
 
@@ -69,5 +69,26 @@ it('hears of its own conversation only, until that is over', async () => {
   tell({ handle: 'h1', change: { kind: 'invalidated' } })
 
   expect(heard).toEqual(['invalidated'])
+  expect(thread('c1')).not.toBe(old)
+})
+
+it('subscribes for the second listener where that failed for the first', async () => {
+  const { thread, asked } = openClient(opened, failed('ERR_MESSAGES_COMMAND'))
+  const chat = thread('c1')
+
+  const outcomes = await Promise.allSettled([chat.subscribe(() => {}), chat.subscribe(() => {})])
+
+  expect(outcomes.map(({ status }) => status)).toEqual(['rejected', 'fulfilled'])
+  expect(asked).toEqual(['open', 'subscribe', 'subscribe'])
+})
+
+it('forgets a conversation that nobody listens to: it would not hear of the end of its session', async () => {
+  const { thread, asked } = openClient(opened)
+  const old = thread('c1')
+  const release = await old.subscribe(() => {})
+
+  release()
+
+  await vi.waitFor(() => expect(asked).toEqual(['open', 'subscribe', 'unsubscribe']))
   expect(thread('c1')).not.toBe(old)
 })

@@ -67,6 +67,7 @@ export function createMessagesClient(transport: Transport, capability: Capabilit
           }),
         area: 'desktop-messages',
         begin: beginWith(getSnapshot),
+        onIdle: forget,
       }),
     }
     const entry = { thread, call }
@@ -82,10 +83,10 @@ export function createMessagesClient(transport: Transport, capability: Capabilit
   return {
     capability,
     thread: (conversationId) => threadOf(conversationId).thread,
-    sendText: ({ conversationId, ...message }) =>
-      threadOf(conversationId).call({ operation: 'sendText', ...message }),
-    retry: ({ conversationId, ...message }) =>
-      threadOf(conversationId).call({ operation: 'retry', ...message }),
+    sendText: ({ conversationId, text, requestId }) =>
+      threadOf(conversationId).call({ operation: 'sendText', text, requestId }),
+    retry: ({ conversationId, messageId, requestId }) =>
+      threadOf(conversationId).call({ operation: 'retry', messageId, requestId }),
     deleteLocal: (conversationId, messageId) =>
       threadOf(conversationId).call({ operation: 'deleteLocal', messageId }),
     setVisibleConversation: (conversationId, session) =>

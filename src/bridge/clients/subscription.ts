@@ -9,10 +9,13 @@ export interface SubscriptionOptions<E> {
   readonly area: string
   /** Gives a further listener its first event. Without it all are told anew. */
   begin?(listener: (event: E) => void): Promise<void>
+  /** The last listener has left. */
+  onIdle?(): void
 }
 
 /** One subscription at the main process for all listeners of the page, for as long as there are any. */
-export function createSubscription<E>({ call, listen, area, begin }: SubscriptionOptions<E>) {
+export function createSubscription<E>(options: SubscriptionOptions<E>) {
+  const { call, listen, area, begin, onIdle } = options
   const listeners = new Set<{ hear(event: E): void }>()
   let last: Promise<unknown> = Promise.resolve()
   let stop: (() => void) | undefined
@@ -34,17 +37,25 @@ export function createSubscription<E>({ call, listen, area, begin }: Subscriptio
     }
   }
 
+  function stopListening(): void {
+    stop?.()
+    stop = undefined
+  }
+
   async function start(listener: (event: E) => void): Promise<void> {
     if (stop && begin) return begin(listener)
     stop ??= listen(tell)
     const answer = await call({ operation: 'subscribe' })
-    if (!answer.ok) throw new DesktopBridgeError(answer.error.code)
+    if (answer.ok) return
+    // Or the next listener would take the subscription for granted, and never hear of a change.
+    if (begin) stopListening()
+    throw new DesktopBridgeError(answer.error.code)
   }
 
   async function end(): Promise<void> {
     if (listeners.size > 0 || !stop) return
-    stop()
-    stop = undefined
+    stopListening()
+    onIdle?.()
     const answer = await call({ operation: 'unsubscribe' })
     if (answer.ok || answer.error.code === 'ERR_STALE_SESSION') return
     console.warn(`[${area}] unsubscribe_failed`, { code: answer.error.code })

@@ -105,3 +105,12 @@ it('forgets a window that is gone, and answers nothing once it is taken down', a
   ipc.dispose()
   await expect(ask('window', { operation: 'getSnapshot' })).rejects.toThrow('Nobody handles')
 })
+
+it.each<Feature>(['external-login', 'accounts'])(
+  'has no handler for %s where it lacks that',
+  async (feature) => {
+    const { ask } = await openProgram()
+
+    await expect(ask(feature, { operation: 'getSnapshot' })).rejects.toThrow('Nobody handles')
+  },
+)

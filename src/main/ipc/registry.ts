@@ -2,6 +2,7 @@ import type { AppCore } from '@quorl/app-core/api'
 import {
   type ConversationsClient,
   eventChannel,
+  FEATURES,
   type Feature,
   requestChannel,
 } from '../../bridge/index.ts'
@@ -31,6 +32,8 @@ export interface DesktopIpcPorts {
   readonly conversations?: ConversationsClient
   /** Whether this device was removed from its account and the page has still to confirm it. */
   removalPending(): boolean
+  /** A window's way to the saved accounts. */
+  openAccounts?(window: DesktopWindow): WindowServer
   /** What else a window can ask for. A feature without a server is unavailable to it. */
   openServers(window: DesktopWindow): WindowServers
 }
@@ -49,37 +52,12 @@ interface AttachedWindow {
 
 export type DesktopIpc = ReturnType<typeof installDesktopIpc>
 
-/** Answered by a server of the window's own. */
-const WINDOW_FEATURES: readonly Feature[] = [
-  'window',
-  'pair-login',
-  'external-login',
-  'accounts',
-  'conversations',
-  'messages',
-  'chat',
-  'chat-files',
-  'my-profile',
-  'contact-list',
-  'contact-banner',
-  'contact-lookup',
-  'contact-profile',
-  'group-chat',
-  'group-create',
-  'group-info',
-  'group-invite',
-  'group-join',
-  'group-media',
-  'group-members',
-  'group-notes',
-]
-
 /**
  * The one place where the page's requests come in. They are taken from the program's own page in an
  * attached window, from its main frame, and from nobody else.
  */
 export function installDesktopIpc(ipc: Ipc, ports: DesktopIpcPorts) {
-  const { entryUrl, pairLogin, externalLogin, conversations, openServers } = ports
+  const { entryUrl, pairLogin, externalLogin, conversations, openAccounts, openServers } = ports
   const windows = new Map<number, AttachedWindow>()
   const disposals: (void | Promise<void>)[] = []
   const application = createBridgeServer({
@@ -110,7 +88,12 @@ export function installDesktopIpc(ipc: Ipc, ports: DesktopIpcPorts) {
     return { ok: false, id: '', error: { code, message: code } }
   })
 
-  for (const feature of WINDOW_FEATURES) {
+  // The page knows nothing of a way to sign in that the program lacks, so nobody answers for it.
+  const lacks = (feature: Feature) =>
+    (feature === 'external-login' && !externalLogin) || (feature === 'accounts' && !openAccounts)
+
+  for (const feature of FEATURES) {
+    if (feature === 'application' || lacks(feature)) continue
     ipc.handle(requestChannel(feature), (frame, raw) => {
       const window = windowOf(frame)
       if (!window) return failure('ERR_IPC_CALLER')
@@ -140,6 +123,7 @@ export function installDesktopIpc(ipc: Ipc, ports: DesktopIpcPorts) {
             window.post('external-login', change),
           ),
         }),
+        ...(openAccounts && { accounts: openAccounts(window) }),
         ...openServers(window),
       }
 
@@ -165,9 +149,7 @@ export function installDesktopIpc(ipc: Ipc, ports: DesktopIpcPorts) {
     },
 
     dispose(): void {
-      for (const feature of ['application', ...WINDOW_FEATURES] as const) {
-        ipc.remove(requestChannel(feature))
-      }
+      for (const feature of FEATURES) ipc.remove(requestChannel(feature))
       for (const { detach } of [...windows.values()]) detach()
       application.dispose()
     },
