@@ -1,98 +1,110 @@
 import { once } from 'node:events'
-import { mkdirSync, writeFileSync } from 'node:fs'
+import { appendFileSync, mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
-import { type BenchRow, median } from '../../tools/bench/compare.ts'
+import { startServiceNetwork } from '@quorl/dev-network'
+import type { Page } from 'playwright-core'
+import { openDesk, signIn } from '../../test/program/desk.ts'
+import type { BenchRow } from '../../tools/bench/compare.ts'
 import { memoryOf } from '../../tools/bench/memory.ts'
-import { drivePage, paintedAt } from '../../tools/desktop/drive-page.ts'
-import { createDesktop } from './testing/desktop.ts'
+import { type Started, startBareEngine, timeStarts } from '../shell/testing/starts.ts'
+import { fillAccount } from './testing/profile.ts'
 
-const ROUNDS = 7
-/** Until what runs once after a start has run. */
-const REST_MS = 5000
+/** Until what runs once after a start has run, and its garbage is collected. */
+const REST_MS = 30_000
 
-const ENGINE = '/usr/lib/chromium/chromium'
-const ENGINE_SWITCHES = ['--no-first-run', '--remote-debugging-port=0']
+/** Notes the frame that first shows a conversation. */
+const MARK_LIST = `
+;new MutationObserver((_, observer) => {
+  if (!document.querySelector('.conversation-row')) return
+  observer.disconnect()
+  requestAnimationFrame(() => setTimeout(() => performance.mark('list')))
+}).observe(document, { childList: true, subtree: true })`
 
-interface Started {
-  /** From the start to the first paint, in milliseconds. */
-  readonly painted: number
-  readonly pids: readonly number[]
-  end(): Promise<unknown>
+async function listedAt(page: Page): Promise<number> {
+  await page.waitForFunction(() => performance.getEntriesByName('list').length > 0)
+  return page.evaluate(
+    () => performance.timeOrigin + performance.getEntriesByName('list')[0].startTime,
+  )
 }
 
 /** The whole program, beside what it cannot do without: the engine with a page, and Node. */
 export default async function start(): Promise<BenchRow[]> {
-  const closers: (() => void)[] = []
-  const desktop = await createDesktop((close) => closers.unshift(close))
+  const closers: (() => unknown)[] = []
+  const net = await startServiceNetwork()
+  const desk = await openDesk(net, (close) => closers.unshift(close))
+  const { desktop } = desk
+  appendFileSync(join(desktop.folder, 'page.js'), MARK_LIST)
   const idle = join(desktop.home, 'idle')
   mkdirSync(idle)
   writeFileSync(join(idle, 'main.mjs'), 'setInterval(() => {}, 1e6)')
 
-  async function program(): Promise<Started> {
-    const start = Date.now()
-    const { pid, page: drive, quit } = desktop.start(['--no-tray'])
-    const page = await drive()
-    await page.waitForSelector('text=Quorl')
-    return { painted: (await paintedAt(page)) - start, pids: [pid], end: quit }
+  const services = { QUORL_SERVICES_FILE: join(desktop.home, 'services.json') }
+  const program = { start: (): Started => desktop.start([], services) }
+  const bare = { start: () => startBareEngine(desktop) }
+
+  /** Both at once, so that what they share with each other counts half for each. */
+  async function memoryAtRest(): Promise<Pick<BenchRow, 'figure' | 'floor' | 'unit' | 'target'>> {
+    const [running, engine, node] = [program.start(), bare.start(), desktop.launch(idle)]
+    await wait(REST_MS)
+    const figure = memoryOf(running.pid)
+    const floor = memoryOf(engine.pid) + memoryOf(node.pid ?? 0)
+    await Promise.all([running.page(), engine.page()])
+    node.kill()
+    await Promise.all([running.quit(), engine.quit(), once(node, 'exit')])
+    return { figure, floor, unit: 'MiB', target: 1.25 }
   }
 
-  async function bare(): Promise<Started> {
-    const profile = join(desktop.home, 'bare')
-    const start = Date.now()
-    const args = [
-      `--user-data-dir=${profile}`,
-      ...ENGINE_SWITCHES,
-      '--app=data:text/html,<p>page</p>',
-    ]
-    const engine = desktop.run(ENGINE, { args })
-    const painted = (await paintedAt(await drivePage(profile))) - start
-    const children = [engine, desktop.launch(idle)]
-    return {
-      painted,
-      pids: children.map(({ pid = 0 }) => pid),
-      end: () =>
-        Promise.all(
-          children.map((child) => {
-            child.kill()
-            return once(child, 'exit')
-          }),
-        ),
-    }
-  }
+  const [signedOut, firstFloor] = await timeStarts(program, bare)
+  const signedOutMemory = await memoryAtRest()
 
-  const sides = [program, bare]
-  const times: number[][] = [[], []]
-  // The first start of each fills the caches.
-  for (let round = 0; round <= ROUNDS; round++) {
-    for (const [side, open] of sides.entries()) {
-      const { painted, end } = await open()
-      if (round > 0) times[side].push(painted)
-      await end()
-    }
-  }
-  // Both at once, so that what they share with each other counts half for each.
-  const running = [await program(), await bare()]
-  await wait(REST_MS)
-  const memory = running.map(({ pids }) => pids.reduce((mib, pid) => mib + memoryOf(pid), 0))
-  await Promise.all(running.map(({ end }) => end()))
-  for (const close of closers) close()
+  const account = net.phone.createAccount()
+  const first = await desk.start()
+  await signIn(net, account, first.page)
+  await first.page.getByPlaceholder('搜索').waitFor()
+  await first.program.quit()
+  await fillAccount(desktop, account.did)
+  const [painted, listed, floor] = await timeStarts(
+    program,
+    { ...program, drawnAt: listedAt },
+    bare,
+  )
+  const largeMemory = await memoryAtRest()
 
+  for (const close of [...closers, net.close]) await close()
+
+  const large = '200 conversations and 200,000 messages'
   return [
     {
       measured: 'program: start to the first paint, beside the bare engine',
       noticed: 'how soon the login page is there',
-      figure: median(times[0]),
-      floor: median(times[1]),
+      figure: signedOut,
+      floor: firstFloor,
+      target: 1.5,
+    },
+    {
+      measured: `program: the same with ${large}`,
+      noticed: 'how soon the window is there',
+      figure: painted,
+      floor,
+      target: 1.5,
+    },
+    {
+      measured: 'program: start until these conversations are drawn, beside the bare engine',
+      noticed: 'how soon one can open a chat',
+      figure: listed,
+      floor,
       target: 1.5,
     },
     {
       measured: 'program: memory at rest, beside the empty engine and Node',
       noticed: 'what is left for other programs',
-      figure: memory[0],
-      floor: memory[1],
-      unit: 'MiB',
-      target: 1.25,
+      ...signedOutMemory,
+    },
+    {
+      measured: `program: the same with ${large}, connected`,
+      noticed: 'what is left for other programs',
+      ...largeMemory,
     },
   ]
 }

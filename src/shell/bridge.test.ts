@@ -11,8 +11,7 @@ onDesktop(
         shell.ipc.post(frame, 'greeting', 'first')
         return { request, url: frame.url, isMain: frame === frame.page.mainFrame }
       })
-      const console = Promise.withResolvers<string>()
-      const { window, url } = await open(
+      const { url, said } = await open(
         `<script>
         const early = [Object.isFrozen(demo), Object.isFrozen(demo.runtime), typeof host]
         const heard = []
@@ -38,8 +37,7 @@ onDesktop(
         pass(listener) { try { listener() } catch ({ message, code }) { return [message, code] } },
       })`,
       )
-      window.page.on('console', console.resolve)
-      return [JSON.parse(await console.promise), url]
+      return [JSON.parse(await said), url]
     })
 
     const [page, url] = result

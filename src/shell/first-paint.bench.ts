@@ -1,53 +1,30 @@
-import { once } from 'node:events'
-import { join } from 'node:path'
-import { type BenchRow, median } from '../../tools/bench/compare.ts'
-import { drivePage, paintedAt } from '../../tools/desktop/drive-page.ts'
-import { ENGINE } from './engine/index.ts'
+import type { BenchRow } from '../../tools/bench/compare.ts'
 import { createDesktop } from './testing/desktop.ts'
-
-const ROUNDS = 7
-const PAGE = '<p>page</p>'
+import { type Started, startBareEngine, timeStarts } from './testing/starts.ts'
 
 export default async function firstPaint(): Promise<BenchRow[]> {
   const closers: (() => void)[] = []
   const desktop = await createDesktop((close) => closers.unshift(close))
 
-  async function program(): Promise<number> {
-    const start = Date.now()
+  async function startProgram(): Promise<Started> {
     const { run, page, child, exited } = await desktop.start()
-    await run(({ open }, body) => open(body).then(({ window }) => window.show()), PAGE)
-    const painted = await paintedAt(await page())
-    child.kill('SIGTERM')
-    await exited
-    return painted - start
+    await run(({ open }) => open('<p>page</p>').then(({ window }) => window.show()))
+    const quit = () => {
+      child.kill('SIGTERM')
+      return exited
+    }
+    return { pid: child.pid ?? 0, page, quit }
   }
 
-  async function bareEngine(): Promise<number> {
-    const profile = join(desktop.home, 'bare')
-    const start = Date.now()
-    const engine = desktop.run(ENGINE, {
-      args: [
-        `--user-data-dir=${profile}`,
-        '--remote-debugging-port=0',
-        '--no-first-run',
-        `--app=data:text/html,${PAGE}`,
-      ],
-    })
-    const painted = await paintedAt(await drivePage(profile))
-    engine.kill()
-    await once(engine, 'exit')
-    return painted - start
-  }
-
-  const times: [program: number, bare: number][] = []
-  // The first start of each fills the caches.
-  for (let round = 0; round <= ROUNDS; round++) times.push([await program(), await bareEngine()])
+  const [figure, floor] = await timeStarts(
+    { start: startProgram },
+    { start: () => startBareEngine(desktop) },
+  )
   for (const close of closers) close()
-  const [figure, floor] = [0, 1].map((side) => median(times.slice(1).map((pair) => pair[side])))
 
   return [
     {
-      measured: 'program start to first paint of a page, beside the bare engine',
+      measured: 'shell: start to the first paint of a line of text, beside the bare engine',
       noticed: 'how soon the window is there',
       figure,
       floor,

@@ -67,6 +67,8 @@ export async function startShell(options: ShellOptions): Promise<Shell | undefin
     isEnding = true
     events.emit('willQuit')
     releaseLock?.()
+    // The program is still starting, and would go on with that while the engine ends.
+    if (!window) process.exit()
     void last.end().then(() => process.exit())
   }
 

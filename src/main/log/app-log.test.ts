@@ -24,7 +24,7 @@ function openLog(profile: LogProfile = 'prod') {
   const home = mkdtempSync(join(tmpdir(), 'quorl-log-'))
   onTestFinished(() => rmSync(home, { recursive: true }))
   const root = join(home, 'app-logs')
-  const log = new DesktopAppLog(root, profile, { version: '1.2', commit: undefined })
+  const log = new DesktopAppLog(root, profile, () => ({ version: '1.2', commit: undefined }))
   const pathOf = (name: string) => join(root, profile, name)
   return {
     home,

@@ -7,8 +7,8 @@ import { sanitise } from './sanitise.ts'
 
 export type LogProfile = 'prod' | 'test'
 
-/** Of the program and its machine, for whoever reads an exported log. */
-export type LogInfo = Readonly<Record<string, string | undefined>>
+/** Of the program and its machine, for whoever reads an exported log. Asked at each export. */
+export type LogInfo = () => Readonly<Record<string, string | undefined>>
 
 const MIB = 1024 * 1024
 const MAX_FILE_BYTES = { prod: 2 * MIB, test: 4 * MIB }
@@ -126,7 +126,7 @@ export class DesktopAppLog {
     const header = {
       t: Date.now(),
       ev: 'export.header',
-      ...this.#info,
+      ...this.#info(),
       profile: this.#profile,
       files,
       missing,

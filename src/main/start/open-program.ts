@@ -3,7 +3,7 @@ import { pathToFileURL } from 'node:url'
 import type { MenuItem, Shell, ShellWindow } from '../../shell/index.ts'
 import { createDesktopIdentity } from '../identity/index.ts'
 import { createProductWindow, installDesktopIpc } from '../ipc/index.ts'
-import { type DesktopAppLog, desktopTrace } from '../log/index.ts'
+import { type DesktopAppLog, desktopTrace, installDesktopLog } from '../log/index.ts'
 import { createPairLogin } from '../login/index.ts'
 import { createDesktopPlatform } from '../platform/index.ts'
 import { rendererFileUrls, secureSession } from '../security/index.ts'
@@ -32,10 +32,15 @@ export interface ProgramOptions {
 /** Makes everything that lives as long as the program, and says in which order it is closed. */
 export async function openProgram(options: ProgramOptions): Promise<void> {
   const { shell, log, profile, databases, program, useTray, isDiagnostics } = options
+  const services = await readDesktopServices(profile)
+
+  // Nothing waits from here to the window, so a quit finds all of it there or none.
   const lifecycle = createWindowLifecycle(openWindow)
   const activation = createActivation(shell, lifecycle)
   const quit = createQuit(shell, lifecycle)
   quit.closeLater(() => log.flush())
+  quit.releaseAtEnd(() => installDesktopLog(), lifecycle.dispose, activation.appLinks.dispose)
+  shell.on('allClosed', () => console.info('[desktop] all_windows_closed'))
 
   const storage = createDesktopStorage(profile, shell.safe)
   quit.closeLater(storage.close)
@@ -43,7 +48,6 @@ export async function openProgram(options: ProgramOptions): Promise<void> {
   quit.closeLater(platform.close)
   const selfCheck = createSelfCheckHost(profile, program, shell.safe)
   quit.closeLater(selfCheck.close)
-  const services = await readDesktopServices(profile)
   const chats =
     services &&
     createAccountChats({
@@ -102,6 +106,7 @@ export async function openProgram(options: ProgramOptions): Promise<void> {
       program,
       entryUrl,
       isDiagnostics,
+      isQuitting: () => quit.hasBegun,
       icon,
       menu,
       switches: [
@@ -117,8 +122,17 @@ export async function openProgram(options: ProgramOptions): Promise<void> {
     return window
   }
 
+  async function offerTray(): Promise<boolean> {
+    const tray = useTray && (await openTray(shell, icon, menu, activation.activate))
+    if (!tray) return false
+    quit.releaseAtEnd(tray.destroy)
+    lifecycle.setTrayAvailable(true)
+    return true
+  }
+
   // Its page draws while the account comes back.
   lifecycle.ensure()
+  const offered = offerTray()
   await shell.ready
   try {
     await identity.initialize()
@@ -126,8 +140,7 @@ export async function openProgram(options: ProgramOptions): Promise<void> {
     if (quit.hasBegun) return // nobody waits for the account any more
     throw error
   }
-  const tray = useTray && (await openTray(shell, icon, menu, activation.activate))
-  lifecycle.setTrayAvailable(tray)
+  const tray = await offered
   activation.begin()
   desktopTrace('log', { msg: 'runtime.ready', tray })
   const core = owner.session().account === null ? 'unauthenticated' : 'account'

@@ -11,11 +11,14 @@ function openShell() {
     quit() {
       const event = new Event('beforeQuit', { cancelable: true })
       events.emit('beforeQuit', event)
-      if (!event.defaultPrevented) done.push('quit')
+      if (event.defaultPrevented) return
+      events.emit('willQuit')
+      done.push('quit')
     },
     exit: (code: number) => void done.push(`exit ${code}`),
   })
   const quit = createQuit(shell, { beginQuit: () => void done.push('window may close') })
+  quit.releaseAtEnd(() => done.push('tray'))
   return { shell, quit, done }
 }
 
@@ -32,7 +35,7 @@ it('quits once, when all is closed in the reverse order of its opening', async (
   expect([done, quit.hasBegun]).toEqual([[], true])
   account.resolve()
   await vi.waitFor(() => expect(done).toContain('quit'))
-  expect(done).toEqual(['account', 'storage', 'window may close', 'quit'])
+  expect(done).toEqual(['account', 'storage', 'window may close', 'tray', 'quit'])
 })
 
 it('still closes the rest after something that cannot be closed, and ends with a failure', async () => {
@@ -44,7 +47,7 @@ it('still closes the rest after something that cannot be closed, and ends with a
   quit.closeLater(() => Promise.reject(new Error('ERR_CORE_STOP_FAILED')))
   shell.quit()
   await vi.waitFor(() => expect(done).toContain('exit 1'))
-  expect(done).toEqual(['storage', 'log', 'exit 1'])
+  expect(done).toEqual(['storage', 'log', 'tray', 'exit 1'])
   expect(error.mock.calls).toEqual([
     [
       '[desktop] core_shutdown_failed',

@@ -2,8 +2,6 @@ import type { EventEmitter } from 'node:events'
 import type { Shell, ShellEvents } from '../../shell/index.ts'
 import type { WindowLifecycle } from '../window/index.ts'
 
-export type Quit = ReturnType<typeof createQuit>
-
 /**
  * Holds the first request to quit until everything is closed that was opened, the latest first.
  * What cannot be closed keeps nothing else from saving its own.
@@ -13,6 +11,7 @@ export function createQuit(
   lifecycle: Pick<WindowLifecycle, 'beginQuit'>,
 ) {
   const steps: (() => unknown)[] = []
+  const releases: (() => void)[] = []
   let state: 'running' | 'closing' | 'closed' = 'running'
 
   async function close(): Promise<void> {
@@ -26,11 +25,23 @@ export function createQuit(
         console.error('[desktop] core_shutdown_failed', { code: 'ERR_CORE_STOP', message })
       }
     }
-    if (!isClean) return shell.exit(1)
-    state = 'closed'
-    shell.quit()
+    if (isClean) {
+      state = 'closed'
+      return shell.quit()
+    }
+    try {
+      release()
+    } finally {
+      shell.exit(1)
+    }
   }
 
+  function release(): void {
+    for (const step of releases.splice(0)) step()
+    console.info('[desktop] resources_released')
+  }
+
+  shell.once('willQuit', release)
   shell.on('beforeQuit', (event) => {
     if (state === 'closed') return lifecycle.beginQuit()
     event.preventDefault()
@@ -45,5 +56,7 @@ export function createQuit(
       return state !== 'running'
     },
     closeLater: (step: () => unknown): void => void steps.push(step),
+    /** For what is needed until the very end, however that comes. These run in their order. */
+    releaseAtEnd: (...more: (() => void)[]): void => void releases.push(...more),
   }
 }

@@ -9,7 +9,9 @@ export function runDesktop(program: string, engineSwitches?: readonly string[]):
   process.on('unhandledRejection', (error) => {
     const code = desktopErrorCode(error, 'ERR_UNHANDLED')
     desktopTrace('proc.unhandled', { code })
-    console.error('[desktop] unhandled_rejection', { code, message: String(error) })
+    // Where it came from, but not its text, which may quote a message or a URL.
+    const at = error instanceof Error ? error.stack?.match(/(?<=^ {4}at ).*/gm) : undefined
+    console.error('[desktop] unhandled_rejection', { code, at })
   })
 
   const has = (name: string) => process.argv.includes(name)

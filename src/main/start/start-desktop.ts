@@ -4,6 +4,7 @@ import { join } from 'node:path'
 import { CodeError } from '@quorl/platform-desktop/lib'
 import { paths, type Shell, startShell } from '../../shell/index.ts'
 import { DesktopAppLog, desktopTrace, installDesktopLog } from '../log/index.ts'
+import { installPrivateCa, PRIVATE_CA } from '../security/index.ts'
 import { prepareAccountDatabaseDirectory } from '../storage/index.ts'
 import { readBuildInfo } from './build-info.ts'
 
@@ -18,7 +19,7 @@ const SANDBOX_SWITCHES = ['--no-sandbox', '--disable-sandbox', '--disable-setuid
 
 /** They would have no effect, but whoever gives them expects the program to run without. */
 function refuseSandboxSwitches(): void {
-  if (process.argv.some((argument) => SANDBOX_SWITCHES.includes(argument))) {
+  if (process.argv.some((argument) => SANDBOX_SWITCHES.includes(argument.split('=')[0]))) {
     throw new CodeError('ERR_DESKTOP_SANDBOX_DISABLED')
   }
 }
@@ -26,7 +27,7 @@ function refuseSandboxSwitches(): void {
 function openLog(profile: string, program: string, { versions }: Shell): DesktopAppLog {
   const { version, commit, logProfile } = readBuildInfo(program)
   const { platform, arch } = process
-  const info = { version, commit, platform, arch, os: release(), ...versions }
+  const info = () => ({ version, commit, platform, arch, os: release(), ...versions })
   const kind = logProfile === 'test' ? 'test' : 'prod'
   const log = new DesktopAppLog(join(profile, 'app-logs'), kind, info)
   installDesktopLog(log)
@@ -37,6 +38,7 @@ function openLog(profile: string, program: string, { versions }: Shell): Desktop
 /** Opens the program with its window, or brings forward the one that runs already. */
 export async function startDesktop(program: string, options: StartOptions): Promise<void> {
   refuseSandboxSwitches()
+  if (PRIVATE_CA) installPrivateCa(PRIVATE_CA)
   const profile = join(paths().appData, 'Quorl Desktop')
   mkdirSync(profile, { recursive: true, mode: 0o700 })
   const { engineSwitches } = options

@@ -1,7 +1,7 @@
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { messageOf } from '@quorl/app-core/lib'
-import type { MenuItem, Picture, Shell } from '../../shell/index.ts'
+import type { MenuItem, Picture, Shell, Tray } from '../../shell/index.ts'
 
 /** The program's icon, as the build has painted it: a square of pixels. */
 export function readIcon(program: string): Picture {
@@ -10,20 +10,20 @@ export function readIcon(program: string): Picture {
   return { width, height: width, pixels }
 }
 
-/** Answers whether there is one: not every desktop shows them. */
+/** Nothing where the desktop shows no tray icons. */
 export async function openTray(
   shell: Pick<Shell, 'createTray'>,
   icon: Picture,
   menu: readonly MenuItem[],
   activate: () => void,
-): Promise<boolean> {
+): Promise<Tray | undefined> {
   try {
     const tray = await shell.createTray({ icon, tooltip: 'Quorl', menu })
     tray.on('click', activate)
-    return true
+    return tray
   } catch (error) {
     const message = messageOf(error)
     console.warn('[desktop] tray_unavailable', { code: 'ERR_DESKTOP_TRAY', message })
-    return false
+    return undefined
   }
 }

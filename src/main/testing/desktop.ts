@@ -29,6 +29,8 @@ export async function createDesktop(onEnd: (close: () => void) => void) {
 
   return {
     ...launcher,
+    /** What the build has made. */
+    folder,
     profile,
 
     start(args: readonly string[] = [], env: NodeJS.ProcessEnv = {}) {
@@ -44,7 +46,7 @@ export async function createDesktop(onEnd: (close: () => void) => void) {
           for (const { text, resolve } of waiting) if (line.includes(text)) resolve()
         })
       }
-      const exited = once(child, 'exit').then(([code]): number => {
+      const exited = once(child, 'close').then(([code]): number => {
         for (const { text, reject } of waiting) {
           reject(new Error(`It ended without "${text}":\n${lines.join('\n')}`))
         }

@@ -12,7 +12,8 @@ export interface MainWindowOptions {
   readonly program: string
   readonly entryUrl: string
   readonly isDiagnostics: boolean
-  readonly icon: Picture | undefined
+  isQuitting(): boolean
+  readonly icon: Picture
   readonly menu: readonly MenuItem[]
   /** Which features the page may offer. */
   readonly switches: readonly string[]
@@ -63,7 +64,8 @@ export function openMainWindow(options: MainWindowOptions): ShellWindow {
   })
   window.page.on('bridgeFailed', ({ path, message }) => giveUp('bridge_failed', { path, message }))
   window.page.load(entryUrl).catch((error: unknown) => {
-    if (!window.destroyed) giveUp('window_load_failed', { message: messageOf(error) })
+    // Also where the window is gone by now: an engine that cannot start takes it along.
+    if (!options.isQuitting()) giveUp('window_load_failed', { message: messageOf(error) })
   })
   return window
 }

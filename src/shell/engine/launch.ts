@@ -20,7 +20,7 @@ const NO_NETWORK = [
 ]
 
 /** No bubbles, bars or calls home. `test-type` keeps a warning about the switches above away. */
-const QUIET = [
+export const QUIET = [
   '--deny-permission-prompts',
   '--disable-background-networking',
   '--disable-breakpad',

@@ -41,7 +41,7 @@ export async function createDesktop(onEnd: (close: () => void) => void) {
       calls.set(id, waiting)
       return waiting.promise
     }
-    const exited = once(child, 'exit').then(([code]) => {
+    const exited = once(child, 'close').then(([code]) => {
       for (const { reject } of calls.values()) reject(new Error(`The program ended with ${code}`))
       return code
     })

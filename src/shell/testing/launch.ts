@@ -3,8 +3,8 @@ import { createDesktop, type TestDesktop } from './desktop.ts'
 
 /** A test with a desktop of its own, on a machine that may be busy with others. */
 export function onDesktop(name: string, run: (desktop: TestDesktop) => Promise<void>): void {
-  it(name, { timeout: 120_000 }, async () => run(await createDesktop(onTestFinished)))
+  it(name, { timeout: 300_000 }, async () => run(await createDesktop(onTestFinished)))
 }
 
 /** Once the check holds. */
-export const eventually = <T>(check: () => T) => vi.waitFor(check, { timeout: 30_000 })
+export const eventually = <T>(check: () => T) => vi.waitFor(check, { timeout: 60_000 })

@@ -1,4 +1,5 @@
 // A program that does what a test tells it, line by line: see `desktop.ts`.
+import { once } from 'node:events'
 import { mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { createInterface } from 'node:readline'
@@ -61,7 +62,7 @@ const program = {
   listen(...events: (keyof WindowEvents)[]) {
     for (const event of events) program.window.on(event, () => heard.push(event))
   },
-  /** Opens a page of this body, which finds what the bridge script exposes. */
+  /** Opens a page of this body, which finds what the bridge script exposes. `said` is its first line. */
   async open(body: string, bridge = '', options: Partial<WindowOptions> = {}, policy = POLICY) {
     const head = `<!doctype html><meta http-equiv="Content-Security-Policy" content="${policy}">`
     const url = pathToFileURL(write('page.html', `${head}<title>Quorl</title>${body}`)).href
@@ -76,8 +77,9 @@ const program = {
       switches: ['--quorl-diagnostics'],
       ...options,
     })
+    const said = once(last.page, 'console').then(([text]): string => text)
     await last.page.load(url)
-    return { window: last, url }
+    return { window: last, url, said }
   },
 }
 
