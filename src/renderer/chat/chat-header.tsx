@@ -1,4 +1,5 @@
 import { type ShellAssetName, shellAsset } from '@quorl/ui-shared/assets'
+import { memo } from 'react'
 import type { ConversationEntry } from '../../bridge/index.ts'
 import { Avatar, GroupAvatar, Picture } from '../product-ui/index.ts'
 import { chatText, t } from './chat-text.ts'
@@ -14,7 +15,7 @@ interface ChatHeaderProps
 }
 
 /** Whom the chat is with, and what can be done together besides writing. */
-export function ChatHeader({
+export const ChatHeader = memo(function ChatHeader({
   kind,
   name,
   avatarUrl,
@@ -46,4 +47,4 @@ export function ChatHeader({
       {button(kind === 'direct' ? chatText.info : chatText.groupInfo, 'chatInfo', onInfo)}
     </header>
   )
-}
+})

@@ -106,7 +106,7 @@ async function opening(browser: Browser): Promise<BenchRow> {
   }
 
   return {
-    measured: 'page: click to paint of a chat of 300 messages, beside 300 plain rows',
+    measured: 'page: click to first paint of a chat of 300 messages, beside 300 plain rows',
     noticed: 'going from chat to chat',
     ...(await inTurns(OPENINGS, [openReal, openPlain])),
     target: 1.5,

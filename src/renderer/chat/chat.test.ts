@@ -60,29 +60,32 @@ async function receive(page: Page, id: string, text = 'news'): Promise<void> {
 const lines = (count: number) => Array.from({ length: count }, (_, i) => `line ${i}`).join('\n')
 
 describe('scrolling', () => {
-  it('keeps the reading place while page after page comes in above', async () => {
-    const history = fakeHistory(150).map((message, index) =>
-      index % 7 === 0 ? fakeMessage({ ...message, text: lines(4) }) : message,
-    )
-    const { page, viewport, bubble } = await open(history)
+  it.each([832, 2400])(
+    'keeps the reading place as pages come in above, %i high',
+    async (height) => {
+      const history = fakeHistory(180).map((message, index) =>
+        index % 29 === 1 ? fakeMessage({ ...message, text: lines(4) }) : message,
+      )
+      const { page, viewport, bubble } = await open(history, { loaded: 60, height })
 
-    for (const oldest of [120, 90, 60, 30]) {
-      const held = await page.evaluateHandle(() => {
-        const { promise, resolve } = Promise.withResolvers<undefined>()
-        program.chat.thread().refuse = () => promise
-        return { resolve }
-      })
-      // Rows that come into sight take their true height, which moves the start further away.
-      for (let step = 0; step < 3; step++) await scrollTo(viewport, -1e6)
-      const before = await boxOf(bubble(`m${oldest}`))
-      expect(await isInSight(bubble(`m${oldest}`), viewport)).toBe(true)
+      for (const oldest of [120, 90, 60, 30]) {
+        const held = await page.evaluateHandle(() => {
+          const { promise, resolve } = Promise.withResolvers<undefined>()
+          program.chat.thread().refuse = () => promise
+          return { resolve }
+        })
+        // Rows that come into sight take their true height, which moves the start further away.
+        for (let step = 0; step < 3; step++) await scrollTo(viewport, -1e6)
+        const before = await boxOf(bubble(`m${oldest}`))
+        expect(await isInSight(bubble(`m${oldest}`), viewport)).toBe(true)
 
-      await held.evaluate(({ resolve }) => resolve(undefined))
-      await bubble(`m${oldest - 30}`).waitFor({ state: 'attached' })
-      expect((await boxOf(bubble(`m${oldest}`))).top).toBe(before.top)
-    }
-    expect(await page.evaluate(() => program.chat.thread().commands.length)).toBe(4)
-  })
+        await held.evaluate(({ resolve }) => resolve(undefined))
+        await bubble(`m${oldest - 30}`).waitFor({ state: 'attached' })
+        expect((await boxOf(bubble(`m${oldest}`))).top).toBe(before.top)
+      }
+      expect(await page.evaluate(() => program.chat.thread().commands.length)).toBe(4)
+    },
+  )
 
   it('reaches older history although the first page is too short to scroll', async () => {
     const { page, bubble } = await open(fakeHistory(200), { height: 3000 })

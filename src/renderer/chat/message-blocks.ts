@@ -6,15 +6,21 @@ export interface MessageBlock {
   readonly messages: readonly ChatMessageView[]
 }
 
-/** About one screen of short messages. */
-const BLOCK_SIZE = 20
+/** Each block costs a little in every frame, and its rows are laid out at once as it comes near. */
+const BLOCK_SIZE = 64
+
+/** A block in the making, and the earlier one whose place it takes. */
+interface Run {
+  home?: MessageBlock
+  readonly members: ChatMessageView[]
+}
 
 const sameRecords = (a: readonly unknown[], b: readonly unknown[]): boolean =>
   a.length === b.length && a.every((record, index) => record === b[index])
 
 /**
  * A message stays in the block that it was in `before`, so that its row, and with it the reader's
- * place and selection, lives on. A block whose messages did not change is the same record.
+ * place and selection, lives on. A block that did not change is the same record.
  */
 export function intoBlocks(
   messages: readonly ChatMessageView[],
@@ -27,17 +33,23 @@ export function intoBlocks(
     lastKey = Math.max(lastKey, block.key)
   }
 
-  const runs: { home?: MessageBlock; members: ChatMessageView[] }[] = []
+  const runs: Run[] = []
   const begun = new Set<MessageBlock>()
   for (const message of messages) {
     const home = homes.get(message.id)
     const run = runs.at(-1)
-    if (run && (home ? begun.has(home) : run.members.length < BLOCK_SIZE)) {
+    if (run && continues(run, home)) {
+      if (home && !begun.has(home)) run.home = home
       run.members.push(message)
-      continue
-    }
-    runs.push({ home, members: [message] })
+    } else runs.push({ home, members: [message] })
     if (home) begun.add(home)
+  }
+
+  function continues({ home: own, members }: Run, home?: MessageBlock): boolean {
+    if (!home) return members.length < BLOCK_SIZE
+    if (begun.has(home)) return true
+    // Older messages fill up the block that they come before.
+    return !own && members.length + home.messages.length <= BLOCK_SIZE
   }
 
   return runs.map(({ home, members }) =>
@@ -45,4 +57,16 @@ export function intoBlocks(
       ? home
       : { key: home?.key ?? ++lastKey, messages: members },
   )
+}
+
+/** The last `count` messages, in their blocks. */
+export function newestOf(blocks: readonly MessageBlock[], count: number): MessageBlock[] {
+  const newest: MessageBlock[] = []
+  let missing = count
+  for (const { key, messages } of blocks.toReversed()) {
+    if (missing <= 0) break
+    newest.unshift({ key, messages: messages.slice(-missing) })
+    missing -= messages.length
+  }
+  return newest
 }

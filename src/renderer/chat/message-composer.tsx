@@ -1,8 +1,9 @@
 import { type ShellAssetName, shellAsset } from '@quorl/ui-shared/assets'
 import { PrimaryButton } from '@quorl/ui-shared/components'
 import { R } from '@quorl/ui-shared/theme'
-import { type KeyboardEvent, useRef } from 'react'
+import { type KeyboardEvent, useLayoutEffect, useRef, useSyncExternalStore } from 'react'
 import { Picture } from '../product-ui/index.ts'
+import type { Store } from '../state/index.ts'
 import { chatText, t } from './chat-text.ts'
 import type { ComposerContext } from './composer-context.ts'
 import { composerKeyAction } from './composer-keyboard.ts'
@@ -10,7 +11,7 @@ import { useComposerFocus } from './use-composer-focus.ts'
 import './message-composer.css'
 
 interface MessageComposerProps {
-  value: string
+  draft: Store<{ text: string }>
   context?: ComposerContext
   disabled: boolean
   /** Each new value asks for the focus. */
@@ -24,7 +25,7 @@ interface MessageComposerProps {
 
 /** Where messages are written. The text is its owner's. */
 export function MessageComposer({
-  value,
+  draft,
   context,
   disabled,
   focusRequest,
@@ -37,7 +38,18 @@ export function MessageComposer({
   const input = useRef<HTMLTextAreaElement>(null)
   const isSaving = context?.isSaving ?? false
   const isDisabled = disabled || isSaving
-  const canSubmit = !isDisabled && value.trim() !== ''
+  const hasText = useSyncExternalStore(draft.subscribe, () => draft.get().text.trim() !== '')
+  const canSubmit = hasText && !isDisabled
+
+  // Past React, so that no drawing stands between a key and its letter.
+  useLayoutEffect(() => {
+    function showDraft(): void {
+      const { text } = draft.get()
+      if (input.current && input.current.value !== text) input.current.value = text
+    }
+    showDraft()
+    return draft.subscribe(showDraft)
+  }, [draft])
   useComposerFocus(input, { context, isDisabled, focusRequest })
 
   function press(event: KeyboardEvent): void {
@@ -82,7 +94,6 @@ export function MessageComposer({
         ref={input}
         rows={1}
         dir="auto"
-        value={value}
         placeholder={t('输入消息')}
         aria-label={t('输入消息')}
         disabled={isDisabled}

@@ -1,8 +1,8 @@
 // biome-ignore-all lint/a11y/useSemanticElements: a list element could not hold its rows in blocks
-import { Fragment, memo } from 'react'
+import { Fragment, memo, useDeferredValue, useState } from 'react'
 import type { ChatMessageView } from '../../bridge/index.ts'
 import { formatBubbleTime, formatDaySeparator, placeholderOf, sameDay } from './chat-text.ts'
-import type { MessageBlock } from './message-blocks.ts'
+import { type MessageBlock, newestOf } from './message-blocks.ts'
 import { TextMessageBubble } from './text-message-bubble.tsx'
 import './message-list.css'
 
@@ -18,13 +18,16 @@ interface MessageListProps {
 
 /** Nothing in here is drawn again while the user types, and of a new snapshot only what changed. */
 export const MessageList = memo(function MessageList({ blocks, ...rest }: MessageListProps) {
+  // The first picture holds what fills the window. The rest follows, and gives way to input.
+  const isWhole = useDeferredValue(true, false)
+  const drawn = isWhole ? blocks : newestOf(blocks, Math.ceil(innerHeight / ROW_HEIGHT))
   return (
     <div role="list" className="messages">
-      {blocks.map(({ key, messages }, index) => (
+      {drawn.map(({ key, messages }, index) => (
         <Block
           key={key}
           messages={messages}
-          timeBefore={blocks[index - 1]?.messages.at(-1)?.timestamp}
+          timeBefore={drawn[index - 1]?.messages.at(-1)?.timestamp}
           {...rest}
         />
       ))}
@@ -39,11 +42,10 @@ interface BlockProps extends Omit<MessageListProps, 'blocks'> {
 }
 
 const Block = memo(function Block({ messages, timeBefore, today, onRetry }: BlockProps) {
+  // Guessed once: while a size in a row's surroundings is set anew, the engine holds no place.
+  const [guess] = useState(`auto ${messages.length * ROW_HEIGHT}px`)
   return (
-    <div
-      className="message-block"
-      style={{ containIntrinsicBlockSize: `auto ${messages.length * ROW_HEIGHT}px` }}
-    >
+    <div className="message-block" style={{ containIntrinsicBlockSize: guess }}>
       {messages.map((message, index) => {
         const { id, timestamp } = message
         const before = messages[index - 1]?.timestamp ?? timeBefore

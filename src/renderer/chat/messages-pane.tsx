@@ -1,6 +1,6 @@
 import { EmptyHint } from '@quorl/ui-shared/components'
 import { startOfDay } from '@quorl/ui-shared/formatters'
-import { useLayoutEffect, useRef } from 'react'
+import { useEffect, useLayoutEffect, useRef } from 'react'
 import { waitingText } from '../product-ui/index.ts'
 import { useStore } from '../state/index.ts'
 import { ChatHeader } from './chat-header.tsx'
@@ -11,7 +11,7 @@ import { MessageComposer } from './message-composer.tsx'
 import { MessageList } from './message-list.tsx'
 import { MessageNoticeDialog } from './message-notice-dialog.tsx'
 import { followScrolling, overflows } from './messages-scroll.ts'
-import { composerText, type Thread } from './thread.ts'
+import type { Thread } from './thread.ts'
 import './messages-pane.css'
 
 interface MessagesPaneProps extends Pick<ChatPlace, 'conversation' | 'onUnavailable'> {
@@ -19,8 +19,9 @@ interface MessagesPaneProps extends Pick<ChatPlace, 'conversation' | 'onUnavaila
 }
 
 export function MessagesPane({ control, conversation, onUnavailable }: MessagesPaneProps) {
-  const view = useStore(control.view)
-  const { page, blocks, error, tooLong, focusRequest, pagingRequestId, arrival } = view
+  const { page, blocks, error, tooLong, focusRequest, pagingRequestId, arrival } = useStore(
+    control.view,
+  )
   const { name, avatarUrl } = page?.header ?? conversation
   const viewport = useRef<HTMLElement>(null)
   const thumb = useRef<HTMLDivElement>(null)
@@ -33,15 +34,18 @@ export function MessagesPane({ control, conversation, onUnavailable }: MessagesP
     })
   }, [control])
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: measured anew after each of these
-  useLayoutEffect(() => {
-    if (viewport.current && !overflows(viewport.current)) control.fill()
-  }, [control, blocks, page?.olderCursor, pagingRequestId])
+  // The size doesn't change with a page that brings nothing to draw, or with its late outcome.
+  const olderCursor = page?.olderCursor
+  useEffect(() => {
+    const canLoad = olderCursor && !pagingRequestId
+    if (canLoad && viewport.current && !overflows(viewport.current)) control.fill()
+  }, [control, olderCursor, pagingRequestId])
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: whoever has written sees what they wrote
+  // Whoever has sent a message sees it, however far up they were reading.
+  const lastSend = page?.lastComposerSendRequestId
   useLayoutEffect(() => {
-    viewport.current?.scrollTo(0, 0)
-  }, [page?.lastComposerSendRequestId])
+    if (lastSend) viewport.current?.scrollTo(0, 0)
+  }, [lastSend])
 
   return (
     <div className="messages-pane">
@@ -85,7 +89,7 @@ export function MessagesPane({ control, conversation, onUnavailable }: MessagesP
         )}
       </div>
       <MessageComposer
-        value={composerText(view)}
+        draft={control.draft}
         context={composerContext(page?.composer)}
         disabled={!blocks}
         focusRequest={focusRequest}

@@ -3,7 +3,7 @@ import { expect, it, onTestFinished } from 'vitest'
 import type { ErrorCode, ThreadCommand } from '../../bridge/index.ts'
 import { fakeChat, fakeHistory, fakeMessage } from '../testing/fake-chat.ts'
 import { fakeEntry } from '../testing/fake-conversations.ts'
-import { composerText, createThread } from './thread.ts'
+import { createThread } from './thread.ts'
 
 const session = { account: 'alice', generation: 1 }
 
@@ -24,7 +24,7 @@ function start({ count = 3, painted = async () => {}, refusal = '' as ErrorCode 
     painted,
   )
   onTestFinished(control.close)
-  return { chat, control, errors, shown: () => composerText(control.view.get()) }
+  return { chat, control, errors, shown: () => control.draft.get().text }
 }
 
 async function open(options?: Parameters<typeof start>[0]) {
@@ -61,7 +61,7 @@ it('never falls back to an older text while newer ones are on their way', async 
   main.refuse = (command) => (isText(command, 'ab') ? 'ERR_BUSY' : undefined)
   const typed = ['a', 'ab', 'abc'].map(control.changeText)
   const seen = new Set<string>()
-  control.view.subscribe(() => seen.add(shown()))
+  control.draft.subscribe(() => seen.add(shown()))
 
   await Promise.all(typed)
 
@@ -151,7 +151,7 @@ it.each([
   [{ kind: 'invalidated' }, 'ERR_STALE_SESSION'],
   [{ kind: 'error', error: { code: 'ERR_FORBIDDEN' } }, 'ERR_FORBIDDEN'],
 ] as const)('shows nothing more of a chat after %o', async (change, code) => {
-  const { control, main, chat, errors } = await open()
+  const { control, main, chat, errors, shown } = await open()
   main.refuse = () => 'ERR_STALE_SESSION'
   const typed = control.changeText('a')
   main.query.emit(change)
@@ -159,8 +159,8 @@ it.each([
   await typed
   await turn()
 
-  expect(control.view.get()).toMatchObject({ error: code, blocks: undefined, typing: undefined })
-  expect([main.isClosed, chat.visible, errors]).toEqual([true, ['1', null], []])
+  expect(control.view.get()).toMatchObject({ error: code, blocks: undefined })
+  expect([shown(), main.isClosed, chat.visible, errors]).toEqual(['', true, ['1', null], []])
 })
 
 it('loads one page at a time, tells of its failure, and goes on only when asked', async () => {

@@ -16,8 +16,6 @@ export interface ThreadView {
   readonly blocks?: readonly MessageBlock[]
   /** Why there is nothing to show, and nobody to write to. */
   readonly error?: ErrorCode
-  /** What the composer shows until a snapshot tells the outcome of that request. */
-  readonly typing?: { readonly text: string; readonly requestId: string }
   readonly tooLong: boolean
   /** Each new value asks the composer to take the focus. */
   readonly focusRequest: number
@@ -26,9 +24,6 @@ export interface ThreadView {
   /** The peer's last message that came in while the chat was open. */
   readonly arrival?: ChatMessageView
 }
-
-export const composerText = ({ typing, page }: ThreadView): string =>
-  typing?.text ?? page?.composer.text ?? ''
 
 const messagesOf = (page?: ThreadSnapshot) =>
   page?.messages.status === 'ready' ? page.messages.value : undefined
@@ -52,6 +47,10 @@ export function createThread(
 ) {
   const scope = { session, conversationId: conversation.id }
   const view = createStore<ThreadView>({ tooLong: false, focusRequest: 0 })
+  /** The composer's text. It is apart from the view, so that a key draws nothing else anew. */
+  const draft = createStore({ text: '' })
+  /** What the composer shows until a snapshot tells the outcome of that request. */
+  let typing: { readonly text: string; readonly requestId: string } | undefined
   /** The requests whose outcome a snapshot has yet to tell. */
   const watched = new Set<string>()
   let isClosed = false
@@ -96,11 +95,15 @@ export function createThread(
     return lastCommand
   }
 
+  function showTyping(next: typeof typing): void {
+    typing = next
+    draft.update({ text: typing?.text ?? view.get().page?.composer.text ?? '' })
+  }
+
   /** Stops waiting for a request. What a newer one shows is left alone. */
   function settle(requestId: string): void {
-    const { typing, pagingRequestId } = view.get()
-    if (typing?.requestId === requestId) view.update({ typing: undefined })
-    if (pagingRequestId === requestId) view.update({ pagingRequestId: undefined })
+    if (typing?.requestId === requestId) showTyping(undefined)
+    if (view.get().pagingRequestId === requestId) view.update({ pagingRequestId: undefined })
   }
 
   function show(page: ThreadSnapshot): void {
@@ -112,6 +115,7 @@ export function createThread(
       blocks: isSame ? before.blocks : messages && intoBlocks(messages, before.blocks),
       arrival: arrivalIn(page, before.page) ?? before.arrival,
     })
+    showTyping(typing)
     for (const requestId of watched) {
       const operation = page.operations[requestId]
       if (!operation || operation.status === 'pending') continue
@@ -133,7 +137,8 @@ export function createThread(
 
   function fail(error: ErrorCode): void {
     release()
-    view.update({ page: undefined, blocks: undefined, typing: undefined, error })
+    view.update({ page: undefined, blocks: undefined, error })
+    showTyping(undefined)
   }
 
   async function open(): Promise<void> {
@@ -156,7 +161,7 @@ export function createThread(
 
   async function changeText(text: string): Promise<void> {
     const requestId = crypto.randomUUID()
-    view.update({ typing: { text, requestId } })
+    showTyping({ text, requestId })
     isTextTaken = execute({ action: 'set-text', text }, requestId)
     if (!(await isTextTaken)) settle(requestId)
   }
@@ -176,6 +181,7 @@ export function createThread(
 
   return {
     view,
+    draft,
     changeText,
     loadOlder,
 
@@ -188,22 +194,21 @@ export function createThread(
     },
 
     async submit(): Promise<void> {
-      const before = view.get()
-      const text = composerText(before)
+      const { text } = draft.get()
       if (text.trim() === '' || isSavingEdit) return
       const requestId = crypto.randomUUID()
       // The main process sends the text that it holds, which must be the one that the user saw.
-      const isWanted = before.typing && isTextTaken
+      const isWanted = typing && isTextTaken
       const submitted = execute({ action: 'submit-composer' }, requestId, isWanted)
-      if (before.page?.composer.mode === 'edit') {
+      if (view.get().page?.composer.mode === 'edit') {
         isSavingEdit = true
         await submitted
         isSavingEdit = false
         return
       }
       // Empty at once: a second Enter finds nothing to send, and the next keys begin a new message.
-      view.update({ typing: { text: '', requestId } })
-      if (!(await submitted) && active) await changeText(text + composerText(view.get()))
+      showTyping({ text: '', requestId })
+      if (!(await submitted) && active) await changeText(text + draft.get().text)
     },
 
     async retry(messageId: string): Promise<void> {

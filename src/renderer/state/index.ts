@@ -2,5 +2,5 @@
 export { follow } from './follow.ts'
 export { latest } from './load-state.ts'
 export { observeProductQuery } from './product-query.ts'
-export { createStore, useStore } from './store.ts'
+export { createStore, type Store, useStore } from './store.ts'
 export { useController } from './use-controller.ts'

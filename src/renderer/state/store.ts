@@ -1,6 +1,10 @@
 import { useSyncExternalStore } from 'react'
 
-type Store<T extends object> = ReturnType<typeof createStore<T>>
+/** What a component may do with a controller's state. */
+export interface Store<T> {
+  get(): T
+  subscribe(listener: () => void): () => void
+}
 
 /** A record that controllers change and components follow. */
 export function createStore<T extends object>(initial: T) {
@@ -23,5 +27,4 @@ export function createStore<T extends object>(initial: T) {
   }
 }
 
-export const useStore = <T extends object>(store: Pick<Store<T>, 'get' | 'subscribe'>): T =>
-  useSyncExternalStore(store.subscribe, store.get)
+export const useStore = <T>(store: Store<T>): T => useSyncExternalStore(store.subscribe, store.get)

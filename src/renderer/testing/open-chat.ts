@@ -8,5 +8,7 @@ export async function openChat(page: Page, messages: readonly ChatMessageView[],
     JSON.stringify({ messages, loaded }),
   )
   await page.getByRole('button', { name: /韩梅梅/ }).click()
-  await page.locator('.message').last().waitFor()
+  await page.waitForFunction(
+    () => document.querySelectorAll('.message').length >= program.chat.thread().messages().length,
+  )
 }
