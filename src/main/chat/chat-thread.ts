@@ -1,7 +1,7 @@
 import type { AppCore } from '@quorl/app-core/api'
 import { isVisible, sessionIdOf } from '@quorl/app-core/domains/conversation'
 import type { ChatMessage } from '@quorl/app-core/domains/message'
-import { rowOf } from '@quorl/app-core/domains/message/timeline'
+import { rowOf } from '@quorl/app-core/domains/message'
 import { createListeners } from '@quorl/app-core/lib'
 import type {
   BridgeResult,
@@ -107,7 +107,7 @@ export function createChatThread(options: ChatThreadOptions): ChatThreadHandle {
   const actions = () => data.actions ?? unavailable()
   const records = createCommandRecords(codeOf, () => notify())
   const paging = createPaging('ERR_CURSOR_INVALID')
-  const composer = createComposer({ messages, data, read, messageFor, actions, codeOf })
+  const composer = createComposer({ data, read, messageFor, actions, codeOf })
   const selection = createSelection({
     check: messageFor,
     deleteAll(messageIds) {
@@ -209,6 +209,7 @@ export function createChatThread(options: ChatThreadOptions): ChatThreadHandle {
     }
   }
 
+  read() // a conversation that cannot be shown is not opened
   const releaseData = data.subscribe(notify)
 
   return {

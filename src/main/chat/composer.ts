@@ -1,12 +1,11 @@
-import type { AppCore } from '@quorl/app-core/api'
 import { makeDraft, restoreDraft } from '@quorl/app-core/domains/conversation'
 import {
   type ChatMessage,
   type Conversation,
   frameReply,
   parseReply,
+  rowOf,
 } from '@quorl/app-core/domains/message'
-import { rowOf } from '@quorl/app-core/domains/message/timeline'
 import { exceedsChatTextLimit } from '@quorl/app-core/lib'
 import type {
   ComposerView,
@@ -28,7 +27,6 @@ export interface OpenConversation {
 }
 
 export interface ComposerPorts {
-  readonly messages: AppCore['messages']
   readonly data: Pick<ConversationData, 'prefs' | 'serverTimeNow'>
   read(): OpenConversation
   /** Fails where the message is gone, or does not allow that. */
@@ -55,7 +53,7 @@ const EDITING: EditProgress = { status: 'editing' }
 
 /** What the user is writing: a text, an answer, or another wording of an earlier message. */
 export function createComposer(ports: ComposerPorts) {
-  const { messages, read, messageFor, actions, codeOf } = ports
+  const { read, messageFor, actions, codeOf } = ports
   const { prefs, serverTimeNow } = ports.data
   /** Blanks are no draft: they stay here, with what they answer. */
   let blank = EMPTY
@@ -93,8 +91,11 @@ export function createComposer(ports: ComposerPorts) {
     progress = EDITING
   }
 
-  async function saveEdit(messageId: string, text: string): Promise<void> {
-    const { edit: send } = actions()
+  async function saveEdit(
+    send: ChatActions['edit'],
+    messageId: string,
+    text: string,
+  ): Promise<void> {
     progress = { status: 'saving' }
     try {
       await send(read().conversation.id, messageId, text)
@@ -110,7 +111,7 @@ export function createComposer(ports: ComposerPorts) {
     const row = messageFor(messageId, 'edit')
     const reply = parseReply(row.text)
     const wire = reply ? frameReply(text, reply.quote) : text
-    if (wire !== row.text) return saveEdit(messageId, wire)
+    if (wire !== row.text) return saveEdit(actions().edit, messageId, wire)
     startEdit(undefined)
   }
 
@@ -123,7 +124,7 @@ export function createComposer(ports: ComposerPorts) {
       const digest = summary.slice(0, DIGEST_LENGTH)
       wire = frameReply(text, { id: replyToMessageId, sender: author, digest })
     }
-    messages.sendMessage(conversation.id, wire)
+    actions().sendText(conversation.id, wire)
     const isAdded = read().conversation.messages !== conversation.messages
     if (isAdded) lastSendRequestId = requestId
     save('')

@@ -1,5 +1,5 @@
 import type { ChatMessage, Conversation } from '@quorl/app-core/domains/message'
-import { rowOf } from '@quorl/app-core/domains/message/timeline'
+import { rowOf } from '@quorl/app-core/domains/message'
 import type { ChatMessageView, ReplyQuote } from '../../bridge/index.ts'
 import { messageView } from './message-view.ts'
 

@@ -18,16 +18,22 @@ export function createPaging(staleCode: ErrorCode) {
       return cursor
     },
 
-    async loadOlder(
+    /** A cursor that is not the current one is refused at once; the answer is for the loading. */
+    loadOlder(
       { getConversation, loadOlderMessages }: AppCore['messages'],
       conversationId: string,
       given: string,
     ): Promise<void> {
-      const isFirst = () => getConversation(conversationId)?.messages[0]?.id === oldest
-      if (given !== cursor || !isFirst()) throw new DesktopSessionError(staleCode)
-      await loadOlderMessages(conversationId)
-      const hasMore = getConversation(conversationId)?.hasMore
-      if (hasMore && isFirst()) throw new DesktopSessionError('ERR_MESSAGES_LOAD')
+      const first = getConversation(conversationId)?.messages[0]?.id
+      if (given !== cursor || first !== oldest) throw new DesktopSessionError(staleCode)
+
+      async function load(): Promise<void> {
+        await loadOlderMessages(conversationId)
+        const after = getConversation(conversationId)
+        const isStuck = after?.hasMore && after.messages[0]?.id === first
+        if (isStuck) throw new DesktopSessionError('ERR_MESSAGES_LOAD')
+      }
+      return load()
     },
   }
 }

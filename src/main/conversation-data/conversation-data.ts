@@ -84,9 +84,9 @@ export function createConversationData(core: AppCore, options: ConversationDataO
     async (...args: Args): Promise<T> => {
       try {
         return await read(...args)
-      } catch (error) {
+      } catch {
         loadError = LOAD_ERROR
-        throw error
+        throw new DesktopSessionError(LOAD_ERROR)
       }
     }
   const openAccountDb = guarded(database.openAccountDb)

@@ -1,5 +1,8 @@
-/** What changes a message that the peer has already. It fails where the peer cannot be told. */
+/** What the user does in a chat that the peer has to hear of. */
 export interface ChatActions {
+  /** Adds the row, or fails, before it returns: a caller whose text is refused still has it. */
+  sendText(conversationId: string, text: string): void
+  /** Like a reaction, it fails where the peer cannot be told. */
   edit(conversationId: string, messageId: string, text: string): Promise<void>
   react(conversationId: string, messageId: string, emoji: string, selected: boolean): Promise<void>
 }

@@ -84,6 +84,8 @@ export function createConversations(
     { prefs }: ConversationData,
   ): void {
     switch (command.action) {
+      case 'refresh-profile': // a conversation's name is all that is shown of the peer
+        break
       case 'set-pinned':
         if (prefs.getPref(sessionId).pinned !== command.value) {
           prefs.setPinned(sessionId, command.value)

@@ -76,11 +76,17 @@ export function createMessagesServer(
     const { handle, thread } = entry
     const subscription: Subscription = { tell: (change) => post({ handle, change }) }
     entry.subscription = subscription
-    const release = await thread.subscribe((change) => {
-      if (entry.subscription === subscription) subscription.tell(change)
-    })
-    if (entry.subscription === subscription) subscription.release = release
-    else release()
+    const isCurrent = () => entry.subscription === subscription
+    try {
+      const release = await thread.subscribe((change) => {
+        if (isCurrent()) subscription.tell(change)
+      })
+      if (isCurrent()) subscription.release = release
+      else release()
+    } catch (error) {
+      if (isCurrent()) unsubscribe(entry)
+      throw error
+    }
   }
 
   async function serve(

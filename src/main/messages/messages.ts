@@ -1,6 +1,6 @@
 import type { AppCore } from '@quorl/app-core/api'
 import { isVisible, sessionIdOf } from '@quorl/app-core/domains/conversation'
-import { rowOf } from '@quorl/app-core/domains/message/timeline'
+import { rowOf } from '@quorl/app-core/domains/message'
 import { exceedsChatTextLimit } from '@quorl/app-core/lib'
 import type {
   ChatScope,
@@ -108,14 +108,15 @@ export function createMessages(
       }),
 
     sendText: ({ conversationId, text, requestId }) =>
-      access.execute(owner.session(), (core, { prefs }) => {
+      access.execute(owner.session(), (core, { prefs, actions }) => {
         const conversation = directConversation(core, conversationId)
         if (text.trim() === '' || text.includes('\0')) {
           throw new DesktopSessionError('ERR_MESSAGE_ARGUMENT')
         }
         if (exceedsChatTextLimit(text)) throw new DesktopSessionError('ERR_MESSAGE_TOO_LONG')
         runOnce(core, requestId, ['send', conversationId, text], () => {
-          core.messages.sendMessage(conversationId, text)
+          const send = actions?.sendText ?? core.messages.sendMessage
+          send(conversationId, text)
           const sessionId = sessionIdOf(conversation, core.messages.ownerDid())
           const isDraft = sessionId && prefs.getPref(sessionId).draft?.text === text
           if (isDraft) prefs.clearDraft(sessionId)

@@ -1,5 +1,5 @@
 import type { AppCore } from '@quorl/app-core/api'
-import { rowOf } from '@quorl/app-core/domains/message/timeline'
+import { rowOf } from '@quorl/app-core/domains/message'
 import { type ErrorCode, LOCAL_DEV } from '@quorl/app-core/lib'
 import type { ChatActions } from '../conversation-data/index.ts'
 import { DesktopSessionError } from '../owner/index.ts'
@@ -10,14 +10,16 @@ function orFail<T>(value: T | null | undefined, code: ErrorCode): T {
   throw new DesktopSessionError(code)
 }
 
-/** The change shows here once it is on its way to the peer, and not at all if it never gets there. */
+/** An edit or a reaction shows here once it is on its way to the peer, and not if sending fails. */
 export function createChatActions(
   { messages }: AppCore,
   senders: Readonly<Senders>,
-  timeline: Pick<TextMessages, 'applyIncomingEdit' | 'applyReactionLocal'>,
+  timeline: Pick<TextMessages, 'applyIncomingEdit' | 'applyReactionLocal' | 'sendMessage'>,
   serverTimeNow: () => number,
 ): ChatActions {
   return {
+    sendText: timeline.sendMessage,
+
     async edit(conversationId, messageId, text) {
       const conversation = messages.getConversation(conversationId)
       const row = rowOf(conversation, messageId)

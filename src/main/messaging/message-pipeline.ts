@@ -6,6 +6,7 @@ import type { WakuTransport } from '@quorl/platform-desktop/waku'
 import type { ConversationData, SystemEvents } from '../conversation-data/index.ts'
 import type { LoginServices } from '../login/index.ts'
 import { createChatActions } from './chat-actions.ts'
+import { bindCommands } from './commands.ts'
 import { createAccountContacts } from './contacts.ts'
 import { createEngineStorage } from './engine-storage.ts'
 import { createHostPorts } from './host-ports.ts'
@@ -35,20 +36,24 @@ export function createMessagePipeline(options: MessagePipelineOptions) {
   const privacy = createPrivacyPreferences(createPrivacyGateway(store))
   const senders: Senders = { text: null, read: null, edit: null, reaction: null }
 
-  const texts = createTextMessages(core, data, {
+  const texts = createTextMessages(state, data, {
     senders,
     work,
     contacts,
     privacy,
     noteReceiptState: engine.noteReceiptState,
-    pullPeerNow: (peerDid) => runtime.pullPeerNow(peerDid),
+    isForeground: () => core.appState() === 'active',
+    maySendReadReceipts: (): boolean => lifecycle.isSteady(),
+    pullPeerNow: (peerDid): Promise<void> => runtime.pullPeerNow(peerDid),
+    revokeIdentity: async () => {},
+    fetchLinkPreview: async () => null,
   })
   const storage = createEngineStorage(data.database, store.serverTimeNow)
   const runtime = createRelayRuntime(
     engine,
     createHostPorts({ core, data, services, storage, contacts, texts, work, senders }),
   )
-  const { stop, isRunning, ...connection } = createPipelineLifecycle({
+  const lifecycle = createPipelineLifecycle({
     core,
     data,
     swarm,
@@ -62,18 +67,12 @@ export function createMessagePipeline(options: MessagePipelineOptions) {
   })
 
   data.installActions(createChatActions(core, senders, texts, state.serverTimeNow))
-  data.installTransfers(createTransfers({ core, data, texts, work, isRunning }))
-  state.bindCommands({
-    ...data.messages,
-    ...texts,
-    ...connection,
-    pullPeerNow: runtime.pullPeerNow,
-    settleReceipts: runtime.settleReceipts,
-  })
+  data.installTransfers(createTransfers({ state, data, texts, work, lifecycle }))
+  bindCommands(state, { storage: data.messages, texts, lifecycle, runtime })
 
   return {
     async close(): Promise<void> {
-      await stop()
+      await lifecycle.stop()
       await engine.close()
     },
   }

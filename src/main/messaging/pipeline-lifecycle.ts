@@ -12,40 +12,64 @@ import type { AccountTransferWork } from './transfer-work.ts'
 
 /** After that long out of sight, a connection that looks sound may have been dropped silently. */
 const AWAY_MS = 20_000
+/** A window that stays in front causes none of the events that would start it again. */
 const RETRY_START_MS = 20_000
 const SETTLE_RECEIPTS_MS = 1_000
 
 export interface PipelineLifecyclePorts {
   readonly core: AppCore
-  readonly data: ConversationData
-  readonly swarm: ServiceClient['swarm']
+  readonly data: Pick<
+    ConversationData,
+    'accountDid' | 'loadError' | 'noteNetStep' | 'ready' | 'serverTimeNow'
+  >
+  readonly swarm: Pick<ServiceClient['swarm'], 'swarmLookup'>
   readonly transport: WakuTransport
   readonly systemLifecycle: SystemEvents
-  readonly contacts: AccountContacts
-  readonly privacy: PrivacyPreferences
-  readonly texts: TextMessages
+  readonly contacts: Pick<
+    AccountContacts,
+    'clearContactsInMemory' | 'contactsLoadedFor' | 'loadContactsForDid' | 'waitForFreshBlocks'
+  >
+  readonly privacy: Pick<PrivacyPreferences, 'hydratePrivacyPrefs' | 'privacyPrefsLoadedFor'>
+  readonly texts: Pick<TextMessages, 'afterAccountLoaded' | 'sendHeldReadReceipts'> & {
+    readonly outbox: Pick<TextMessages['outbox'], 'resume' | 'stop'>
+  }
   readonly work: AccountTransferWork
-  readonly runtime: RelayService
+  readonly runtime: Pick<
+    RelayService,
+    | 'onAccountChanged'
+    | 'reconnect'
+    | 'refreshRealtimeIfLost'
+    | 'setBlockListGate'
+    | 'setRealtimeNeeded'
+    | 'settleReceipts'
+    | 'stop'
+    | 'syncOffline'
+    | 'whenSettled'
+  >
 }
-
-const done = Promise.resolve()
 
 const warn =
   (event: string, code: ErrorCode): (() => void) =>
   () =>
     console.warn(`[desktop-messages] ${event}`, { code })
 
+export type PipelineLifecycle = ReturnType<typeof createPipelineLifecycle>
+
 /** Lets the account's messages pass once it is known whose it takes, and keeps them coming. */
 export function createPipelineLifecycle(ports: PipelineLifecyclePorts) {
   const { core, data, swarm, transport, contacts, privacy, texts, work, runtime } = ports
-  const { accountDid } = data
+  const { accountDid, serverTimeNow } = data
+  /** Whoever closes the account does not wait for a store that cannot be reached. */
   const end = Promise.withResolvers<never>()
   end.promise.catch(() => {})
   let isStopped = false
   let starting: Promise<void> | undefined
   let retry: ReturnType<typeof setTimeout> | undefined
   let isStoreFound = false
-  let awaySince = core.appState() === 'active' ? undefined : performance.now()
+  let isAdmitted = false
+  let isReconnecting = false
+  /** By the calendar: the monotonic clock stands still while the machine sleeps. */
+  let awaySince = core.appState() === 'active' ? undefined : serverTimeNow()
 
   const guarded: RealtimeTransport = {
     ...transport,
@@ -78,13 +102,14 @@ export function createPipelineLifecycle(ports: PipelineLifecyclePorts) {
       isLoaded || contacts.loadContactsForDid(accountDid),
       privacy.hydratePrivacyPrefs(accountDid),
     ])
+    if (isStopped) return // what follows would open the closed database again
     if (!privacy.privacyPrefsLoadedFor(accountDid)) {
       data.noteNetStep('blocks', 'fail')
       throw new DesktopSessionError('ERR_MESSAGE_PRIVACY_NOT_READY')
     }
     await Promise.all([
       contacts.waitForFreshBlocks(accountDid, () => data.noteNetStep('blocks', 'ok')),
-      texts.afterAccountLoaded(accountDid, data.ready, done),
+      texts.afterAccountLoaded(accountDid, data.ready, Promise.resolve()),
     ])
   }
 
@@ -93,11 +118,13 @@ export function createPipelineLifecycle(ports: PipelineLifecyclePorts) {
     if (isStopped || data.loadError) return
     void findStore('own')
     data.noteNetStep('blocks', 'pending')
-    // Whoever closes the account does not wait for a store that cannot be reached.
     const admission = Promise.race([admit(), end.promise])
     runtime.setBlockListGate(accountDid, admission)
     await Promise.all([admission, runtime.onAccountChanged(guarded)])
-    if (!isStopped) await texts.resumeOutbox()
+    if (isStopped) return
+    isAdmitted = true
+    texts.sendHeldReadReceipts()
+    await texts.outbox.resume()
   }
 
   async function begin(): Promise<void> {
@@ -115,16 +142,29 @@ export function createPipelineLifecycle(ports: PipelineLifecyclePorts) {
     }
   }
 
-  const reconnect = singleFlight(async (_: 'all') => {
-    if (isStopped || data.loadError) return
-    if (!starting) return begin()
+  async function renewConnection(): Promise<void> {
     await data.ready
     await runtime.whenSettled()
-    if (isStopped) return
+    if (isStopped || data.loadError) return
     if (!isStoreFound) void findStore('own')
     data.noteNetStep('waku', 'pending')
     await runtime.reconnect(guarded)
+  }
+
+  const reconnectOnce = singleFlight(async (_: 'all') => {
+    if (isStopped || data.loadError) return
+    if (!starting) return begin()
+    isReconnecting = true
+    try {
+      await renewConnection()
+    } finally {
+      isReconnecting = false
+      texts.sendHeldReadReceipts()
+    }
   })
+
+  /** A failing send may be what asks for it, and the engine must not count as part of that send. */
+  const reconnect = (): Promise<void> => work.outside(() => reconnectOnce('all'))
 
   const syncOffline = async (options?: { readonly afterCurrent?: boolean }): Promise<number> =>
     isStopped ? 0 : runtime.syncOffline(options)
@@ -132,18 +172,18 @@ export function createPipelineLifecycle(ports: PipelineLifecyclePorts) {
   const reportReconnect = warn('reconnect_failed', 'ERR_MESSAGES_RECONNECT')
 
   function reconnectAndPull(): void {
-    reconnect('all')
+    reconnect()
       .then(() => syncOffline())
       .catch(reportReconnect)
   }
 
   function onPhase(phase: AppState): void {
     if (phase !== 'active') {
-      awaySince ??= performance.now()
+      awaySince ??= serverTimeNow()
       return
     }
     if (awaySince === undefined || core.state !== 'started') return
-    const away = performance.now() - awaySince
+    const away = serverTimeNow() - awaySince
     awaySince = undefined
     const isLost = transport.state === 'reconnecting' || transport.state === 'closed'
     if (!starting || away > AWAY_MS || isLost) {
@@ -170,8 +210,16 @@ export function createPipelineLifecycle(ports: PipelineLifecyclePorts) {
 
   return {
     syncOffline,
-    reconnect: () => reconnect('all'),
+    reconnect,
+
+    /** Whether messages pass, or are about to. */
     isRunning: (): boolean => !isStopped && starting !== undefined,
+
+    /**
+     * Whether the account's privacy settings and blocks are known, and the connection is not about
+     * to be torn down with whatever is on its way.
+     */
+    isSteady: (): boolean => isAdmitted && !isReconnecting && !isStopped,
 
     async stop(): Promise<void> {
       isStopped = true
@@ -179,10 +227,10 @@ export function createPipelineLifecycle(ports: PipelineLifecyclePorts) {
       for (const release of releases) release()
       end.reject(new DesktopSessionError('ERR_STALE_SESSION'))
       work.close()
-      texts.stopOutbox()
+      texts.outbox.stop()
       await starting?.catch(warn('stop_after_start_failure', 'ERR_MESSAGES_START'))
       await runtime.whenSettled()
-      texts.stopOutbox() // the start may have resumed it
+      texts.outbox.stop() // the start may have resumed it
       // What has arrived is confirmed to its senders as long as there is a connection.
       await runtime.settleReceipts(SETTLE_RECEIPTS_MS)
       await runtime.stop()

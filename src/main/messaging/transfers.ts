@@ -1,55 +1,53 @@
-import type { AppCore } from '@quorl/app-core/api'
+import type { MessageState } from '@quorl/app-core/domains/message'
 import type { DesktopDatabase } from '@quorl/persistence/database'
 import type { AccountTransfers, ConversationData } from '../conversation-data/index.ts'
 import { DesktopSessionError } from '../owner/index.ts'
+import type { PipelineLifecycle } from './pipeline-lifecycle.ts'
 import type { TextMessages } from './text-messages.ts'
 import type { AccountTransferWork } from './transfer-work.ts'
 
 const INTERRUPTED = 'ERR_TRANSFER_INTERRUPTED'
 
 export interface TransferPorts {
-  readonly core: AppCore
+  readonly state: MessageState
   readonly data: ConversationData
-  readonly texts: Pick<TextMessages, 'markSendFailed' | 'resumeOutbox' | 'stopOutbox'>
+  readonly texts: Pick<TextMessages, 'markSendFailed' | 'noteNumber' | 'outbox'>
   readonly work: AccountTransferWork
-  /** Whether messages pass, or are about to. */
-  isRunning(): boolean
+  readonly lifecycle: Pick<PipelineLifecycle, 'isRunning'>
 }
 
 /** Lets an account be left with texts on their way. */
 export function createTransfers(ports: TransferPorts): AccountTransfers {
-  const { core, data, texts, work, isRunning } = ports
-  const { dbWrite, getAccountDb } = data.database
+  const { state, data, texts, work, lifecycle } = ports
+  const { outboxRows, deviceId } = data
 
   const sending = () =>
-    core.messages
+    state
       .snapshot()
       .flatMap(({ id: convId, messages }) =>
-        messages.flatMap(({ id, fromMe, status }) =>
-          fromMe && status === 'sending' ? [{ convId, id }] : [],
-        ),
+        messages
+          .filter(({ fromMe, status }) => fromMe && status === 'sending')
+          .map((row) => ({ convId, row })),
       )
 
   function openDb(): DesktopDatabase {
-    const db = getAccountDb()
+    const db = data.database.getAccountDb()
     if (db) return db
     throw new DesktopSessionError('ERR_ACCOUNTS_READ')
   }
 
-  /** Those that wait above the loaded rows are known to the database alone. */
+  /** Each text keeps its number: sent again, it is shown once to a peer who did get it. */
   async function failAll(db: DesktopDatabase): Promise<void> {
-    texts.stopOutbox()
-    for (const { convId, id } of sending()) texts.markSendFailed(convId, id, INTERRUPTED)
-    await dbWrite(() =>
-      db.withTransactionAsync(async () => {
-        await db.runAsync(
-          `UPDATE message SET status = 'failed', error = ?
-           WHERE id IN (SELECT id FROM outbox) AND status = 'sending'`,
-          INTERRUPTED,
-        )
-        await db.runAsync('DELETE FROM outbox')
-      }),
-    )
+    texts.outbox.stop()
+    for (const { convId, row } of sending()) {
+      const { sentSeq } = (await outboxRows.outboxHoldInfoOf(db, row.id)) ?? {}
+      if (sentSeq !== undefined && row.sentSeq === undefined) {
+        texts.noteNumber(row.id, sentSeq, deviceId)
+      }
+      texts.markSendFailed(convId, row.id, INTERRUPTED)
+    }
+    // Those that wait above the loaded rows are known to the database alone.
+    await outboxRows.failQueuedMessages(db, INTERRUPTED)
   }
 
   return {
@@ -57,7 +55,7 @@ export function createTransfers(ports: TransferPorts): AccountTransfers {
 
     async hasPending() {
       await data.ready
-      const queued = await data.outboxRows.outboxIds(openDb())
+      const queued = await outboxRows.outboxIds(openDb())
       return queued.size > 0 || work.pending() || sending().length > 0
     },
 
@@ -66,7 +64,7 @@ export function createTransfers(ports: TransferPorts): AccountTransfers {
       try {
         await work.interrupt(() => failAll(db))
       } finally {
-        if (isRunning()) await texts.resumeOutbox()
+        if (lifecycle.isRunning()) await texts.outbox.resume()
       }
     },
   }

@@ -75,6 +75,7 @@ export function createAccountChats(options: AccountChatsOptions) {
 
   return {
     login,
+    findData,
     conversations: (owner: DesktopOwner<AppCore>) => createConversations(owner, findData),
 
     openServers(owner: DesktopOwner<AppCore>, { controller }: DesktopWindow): WindowServers {

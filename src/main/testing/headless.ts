@@ -10,6 +10,7 @@ import {
 } from '../../bridge/clients/index.ts'
 import { type ChatThreadHandle, type Feature, unpackThread } from '../../bridge/index.ts'
 import type { Frame, Ipc, Page, ShellWindow, WindowEvents } from '../../shell/index.ts'
+import { dataOf } from '../conversation-data/index.ts'
 import { createProductWindow, installDesktopIpc } from '../ipc/index.ts'
 import { ENTRY, TestPage } from '../ipc/testing/desktop.ts'
 import { createProfile } from '../login/testing/program.ts'
@@ -111,7 +112,20 @@ export async function startDesk(net: ServiceNetwork, profile = createProfile()) 
     messages: createMessagesClient(client('messages'), available),
     session: owner.session,
     core: program.core,
-    signIn: (phone: PhoneAccount) => program.signIn((code) => net.phone.endorse(phone, code)),
+    data: () => dataOf(chats.findData, program.core(), owner.session()),
+
+    /** The phone answers until it is heard: the code shows before the program listens. */
+    async signIn(phone: PhoneAccount): Promise<void> {
+      let code: string | undefined
+      const scanning = setInterval(() => code && net.phone.endorse(phone, code), DEADLINE.interval)
+      try {
+        await program.signIn((shown) => {
+          code = shown
+        })
+      } finally {
+        clearInterval(scanning)
+      }
+    },
 
     async open(conversationId: string): Promise<ChatThreadHandle> {
       const session = owner.session()

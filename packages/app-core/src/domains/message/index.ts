@@ -9,6 +9,7 @@ export {
   createMessageResends,
   createOutgoingMessages,
   createReceiptApplication,
+  type DeliveryPorts,
   type Editor,
   type EditSender,
   type IncomingMessages,
@@ -65,5 +66,6 @@ export {
   type MessageStoragePorts,
   privacyMessageRowId,
   privacyReadReference,
+  rowOf,
   withUnread,
 } from './timeline/index.ts'

@@ -49,7 +49,7 @@ export default async function bench(): Promise<BenchRow[]> {
     return db
   }
   const enter = async () => {
-    const person = createMessenger(createAccount(accounts, { now: Date.now() }), {})
+    const person = createMessenger(createAccount(accounts, { now: Date.now() }))
     await person.enter(LARGE_ACCOUNT)
     return person
   }

@@ -5,9 +5,9 @@ import {
   type Conversation,
   conversationOf,
   dropRow,
+  isConfirmed,
   type MessageState,
   privacyMessageRowId,
-  rankOf,
   rowOf,
   suffixedRowId,
 } from '../timeline/index.ts'
@@ -105,7 +105,7 @@ export function createDelivery(state: MessageState, ports: DeliveryPorts) {
     const holder = id === rowId ? undefined : rowOf(current, id)
     const isCopy = holder !== undefined && !holder.undecryptable
     // A receipt may have been faster than the acknowledgement.
-    const status = (rankOf(row.status) ?? 0) > 1 ? row.status : 'sent'
+    const status = isConfirmed(row) ? row.status : 'sent'
     const { seq: sentSeq, deviceHex: sentDev } = ack
     const sent: ChatMessage = { ...row, id, status, error: undefined, sentSeq, sentDev }
     if (isCopy) {

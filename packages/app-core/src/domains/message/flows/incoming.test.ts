@@ -68,7 +68,7 @@ describe('a message from the peer', () => {
     const { appendIncomingMessage, setActiveConversation, convId, app, far, conversation } =
       await chat()
     const readSender = vi.fn()
-    far.readSender = readSender
+    far.read = readSender
     app.foreground = foreground
     if (open) setActiveConversation(convId)
     appendIncomingMessage(BOB, fromBob(1))

@@ -20,7 +20,7 @@ describe('an edit', () => {
   it('changes an own text here and there, and keeps what stood before', async () => {
     const { sent, editMessage, convId, rows, clock, far } = await chat()
     const editSender = vi.fn(async () => {})
-    far.editSender = editSender
+    far.edit = editSender
     await sent(7)
     const id = `${OWN_DEVICE}:7`
     clock.now = 2000
@@ -66,7 +66,7 @@ it('adds a reaction and takes it back, on both sides', async () => {
   const { appendIncomingMessage, applyIncomingReaction, sendReaction, convId, rows, far } =
     await chat()
   const reactionSender = vi.fn(async () => {})
-  far.reactionSender = reactionSender
+  far.reaction = reactionSender
   const id = `${BOBS_DEVICE}:1`
   appendIncomingMessage(BOB, fromBob(1))
   applyIncomingReaction(BOB, id, BOB, '🎉', 'add')
@@ -85,7 +85,7 @@ it('adds a reaction and takes it back, on both sides', async () => {
 it('brings the peer the preview of a page, which nobody else fetches', async () => {
   const { sent, schedulePreview, convId, rows, far } = await chat()
   const editSender = vi.fn(async () => {})
-  far.editSender = editSender
+  far.edit = editSender
   await sent(7)
   const id = `${OWN_DEVICE}:7`
   schedulePreview(convId, id, 'see https://a.example for more')

@@ -36,6 +36,18 @@ describe('a text', () => {
     expect(rows(convId).map(({ text }) => text)).toEqual(['hi', 'hello'])
   })
 
+  it('stands below the one from before a restart, while that clock is still ahead', async () => {
+    const first = await chat()
+    const order = { l: 61_000, c: 4, dev: 'bb'.repeat(16), seq: 1 }
+    first.appendIncomingMessage(BOB, { id: `${order.dev}:1`, text: 'hi', ts: 1000, order })
+    await first.sent(1)
+    await first.leave()
+
+    const { sendMessage, convId, rows } = await chat(first.installation)
+    sendMessage(convId, 'later')
+    expect(rows(convId).map(({ text }) => text)).toEqual(['hi', 'text 1', 'later'])
+  })
+
   it('is one row, even if the own copy is faster than the acknowledgement', async () => {
     const { sendMessage, appendSyncedSent, convId, lines, attempts } = await chat()
     sendMessage(convId, 'hello')
@@ -115,10 +127,10 @@ describe('a text that does not leave', () => {
 
   it('waits for the engine', async () => {
     const { sendMessage, convId, lines, far, outbox, clock, attempts, sender } = await chat()
-    far.sender = null
+    far.text = null
     sendMessage(convId, 'hello')
     await vi.waitFor(() => expect(lines()[0][2]).toBe('sending'))
-    far.sender = sender
+    far.text = sender
     clock.now += 1000
     await vi.waitFor(async () => {
       await outbox.tick()

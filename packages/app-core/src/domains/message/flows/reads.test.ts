@@ -11,7 +11,7 @@ const SECOND_DEVICE = 'b1'.repeat(16)
 async function unread() {
   const here = await chat()
   const readSender = vi.fn()
-  here.far.readSender = readSender
+  here.far.read = readSender
   for (const seq of [1, 2, 3]) here.appendIncomingMessage(BOB, fromBob(seq))
   return {
     ...here,
@@ -42,6 +42,19 @@ describe('a conversation', () => {
     app.privacy = { ...DEFAULT_PRIVACY_PREFS, hideReadReceipt: true }
     markRead(convId)
     expect([conversation()?.unread, told()]).toEqual([0, []])
+  })
+
+  it('that is read while nobody can be told is confirmed later, as far as it was read', async () => {
+    const { markRead, appendIncomingMessage, sendHeldReadReceipts, convId, far, ...here } =
+      await unread()
+    far.read = null
+    markRead(convId)
+    appendIncomingMessage(BOB, fromBob(4))
+    sendHeldReadReceipts()
+    far.read = here.readSender
+    sendHeldReadReceipts()
+    sendHeldReadReceipts()
+    expect(here.told()).toEqual([[{ deviceHex: BOBS_DEVICE, seq: 3 }]])
   })
 
   it('that is not there leaves none that is looked at', async () => {

@@ -66,6 +66,8 @@ export type MessageReads = ReturnType<typeof createMessageReads>
 export function createMessageReads(state: MessageState, ports: ReadPorts) {
   /** What each sending device has been told, so that nothing is said twice. */
   const told = new Map<string, number>()
+  /** One-to-one conversations as they were when the user read them and nobody could be told. */
+  const held = new Map<string, Conversation>()
   const toldReferences = new Map<string, ReadonlySet<string>>()
 
   function allowsIncomingMsg(peerDid: string): boolean {
@@ -90,13 +92,7 @@ export function createMessageReads(state: MessageState, ports: ReadPorts) {
     return marks
   }
 
-  function tell(
-    send: ReadReceiptSender | null | undefined,
-    to: string,
-    scope: string,
-    rows: ChatMessage[],
-  ): void {
-    if (!send) return // they hear of it later: nothing counts as told
+  function tell(send: ReadReceiptSender, to: string, scope: string, rows: ChatMessage[]): void {
     const marks = newMarks(scope, rows)
     if (marks.length > 0) send(to, marks)
   }
@@ -122,16 +118,21 @@ export function createMessageReads(state: MessageState, ports: ReadPorts) {
     })
   }
 
-  function fireReadReceipt({ id, kind, did, groupId, messages }: Conversation): void {
+  function fireReadReceipt(conversation: Conversation): void {
+    const { id, kind, did, groupId, messages } = conversation
+    held.delete(id)
     if (ports.privacy().hideReadReceipt) return
     const received = messages.filter(({ fromMe, system }) => !fromMe && !system)
     if (kind === 'privacy') {
       if (groupId) tellPrivacyGroup(groupId, received)
     } else if (kind === 'group') {
       const authored = received.filter(({ senderDid }) => senderDid)
-      if (groupId) tell(ports.groupReadSender(), groupId, groupId, authored)
-    } else if (allowsIncomingMsg(did)) {
-      tell(ports.readSender(), did, id, received)
+      const send = ports.groupReadSender()
+      if (groupId && send) tell(send, groupId, groupId, authored)
+    } else {
+      const send = ports.readSender()
+      if (!send) held.set(id, conversation)
+      else if (allowsIncomingMsg(did)) tell(send, did, id, received)
     }
   }
 
@@ -156,6 +157,11 @@ export function createMessageReads(state: MessageState, ports: ReadPorts) {
     allowsIncomingMsg,
     fireReadReceipt,
     markRead,
+
+    /** For when there is a sender again. The privacy settings and blocks of that moment count. */
+    sendHeldReadReceipts(): void {
+      for (const conversation of [...held.values()]) fireReadReceipt(conversation)
+    },
 
     /** What is not there cannot be looked at: nothing is active then. */
     setActiveConversation(convId: string | null): void {

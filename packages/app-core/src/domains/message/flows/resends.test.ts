@@ -1,5 +1,6 @@
-import { expect, it, vi } from 'vitest'
-import { chat } from '../testing/chat.ts'
+import { describe, expect, it, vi } from 'vitest'
+import { BOB } from '../testing/account.ts'
+import { chat, fromBob } from '../testing/chat.ts'
 import { OWN_DEVICE } from '../testing/messenger.ts'
 
 it('sends a failed text again under its number, at its place', async () => {
@@ -32,6 +33,64 @@ it('deletes a text that waits, here and in the queue, whatever becomes of it', a
   expect(await queued()).toEqual([])
   attempts[0].ack(7)
   await vi.waitFor(async () => expect([lines(), await queued()]).toEqual([[], []]))
+})
+
+it('sends no file that was never uploaded', async () => {
+  const { sendMessage, resend, convId, rows, attempts } = await chat()
+  const ref = { ck: '', nonce: '', sha256: '', size: 0 }
+  sendMessage(convId, `\0\0media:${JSON.stringify({ mediaType: 'image', mime: 'image/png', ref })}`)
+  await resend(convId, rows(convId)[0].id)
+  expect(rows(convId)).toMatchObject([{ status: 'failed', error: 'MEDIA_SOURCE_UNAVAILABLE' }])
+  expect(attempts).toHaveLength(1)
+})
+
+describe('a queued text above the loaded rows', () => {
+  /** It left under number 7 just before the program ended, with many messages below it. */
+  async function buried() {
+    const first = await chat()
+    first.sendMessage(first.convId, 'long ago')
+    const [{ id }] = first.rows(first.convId)
+    await first.attempts[0].options.rememberSeq?.(7)
+    for (let seq = 1; seq <= 70; seq++) first.appendIncomingMessage(BOB, fromBob(seq))
+    await first.leave()
+    const next = await chat(first.installation)
+    next.clock.now += 1000
+    return { ...next, id }
+  }
+
+  it('is found and sent under its number', async () => {
+    const { outbox, attempts, lines } = await buried()
+    await outbox.tick()
+    await vi.waitFor(() => expect(attempts).toMatchObject([{ options: { reuseSeq: 7 } }]))
+    attempts[0].ack(7)
+    await vi.waitFor(() => expect(lines()[0]).toEqual([`${OWN_DEVICE}:7`, 'long ago', 'sent']))
+  })
+
+  it('whose row is gone leaves the queue without a search through the history', async () => {
+    const { outbox, storage, id, rows, convId } = await buried()
+    const done = vi.spyOn(outbox, 'done')
+    storage.persistDelMsg(id)
+    await outbox.tick()
+    await vi.waitFor(() => expect(done).toHaveBeenCalledWith(id))
+    expect(rows(convId)).toHaveLength(30)
+  })
+})
+
+it('does not try a text again while the account sends nothing', async () => {
+  const { sendMessage, convId, attempts, outbox, work, clock } = await chat()
+  const fail = vi.spyOn(outbox, 'fail')
+  sendMessage(convId, 'hello')
+  const { promise: isHeld, resolve } = Promise.withResolvers<void>()
+  // As the timer does that a failed attempt sets.
+  const retried = work.run(() => isHeld.then(outbox.tick))
+  attempts[0].fail(new Error('offline'))
+  await vi.waitFor(() => expect(fail).toHaveResolved())
+  work.hold()
+  clock.now += 1000
+  resolve()
+  await retried
+  await vi.waitFor(() => expect(fail).toHaveBeenCalledTimes(2))
+  expect(attempts).toHaveLength(1)
 })
 
 it('takes a text out of the queue that is not on the timeline any more', async () => {

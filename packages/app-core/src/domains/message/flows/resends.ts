@@ -1,13 +1,22 @@
 import { coreLog } from '../../../lib/index.ts'
+import { isMediaPayload, mediaFrameReady, parseMedia } from '../frames/index.ts'
 import {
+  type ChatMessage,
   changeRow,
   conversationOf,
   dropRow,
+  isConfirmed,
   type MessageState,
-  rankOf,
   rowOf,
 } from '../timeline/index.ts'
 import { createDelivery, type DeliveryPorts } from './delivery.ts'
+
+/** The text of a file that was never uploaded names nothing that the peer could fetch. */
+function lacksContent(row: ChatMessage | undefined): boolean {
+  if (!row || !isMediaPayload(row.text)) return row?.text === ''
+  const frame = parseMedia(row.text)
+  return !frame || !mediaFrameReady(frame)
+}
 
 export type MessageResends = ReturnType<typeof createMessageResends>
 
@@ -16,12 +25,27 @@ export function createMessageResends(state: MessageState, ports: DeliveryPorts) 
   const { writeMessage, deleteMessage, outbox } = ports
   const deliver = createDelivery(state, ports)
 
+  function markSendFailed(convId: string, rowId: string, reason: string): void {
+    const row = rowOf(conversationOf(state, convId), rowId)
+    if (!row || isConfirmed(row)) return
+    console.warn(`[chat] 消息落失败态 conv=${convId} msg=${rowId}`, reason)
+    const failed: ChatMessage = { ...row, status: 'failed', error: reason }
+    changeRow(state, convId, rowId, () => failed)
+    writeMessage(convId, failed)
+  }
+
   return {
+    markSendFailed,
+
     /** Ends in the outbox's `done` or `fail`, also where the message is gone. */
     async resend(convId: string, rowId: string, reuseSeq?: number): Promise<void> {
+      if (lacksContent(rowOf(conversationOf(state, convId), rowId))) {
+        outbox.done(rowId)
+        return markSendFailed(convId, rowId, 'MEDIA_SOURCE_UNAVAILABLE')
+      }
       const row = changeRow(state, convId, rowId, (before) =>
         // A receipt told that it has arrived: only the acknowledgement is missing.
-        (rankOf(before.status) ?? 0) > 0
+        isConfirmed(before)
           ? before
           : { ...before, status: 'sending', error: undefined, ts: state.serverTimeNow() },
       )
@@ -45,26 +69,13 @@ export function createMessageResends(state: MessageState, ports: DeliveryPorts) 
       })
     },
 
-    /** Under which the text is about to leave: a receipt may be faster than the acknowledgement. */
+    /** Notes the number under which a text leaves: a receipt may come before the acknowledgement. */
     noteNumber(rowId: string, sentSeq: number, sentDev: string): void {
       const conversation = state.conversations.find((each) => rowOf(each, rowId))
       if (!conversation) return
       const { id: convId } = conversation
       const row = changeRow(state, convId, rowId, (before) => ({ ...before, sentSeq, sentDev }))
       if (row) writeMessage(convId, row)
-    },
-
-    markSendFailed(convId: string, rowId: string, reason: string): void {
-      const row = rowOf(conversationOf(state, convId), rowId)
-      // Receipts tell the truth: the peer has it.
-      if (!row || (rankOf(row.status) ?? 0) > 1) return
-      console.warn(`[chat] 消息落失败态 conv=${convId} msg=${rowId}`, reason)
-      const failed = changeRow(state, convId, rowId, (before) => ({
-        ...before,
-        status: 'failed',
-        error: reason,
-      }))
-      if (failed) writeMessage(convId, failed)
     },
 
     /** On this device only. */

@@ -27,7 +27,7 @@ export const fromAlice = (seq: number, text = `text ${seq}`, device = 'aa'.repea
 /** Alice's program in a chat with Bob, and a far side that waits for the test. */
 export async function chat(installation = temporaryInstallation()) {
   const far = scriptedSender()
-  const alice = createMessenger(installation.start(), far)
+  const alice = createMessenger(installation.start(), far.sender)
   await alice.enter()
   onTestFinished(alice.leave)
   const convId = alice.addConversation(BOB)

@@ -1,6 +1,6 @@
 /** The rows and conversations of the signed-in account, in memory and in its database. */
 export type { ChatMessage, Conversation, MessageStatus } from './message.ts'
-export { rankOf } from './message.ts'
+export { isConfirmed, rankOf } from './message.ts'
 export { type Command, MessageState, type MessageStatePorts } from './message-state.ts'
 export {
   ambiguousPrivacyAnchor,

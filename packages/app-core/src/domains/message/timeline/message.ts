@@ -66,6 +66,10 @@ export interface Conversation {
 export const rankOf = (status: MessageStatus | undefined): number | undefined =>
   status && RANKS[status]
 
+/** Whether a receipt has said that the peer has it, whatever became of the send's own answer. */
+export const isConfirmed = ({ status }: ChatMessage): boolean =>
+  status === 'delivered' || status === 'read'
+
 const RANKS: Partial<Record<MessageStatus, number>> = {
   failed: -1,
   sending: 0,

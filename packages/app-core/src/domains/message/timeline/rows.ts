@@ -106,6 +106,9 @@ export function orderOfNewRow(
   sequence: number,
 ): MessageOrder {
   const last = conversation.messages.at(-1)?.order
-  const { l, c } = last && last.l >= now ? last : { l: now, c: 0 }
-  return { l, c, dev: LOCAL_DEV, seq: sequence }
+  const order = { l: now, c: 0, dev: LOCAL_DEV, seq: sequence }
+  if (!last || last.l < now) return order
+  // The sequence begins anew with each run of the program.
+  const isOfEarlierRun = last.dev === LOCAL_DEV && last.seq >= sequence
+  return { ...order, l: last.l, c: isOfEarlierRun ? last.c + 1 : last.c }
 }

@@ -1,0 +1,103 @@
+import { type ChatMessage, frameReply } from '@quorl/app-core/domains/message'
+import { describe, expect, it } from 'vitest'
+import { describeMessage } from './message-content.ts'
+import { messageView } from './message-view.ts'
+import { createMessageViews } from './message-views.ts'
+
+const row = (more: Partial<ChatMessage> = {}): ChatMessage => ({
+  id: 'd0:5',
+  fromMe: false,
+  text: 'hi',
+  ts: 1,
+  ...more,
+})
+
+const viewOf = (more: Partial<ChatMessage>) => messageView(row(more), () => undefined)
+
+const media = (frame: object, sha256 = 'hash') => {
+  const ref = { ck: sha256 && 'key', nonce: sha256 && 'nonce', sha256, size: sha256.length }
+  return { text: `\0\0media:${JSON.stringify({ mime: 'a/b', ref, ...frame })}` }
+}
+
+const DELETE = ['delete-local']
+const LOCAL = [...DELETE, 'reply', 'copy', 'forward', 'select']
+const OUT = [...LOCAL, 'react']
+
+it.each<[string, Partial<ChatMessage>, string, string[]]>([
+  ['a text', {}, 'hi', OUT],
+  ['an own text', { fromMe: true }, 'hi', [...OUT, 'edit']],
+  ['an own text that has not left', { fromMe: true, id: 'm1-1' }, 'hi', LOCAL],
+  ['a notice', { system: true }, '', DELETE],
+  ['a placeholder', { text: '', undecryptable: true }, '', DELETE],
+  ['a frame of a later version', { text: '\0\0poll:{}' }, '', DELETE],
+  ['a contact', { text: '\0\0dcard:{"d":"did:vq:ab"}' }, '[名片]', OUT],
+  ['an invitation', { text: '\0\0ginv:{"g":"ab"}' }, '[群聊邀请]', OUT],
+  ['an own picture', { ...media({ mediaType: 'image' }), fromMe: true }, '图片', OUT],
+  ['a picture with words', media({ mediaType: 'image', caption: 'sea' }), 'sea', OUT],
+  ['a picture that is not uploaded', media({ mediaType: 'image' }, ''), '图片', DELETE],
+  ['a voice', media({ mediaType: 'voice', durationMs: 4600 }), '语音 5″', OUT],
+  ['a file', media({ mediaType: 'file', name: 'C:\\x/ a.pdf' }), 'a.pdf', OUT],
+  ['a file that is named as a folder', media({ mediaType: 'file', name: '../..' }), '文件', OUT],
+  ['a file with a line break', media({ mediaType: 'file', name: 'a\nb' }), '文件', OUT],
+  ['media of an unknown kind', media({ mediaType: 'toString' }), '', DELETE],
+])('sums up %s', (_, more, summary, actions) => {
+  expect(describeMessage(row(more))).toMatchObject({ summary, actions })
+})
+
+it.each([
+  [{ text: '\0\0poll:{"secret":1}' }, 'unsupported'],
+  [{ text: frameReply('a\0b', { id: 'm1', sender: '', digest: '' }) }, 'unsupported'],
+  [{ text: '', undecryptable: true } as const, 'undecryptable'],
+])('shows the page nothing of a frame: %j', (more, kind) => {
+  expect(viewOf(more).body).toEqual({ kind })
+})
+
+it('counts each reactor once for an emoji, and puts the offered ones first', () => {
+  const reactions = { bob: ['🎉', '🔥', '👍'], me: ['👍', '👍', ''] }
+  expect(viewOf({ reactions }).reactions).toEqual([
+    { emoji: '👍', count: 2, mine: true },
+    { emoji: '🔥', count: 1, mine: false },
+    { emoji: '🎉', count: 1, mine: false },
+  ])
+})
+
+it.each([
+  ['the page of the text', 'see https://a.example。', 'https://a.example', ' A ', true],
+  ['another page', 'https://b.example https://a.example', 'https://a.example/', 'A', false],
+  ['a page with a login', 'https://me@a.example', 'https://me@a.example/', 'A', false],
+  ['no page', 'https://a.example', 'no address', 'A', false],
+  ['nothing to say', 'https://a.example', 'https://a.example/', ' ', false],
+])('previews %s: %5$s', (_, text, url, title, isShown) => {
+  expect(viewOf({ text, linkPreview: { url, title } }).linkPreview).toEqual(
+    isShown ? { url: 'https://a.example/', title: 'A' } : undefined,
+  )
+})
+
+describe('a reply', () => {
+  const text = (digest: string) => frameReply('yes', { id: 'd0:5', sender: 'they', digest })
+
+  it('with a damaged quote is a text', () => {
+    const { body, reply } = viewOf({ text: text('a\0b') })
+    expect([body, reply]).toEqual([{ kind: 'text', text: 'yes' }, undefined])
+  })
+
+  it('follows the message that it quotes, while all other records stay', () => {
+    const viewsOf = createMessageViews()
+    const [quoted, other, reply] = [
+      row(),
+      row({ id: 'd0:6' }),
+      row({ id: 'd0:7', text: text('hi') }),
+    ]
+    const show = (messages: ChatMessage[], name = 'Bob') =>
+      viewsOf({ id: 'c1', did: '', unread: 0, messages }, name)
+
+    const before = show([other, reply])
+    expect(before[1].reply).toMatchObject({ author: 'they', available: false })
+    const loaded = [quoted, other, reply]
+    const after = show(loaded)
+    expect(after[2].reply).toMatchObject({ author: 'Bob', available: true })
+    expect(after[1]).toBe(before[0])
+    expect(show(loaded)).toBe(after)
+    expect(show(loaded, 'Robert')[2].reply?.author).toBe('Robert')
+  })
+})
