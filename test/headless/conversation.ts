@@ -1,4 +1,5 @@
 import { rmSync } from 'node:fs'
+import { asRecord } from '@quorl/app-core/lib'
 import {
   type NetworkOptions,
   type PhoneAccount,
@@ -30,6 +31,7 @@ export async function boot(desk: Installation, clockOffMs?: number): Promise<Mes
 async function open(desk: Installation, clockOffMs?: number): Promise<Messenger> {
   const messenger = await boot(desk, clockOffMs)
   await messenger.start()
+  await messenger.caughtUp()
   return messenger
 }
 
@@ -49,6 +51,16 @@ export async function aliceAndBob(options?: NetworkOptions) {
   const net = await network(options)
   const [alice, bob] = [await join(net), await join(net)]
   return { net, alice, bob }
+}
+
+/** All messages in the stores, as they answer them. */
+export const stored = ({ state }: ServiceNetwork) =>
+  [...state.logs.values()].flatMap(({ rows }) => rows.map(({ json }) => json))
+
+/** How many sessions were begun, by a text or by a receipt. */
+export function handshakes(net: ServiceNetwork): number {
+  const keys = stored(net).map(({ helloParams }) => asRecord(helloParams).spk)
+  return new Set(keys.filter(Boolean)).size
 }
 
 export const eventually = (check: () => Promise<void>, timeout = 20_000) =>

@@ -1,6 +1,14 @@
 import type { ServiceNetwork } from '@quorl/dev-network'
 import { expect, it } from 'vitest'
-import { aliceAndBob, areAll, arrive, boot, comeBack, eventually } from './conversation.ts'
+import {
+  aliceAndBob,
+  areAll,
+  arrive,
+  boot,
+  comeBack,
+  eventually,
+  handshakes,
+} from './conversation.ts'
 import { immortal, install, type Life, mortal } from './index.ts'
 import type { Messenger } from './messenger.ts'
 
@@ -25,24 +33,20 @@ async function doomed(net: ServiceNetwork, { desk }: Messenger) {
   }
 }
 
-const hellos = ({ state }: ServiceNetwork): number =>
-  [...state.logs.values()]
-    .flatMap(({ rows }) => rows)
-    .filter(({ json }) => json.messageType === 'MESSAGE_TYPE_HELLO').length
-
 const isAtRest = (messenger: Messenger) =>
   eventually(async () => expect(await messenger.waiting()).toBe(0))
 
 /**
  * Lets the process die before each of its writes in turn, always in the middle of the same work, and
- * start again.
+ * start again. Answers the kinds of these writes.
  */
 async function dieEverywhere(
   net: ServiceNetwork,
   first: Messenger,
   work: (messenger: Messenger, turn: number) => Promise<unknown>,
   check: (messenger: Messenger) => Promise<unknown>,
-): Promise<void> {
+): Promise<string> {
+  const deaths: string[] = []
   let last = first
   await last.close()
   for (let writes = 0, isOver = false; !isOver; writes++) {
@@ -51,21 +55,22 @@ async function dieEverywhere(
     const end = work(messenger, writes).then(() => 'the end')
     const killedBefore = await Promise.race([death, end])
     isOver = killedBefore === 'the end'
+    deaths.push(killedBefore.split('.v1.')[0])
     await messenger.kill()
     last = await comeBack(net, messenger)
     await check(last)
     await last.close()
   }
+  return deaths.join(' ')
 }
 
 it('has each text once and in the same session, wherever the receiving process dies', async () => {
   const { net, alice, bob } = await aliceAndBob()
   await alice.write(bob.did, 'hello')
   await areAll(alice, bob, 'delivered', ['hello'])
-  const handshakes = hellos(net)
   const texts = ['hello']
 
-  await dieEverywhere(
+  const deaths = await dieEverywhere(
     net,
     bob,
     async (dying, turn) => {
@@ -82,16 +87,17 @@ it('has each text once and in the same session, wherever the receiving process d
       await isAtRest(back)
     },
   )
-  expect(hellos(net)).toBe(handshakes)
+  // Journal, session, progress; then the cursor, and the rows of the timeline.
+  expect(deaths).toMatch(/rows .*dr\.session .*dr\.chainn .*chat\.cursor .*rows/)
+  expect(handshakes(net)).toBe(1)
 }, 120_000)
 
 it('has each text once and in the same session, wherever the sending process dies', async () => {
   const { net, alice, bob } = await aliceAndBob()
   await alice.write(bob.did, 'hello')
   await areAll(alice, bob, 'delivered', ['hello'])
-  const handshakes = hellos(net)
 
-  await dieEverywhere(
+  const deaths = await dieEverywhere(
     net,
     alice,
     async (dying, turn) => {
@@ -110,5 +116,7 @@ it('has each text once and in the same session, wherever the sending process die
       )
     },
   )
-  expect(hellos(net)).toBe(handshakes)
+  // The text, session, number, the number on the text; and before the answer is written down.
+  expect(deaths).toMatch(/rows .*dr\.session .*chat\.seq .*rows .*publish .*rows/)
+  expect(handshakes(net)).toBe(1)
 }, 120_000)

@@ -1,12 +1,22 @@
+import { asList, asRecord } from '@quorl/app-core/lib'
 import type { ServiceNetwork } from '@quorl/dev-network'
 import { describe, expect, it } from 'vitest'
-import { aliceAndBob, areAll, arrive, comeBack, eventually, join, network } from './conversation.ts'
+import {
+  aliceAndBob,
+  areAll,
+  arrive,
+  comeBack,
+  eventually,
+  join,
+  network,
+  stored,
+} from './conversation.ts'
 
 /** As the store has them, receipts aside. */
-const typesOfTexts = ({ state }: ServiceNetwork) =>
-  [...state.logs.values()].flatMap(({ rows }) =>
-    rows.map(({ json }) => json.messageType).filter((type) => type !== 'MESSAGE_TYPE_DELIVERED'),
-  )
+const typesOfTexts = (net: ServiceNetwork) =>
+  stored(net)
+    .map(({ messageType }) => messageType)
+    .filter((type) => type !== 'MESSAGE_TYPE_DELIVERED')
 
 it('opens a session with the first text, and goes on in it', async () => {
   const { net, alice, bob } = await aliceAndBob()
@@ -36,14 +46,35 @@ describe('what arrives', () => {
     async (action) => {
       const { net, alice, bob } = await aliceAndBob()
       await alice.write(bob.did, '1')
-      await arrive(bob, alice, ['1'])
+      await areAll(alice, bob, 'delivered', ['1'])
       const fault = net.faults.on({ deliver: true, account: bob.did, times: 1 }, action)
       for (const text of ['2', '3']) await alice.write(bob.did, text)
       await arrive(bob, alice, ['1', '2', '3'])
       expect(fault.hits).toBe(1)
       await areAll(alice, bob, 'delivered', ['1', '2', '3'])
+      // The pull for a gap begins with the journal, and may hand over again what is just being shown.
+      expect(action === 'double' ? bob.appended : [...new Set(bob.appended)]).toEqual([...'123'])
     },
   )
+
+  it('live and from the store is shown once', async () => {
+    const { net, alice, bob } = await aliceAndBob()
+    for (const text of '12') await alice.write(bob.did, text)
+    await areAll(alice, bob, 'delivered', ['1', '2'])
+    const pulled: unknown[] = []
+    net.faults.on(
+      { path: '/v1/messages' },
+      {
+        reply(page) {
+          pulled.push(...asList(page.messages).map((message) => asRecord(message).messageType))
+          return page
+        },
+      },
+    )
+    await bob.caughtUp()
+    expect(pulled).toEqual(expect.arrayContaining(typesOfTexts(net)))
+    expect([bob.appended, await bob.waiting()]).toEqual([['1', '2'], 0])
+  })
 })
 
 describe('a relay that', { timeout: 30_000 }, () => {
@@ -72,6 +103,7 @@ describe('a relay that', { timeout: 30_000 }, () => {
     await arrive(bob, alice, ['1'])
     await net.relays[0].stop()
     await Promise.all([alice.write(bob.did, '2'), bob.write(alice.did, 'a')])
+    expect(await alice.written(bob.did)).toContainEqual({ text: '2', status: 'sending' })
     await net.relays[0].restart()
     await Promise.all([alice.reconnect(), bob.reconnect()])
     await arrive(bob, alice, ['1', '2'])

@@ -2,8 +2,6 @@ import { mkdirSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { createOutbox, decodeOutboxPayload } from '@quorl/app-core/domains/message/chat/outbox'
-import { createReceiptLedger } from '@quorl/app-core/domains/message/chat/receipts'
-import { isCountable, type JournalStore } from '@quorl/app-core/domains/message/chat/receive'
 import {
   createMessageDeps,
   createMessageEngine,
@@ -13,14 +11,11 @@ import {
   type SenderSlots,
 } from '@quorl/app-core/domains/message/chat/runtime'
 import { didKey, LOCAL_DEV, messageOf, singleFlight } from '@quorl/app-core/lib'
-import {
-  createOutboxDao,
-  createPendingInboundDao,
-  createReceiptExclusionDao,
-} from '@quorl/persistence/dao'
+import { createOutboxDao } from '@quorl/persistence/dao'
 import { createAccountDb, type DbWrite } from '@quorl/persistence/database'
 import { runMigrations } from '@quorl/persistence/migrations'
 import { createDesktopSqlDriver } from '@quorl/platform-desktop/sql'
+import { createEngineStorage } from '../../src/main/messaging/index.ts'
 import type { Installation } from './installation.ts'
 import { createTimeline } from './timeline.ts'
 
@@ -63,33 +58,8 @@ export async function openMessenger(desk: MessengerHome, clockOffMs = 0) {
   const serverTimeNow = () => services.clock.serverTimeNow() + clockOffMs
   const { directory, db, dbWrite, accountDb } = await openDatabase(desk, did)
   const timeline = createTimeline(db, dbWrite, accountDb.dbWrite)
-  const ports = { dbWrite, serverTimeNow }
-  const journal = createPendingInboundDao({ ...ports, isCountable })
-  const receipts = createReceiptExclusionDao(ports)
-  const queue = createOutboxDao({ ...ports, decodeOutboxPayload })
-
+  const queue = createOutboxDao({ dbWrite, serverTimeNow, decodeOutboxPayload })
   const current = () => accountDb.getAccountDb(did)
-  const store: JournalStore = {
-    existingMessageIds: (ids, peerDid) => journal.existingMessageIds(db, ids, peerDid),
-    journalBatch: (entries) => journal.journalBatch(db, entries),
-    listByPeer: (peerDid) => journal.listPendingByPeer(db, peerDid),
-    listByDevice: (sender, device) => journal.listPendingByDevice(db, sender, device),
-    deleteMany: (ids) => journal.deletePendingMany(db, ids),
-    notePendingFailure: (...failure) => journal.notePendingFailure(db, ...failure),
-    noteMergeFailure: (...failure) => journal.notePendingMergeFailure(db, ...failure),
-  }
-  const ledger = createReceiptLedger({
-    accountDidHex: accountDb.accountDbDidHex,
-    open: () =>
-      current() && {
-        ...store,
-        listPendingByPeer: store.listByPeer,
-        loadExclusionStates: (peer) => receipts.loadExclusionStates(db, peer),
-        saveExclusionState: (...state) => receipts.saveExclusionState(db, ...state),
-        loadReceiptCache: (...key) => receipts.loadReceiptCache(db, ...key),
-        saveReceiptCache: (...cache) => receipts.saveReceiptCache(db, ...cache),
-      },
-  })
 
   /** The own texts that are not known to have left. */
   const sending = new Map<string, { peerDid: string; text: string; ts: number }>()
@@ -112,15 +82,10 @@ export async function openMessenger(desk: MessengerHome, clockOffMs = 0) {
     outbox.enqueue(peerDid, id, text)
     try {
       if (!slots.setMessageSender) throw new Error('ERR_SEND_HANDLER_MISSING')
-      const { seq, deviceHex } = await slots.setMessageSender(peerDid, text, {
-        reuseSeq,
-        async rememberSeq(taken) {
-          await outbox.rememberSeq(id, taken)
-          // The receipt may be here before the relay's answer.
-          timeline.number(id, deviceId, taken)
-        },
-      })
-      timeline.confirm(id, `${deviceHex}:${seq}`)
+      const rememberSeq = (seq: number) => outbox.rememberSeq(id, seq)
+      const sent = await slots.setMessageSender(peerDid, text, { reuseSeq, rememberSeq })
+      if (sent.seq < 0) throw new Error('ERR_SEND_ACK_INVALID')
+      timeline.confirm(peerDid, id, sent)
       sending.delete(id)
       outbox.done(id)
     } catch (error) {
@@ -170,9 +135,8 @@ export async function openMessenger(desk: MessengerHome, clockOffMs = 0) {
     }
   const host: HostPorts = {
     ...timeline.shown,
-    ...ledger,
+    ...createEngineStorage({ ...accountDb, dbWrite }, serverTimeNow),
     ...desk.device,
-    openJournal: (ownerDid) => accountDb.getAccountDb(ownerDid) && store,
     isPersistReady: () => current() !== null,
     conversationDids: timeline.conversationDids,
     contactDids: () => [],
@@ -257,6 +221,18 @@ export async function openMessenger(desk: MessengerHome, clockOffMs = 0) {
     },
     reconnect: () => reconnect('now'),
 
+    /** When it hears what comes, and has fetched what came before. */
+    async caughtUp(): Promise<void> {
+      const { promise: healthy, resolve } = Promise.withResolvers<void>()
+      const stop = waku.onFilterHealth((isHealthy) => isHealthy && resolve())
+      await healthy
+      stop()
+      await runtime.syncOffline({ afterCurrent: true })
+    },
+
+    count: timeline.count,
+    appended: timeline.appended,
+    reactionsTo: timeline.reactionsTo,
     /** How many texts are not known to have left, or are not shown yet. */
     waiting: (): Promise<number> => timeline.count('outbox', 'pending_inbound'),
 
@@ -280,8 +256,9 @@ export async function openMessenger(desk: MessengerHome, clockOffMs = 0) {
       unwatch()
       outbox.stop()
       await runtime.whenSettled()
-      await runtime.stop()
       await runtime.settleReceipts(1000)
+      await runtime.stop()
+      await engine.close()
       await accountDb.closeAccountDb()
     },
   }

@@ -1,80 +1,145 @@
 import { randomUUID } from 'node:crypto'
 import { asList, asRecord, bytesToB64 } from '@quorl/app-core/lib'
-import { expect, it } from 'vitest'
-import { aliceAndBob, areAll, arrive, boot, comeBack, eventually, join } from './conversation.ts'
+import type { ServiceNetwork } from '@quorl/dev-network'
+import { expect, it, onTestFinished } from 'vitest'
+import {
+  aliceAndBob,
+  areAll,
+  arrive,
+  boot,
+  comeBack,
+  eventually,
+  handshakes,
+  join,
+  stored,
+} from './conversation.ts'
 import { install } from './index.ts'
 import type { Messenger } from './messenger.ts'
 
-/** Texts go both ways again, whatever became of those before. */
-async function talk(alice: Messenger, bob: Messenger, patience?: number): Promise<void> {
+const DAY = 24 * 3_600_000
+
+async function tell(writer: Messenger, reader: Messenger): Promise<void> {
   const text = randomUUID()
-  await Promise.all([alice.write(bob.did, text), bob.write(alice.did, text)])
-  for (const [reader, writer] of [
-    [alice, bob],
-    [bob, alice],
-  ]) {
-    const hasHeard = async () =>
-      expect(await reader.received(writer.did)).toContainEqual({ text, status: null })
-    await eventually(hasHeard, patience)
+  await writer.write(reader.did, text)
+  await eventually(async () =>
+    expect(await reader.received(writer.did)).toContainEqual({ text, status: null }),
+  )
+}
+
+/** Texts go both ways again, whatever became of those before. */
+const talk = (alice: Messenger, bob: Messenger) => Promise.all([tell(alice, bob), tell(bob, alice)])
+
+/** Answers what moves this clock of the whole machine ahead. */
+function movable(clock: { now(): number }): (ms: number) => void {
+  const { now } = clock
+  let ahead = 0
+  clock.now = () => now.call(clock) + ahead
+  onTestFinished(() => void Object.assign(clock, { now }))
+  return (ms) => {
+    ahead += ms
   }
 }
 
-const numbers = (count: number): string[] => Array.from({ length: count }, (_, i) => `${i}`)
+/** Two texts that do not open, and the new session that the reader begins for them unasked. */
+async function writeInVain(net: ServiceNetwork, writer: Messenger, reader: Messenger, nth: number) {
+  for (const text of ['in vain', 'in vain too']) await writer.write(reader.did, text)
+  await eventually(async () => expect(handshakes(net)).toBe(nth))
+  await writer.caughtUp()
+  expect(reader.appended).not.toContain('in vain')
+}
 
-it('brings all texts of a week away, with the reactions in between missing', async () => {
+it('brings all texts of a week away, and the reactions in between when they are shown', async () => {
+  const pass = movable(Date)
   const { net, alice, bob } = await aliceAndBob()
   await alice.write(bob.did, '0')
   await areAll(alice, bob, 'delivered', ['0'])
   await bob.close()
-  const texts = numbers(130)
+  const first = `${alice.deviceId}:1`
+  const texts = Array.from({ length: 130 }, (_, i) => `${i}`)
   for (const text of texts.slice(1)) {
     await alice.write(bob.did, text)
     if (Number(text) % 9 !== 0) continue
-    const target = `${alice.deviceId}:1`
-    await alice.slots.setReactionSender?.({ peerDid: bob.did }, target, '👍', 'add')
+    await alice.slots.setReactionSender?.({ peerDid: bob.did }, first, '👍', 'add')
+    pass(DAY / 2)
   }
+
   const back = await comeBack(net, bob)
   await arrive(back, alice, texts)
+  expect(await back.reactionsTo(first)).toEqual({})
+  await back.runtime.reconcileReactions({ peerDid: alice.did }, [first], { cancelled: false })
+  expect(await back.reactionsTo(first)).toEqual({ [alice.did]: ['👍'] })
   await talk(alice, back)
+  expect(handshakes(net)).toBe(1)
 }, 60_000)
 
 it('finds together when both write first at the same moment', async () => {
-  const { alice, bob } = await aliceAndBob()
-  await Promise.all([alice.write(bob.did, 'a'), bob.write(alice.did, 'b')])
+  const { net, alice, bob } = await aliceAndBob()
+  net.faults.on({ deliver: true, account: bob.did, times: 1 }, 'behind')
+  await alice.write(bob.did, 'a')
+  await bob.write(alice.did, 'b')
+  expect(handshakes(net)).toBe(2)
   await arrive(bob, alice, ['a'])
   await arrive(alice, bob, ['b'])
   await talk(alice, bob)
+  expect(handshakes(net)).toBe(2)
 }, 30_000)
 
 it('starts a new session with somebody who has lost theirs', async () => {
   const { net, alice, bob } = await aliceAndBob()
-  await talk(alice, bob)
+  await alice.write(bob.did, 'hello')
+  await areAll(alice, bob, 'delivered', ['hello'])
   await bob.close()
   const { secrets } = bob.desk.disk
-  for (const key of [...secrets.keys()].filter((name) => name.startsWith('dr.')))
-    secrets.delete(key)
+  for (const key of secrets.keys()) if (key.startsWith('dr.')) secrets.delete(key)
 
   const back = await comeBack(net, bob)
-  for (const text of ['1', '2', '3']) await alice.write(bob.did, text)
-  await eventually(() => talk(alice, back, 1_000))
+  await writeInVain(net, alice, back, 2)
+  await tell(alice, back)
+  await tell(back, alice)
 }, 60_000)
 
-it('does without a one-time prekey that nobody holds any more', async () => {
-  const { net, alice, bob } = await aliceAndBob()
-  const pub = bytesToB64(new Uint8Array(32).fill(9))
-  const fault = net.faults.on(
+/** The store answers the next request for prekeys with this one-time prekey. */
+const offerOneTimePrekey = (net: ServiceNetwork, oneTimePrekey: unknown) =>
+  net.faults.on(
     { path: '/v1/users/prekey-bundle', times: 1 },
     {
       reply: ({ devices, ...reply }) => ({
         ...reply,
-        devices: asList(devices).map((device) => ({ ...asRecord(device), oneTimePrekey: { pub } })),
+        devices: asList(devices).map((device) => ({ ...asRecord(device), oneTimePrekey })),
       }),
     },
   )
-  for (const text of ['1', '2', '3']) await alice.write(bob.did, text)
-  await eventually(() => talk(alice, bob, 1_000))
-  expect(fault.hits).toBe(1)
-}, 60_000)
+
+it('does without a one-time prekey when the store has none left', async () => {
+  const { net, alice, bob } = await aliceAndBob()
+  offerOneTimePrekey(net, undefined)
+  await tell(alice, bob)
+  expect(stored(net)[0].helloParams).toEqual({ ik: expect.any(String), spk: expect.any(String) })
+  await tell(bob, alice)
+}, 30_000)
+
+it.each([
+  ['larger', 1],
+  ['smaller, whose own session wins at first', 2],
+])(
+  'gets over a one-time prekey that is used up, for a writer who is the %s',
+  async (_, rounds) => {
+    const pass = movable(performance)
+    const { net, alice, bob } = await aliceAndBob()
+    const [smaller, larger] = alice.did < bob.did ? [alice, bob] : [bob, alice]
+    const [writer, reader] = rounds === 1 ? [larger, smaller] : [smaller, larger]
+    const fault = offerOneTimePrekey(net, { pub: bytesToB64(new Uint8Array(32).fill(9)) })
+
+    for (let round = 1; round <= rounds; round++) {
+      await writeInVain(net, writer, reader, 1 + round)
+      pass(30_000)
+    }
+    expect(fault.hits).toBe(1)
+    await tell(writer, reader)
+    await tell(reader, writer)
+  },
+  60_000,
+)
 
 it.each([31 * 60_000, -31 * 60_000, 8 * 3_600_000, -8 * 3_600_000])(
   'does not mind a clock that is off by %i ms',
@@ -85,6 +150,9 @@ it.each([31 * 60_000, -31 * 60_000, 8 * 3_600_000, -8 * 3_600_000])(
     const off = await comeBack(net, alice, clockOffMs)
     await talk(off, bob)
     await talk(off, bob)
+    const isOff = ({ timestamp, serverTimestamp }: Record<string, unknown>) =>
+      Math.abs(Number(timestamp) - Number(serverTimestamp) - clockOffMs) < 30_000
+    expect(stored(net).some(isOff)).toBe(true)
     await off.close()
     await talk(await comeBack(net, off), bob)
   },
@@ -98,8 +166,9 @@ it('goes on without a device that was revoked', async () => {
   for (const device of [bob, laptop]) await arrive(device, alice, ['for both'])
 
   const device = net.state.accounts.get(bob.did)?.devices.get(laptop.deviceId)
-  if (device) device.revoked = true
+  Object.assign(device ?? {}, { revoked: true })
   await talk(alice, bob)
+  await laptop.caughtUp()
   await arrive(laptop, alice, ['for both'])
 }, 30_000)
 

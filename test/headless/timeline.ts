@@ -1,4 +1,5 @@
-import type { HostPorts } from '@quorl/app-core/domains/message/chat/runtime'
+import type { Exclusions, ReceiptMark } from '@quorl/app-core/domains/message/chat/receipts'
+import type { HostPorts, SentMessage } from '@quorl/app-core/domains/message/chat/runtime'
 import type { ChatMessage, MessageStatus } from '@quorl/app-core/domains/message/timeline'
 import { didKey, LOCAL_DEV } from '@quorl/app-core/lib'
 import { createChatDao } from '@quorl/persistence/dao'
@@ -10,7 +11,12 @@ export interface Line {
   readonly status: MessageStatus | null
 }
 
-const RANKS: readonly MessageStatus[] = ['sending', 'sent', 'delivered', 'read']
+interface Receipt {
+  readonly status: 'delivered' | 'read'
+  readonly peerDid: string
+  readonly marks: readonly ReceiptMark[]
+  readonly exclusions: Exclusions
+}
 
 type Shown = Pick<
   HostPorts,
@@ -37,6 +43,8 @@ export function createTimeline(db: DesktopDatabase, dbWrite: DbWrite, look: DbWr
     mediaItemSize: () => 0,
   })
   const conversations = new Set<string>()
+  const lastReceipts = new Map<string, Receipt>()
+  const appended: string[] = []
   let batches = 0
   let changes: (() => Promise<unknown>)[] = []
 
@@ -66,26 +74,34 @@ export function createTimeline(db: DesktopDatabase, dbWrite: DbWrite, look: DbWr
     change(() => rows.upsertMessage(db, id, message))
   }
 
-  const raise =
-    (status: MessageStatus): Shown['markSentRead'] =>
+  /** Only what is known to have left: a receipt for a later text covers its number too. */
+  function raise({ status, peerDid, marks, exclusions }: Receipt): void {
+    const lower = JSON.stringify(status === 'read' ? ['sent', 'delivered'] : ['sent'])
+    for (const { deviceHex, seq } of marks) {
+      const excluded = JSON.stringify(exclusions[deviceHex] ?? [])
+      change(() =>
+        db.runAsync(
+          `UPDATE message SET status = ? WHERE conv_id = ? AND from_me = 1 AND order_dev = ?
+           AND order_seq <= ? AND status IN (SELECT value FROM json_each(?)) AND NOT EXISTS (
+             SELECT 1 FROM json_each(?) WHERE order_seq BETWEEN value ->> 0 AND value ->> 1)`,
+          [status, didKey(peerDid), deviceHex, seq, lower, excluded],
+        ),
+      )
+    }
+  }
+
+  const receive =
+    (status: Receipt['status']): Shown['markSentRead'] =>
     (peerDid, marks, exclusions) => {
-      const lower = JSON.stringify(RANKS.slice(0, RANKS.indexOf(status)))
-      for (const { deviceHex, seq } of marks) {
-        const excluded = JSON.stringify(exclusions[deviceHex] ?? [])
-        change(() =>
-          db.runAsync(
-            `UPDATE message SET status = ? WHERE conv_id = ? AND from_me = 1 AND order_dev = ?
-             AND order_seq <= ? AND status IN (SELECT value FROM json_each(?)) AND NOT EXISTS (
-               SELECT 1 FROM json_each(?) WHERE order_seq BETWEEN value ->> 0 AND value ->> 1)`,
-            [status, didKey(peerDid), deviceHex, seq, lower, excluded],
-          ),
-        )
-      }
+      const receipt = { status, peerDid, marks, exclusions }
+      lastReceipts.set(peerDid, receipt)
+      raise(receipt)
     }
 
   const shown: Shown = {
     appendIncomingMessage(peerDid, { id, text, ts, order }) {
       put(peerDid, { id, text, ts, order, fromMe: false })
+      appended.push(text)
       return 'accepted'
     },
     appendSyncedSent: (peerDid, { id, text, ts, order }) =>
@@ -101,8 +117,8 @@ export function createTimeline(db: DesktopDatabase, dbWrite: DbWrite, look: DbWr
       ),
     applyIncomingEditByPeer: (_, targetId, text) =>
       change(() => db.runAsync('UPDATE message SET body = ? WHERE id = ?', [text, targetId])),
-    markSentDelivered: raise('delivered'),
-    markSentRead: raise('read'),
+    markSentDelivered: receive('delivered'),
+    markSentRead: receive('read'),
     beginMergeBatch: () => void batches++,
     endMergeBatch() {
       if (--batches === 0) flush()
@@ -113,25 +129,21 @@ export function createTimeline(db: DesktopDatabase, dbWrite: DbWrite, look: DbWr
     shown,
     put,
 
-    /** The message has this number from now on. */
-    number: (id: string, deviceHex: string, seq: number) =>
-      change(() =>
-        db.runAsync('UPDATE message SET order_dev = ?, order_seq = ? WHERE id = ?', [
-          deviceHex,
-          seq,
-          id,
-        ]),
-      ),
+    /** The texts of others as the engine handed them over, which rows would not show twice. */
+    appended: appended as readonly string[],
 
     /** The message has left, and gets the name by which everybody knows it. */
-    confirm: (id: string, sentId: string) =>
+    confirm(peerDid: string, id: string, { deviceHex, seq }: SentMessage): void {
       change(() =>
         db.runAsync(
-          `UPDATE message SET id = ?, status = iif(status = 'sending', 'sent', status)
-           WHERE id = ?`,
-          [sentId, id],
+          "UPDATE message SET id = ?, order_dev = ?, order_seq = ?, status = 'sent' WHERE id = ?",
+          [`${deviceHex}:${seq}`, deviceHex, seq, id],
         ),
-      ),
+      )
+      // The receipt may have been faster than the relay's answer.
+      const receipt = lastReceipts.get(peerDid)
+      if (receipt) raise(receipt)
+    },
 
     conversationDids: () => [...conversations].map((id) => `did:vq:${id}`),
 
@@ -148,9 +160,16 @@ export function createTimeline(db: DesktopDatabase, dbWrite: DbWrite, look: DbWr
 
     count: (...tables: string[]): Promise<number> =>
       look(async () => {
-        let count = 0
-        for (const table of tables) count += (await db.getAllAsync(`SELECT 1 FROM ${table}`)).length
-        return count
+        const counts = tables.map((table) => `(SELECT count(*) FROM ${table})`).join(' + ')
+        const [{ rows }] = await db.getAllAsync<{ rows: number }>(`SELECT ${counts} AS rows`)
+        return rows
+      }),
+
+    reactionsTo: (id: string): Promise<unknown> =>
+      look(async () => {
+        const sql = 'SELECT reactions FROM message WHERE id = ?'
+        const row = await db.getFirstAsync<{ reactions: string | null }>(sql, id)
+        return JSON.parse(row?.reactions ?? '{}')
       }),
 
     /** One side of a conversation, in order. */
@@ -165,5 +184,3 @@ export function createTimeline(db: DesktopDatabase, dbWrite: DbWrite, look: DbWr
       ),
   }
 }
-
-export type Timeline = ReturnType<typeof createTimeline>

@@ -7,13 +7,9 @@ it('says what is missing, and takes what comes later', () => {
   expect(deps.chatKv).toThrow(/\[ERR_CORE_PORT_MISSING\] 消息域依赖 kv 未装配/)
 
   const { kv, secure } = memoryStorage()
-  deps.configureMessageDeps({ kv, secure })
-  deps.configureMessageDeps({ pendingInbound: { open: () => null } })
-  expect([deps.chatKv(), deps.chatSecure(), deps.chatPendingInbound().open()]).toEqual([
-    kv,
-    secure,
-    null,
-  ])
+  deps.configureMessageDeps({ kv })
+  deps.configureMessageDeps({ secure })
+  expect([deps.chatKv(), deps.chatSecure()]).toEqual([kv, secure])
 })
 
 it('lets no diagnostic break the work that it tells of', () => {

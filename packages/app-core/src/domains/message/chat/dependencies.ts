@@ -34,13 +34,6 @@ export interface JournalRow extends JournalEntry {
   readonly lastTry: number | null
 }
 
-export interface PendingInbound {
-  /** In the order of their numbers. */
-  listByDevice(senderHex: string, deviceHex: string): Promise<JournalRow[]>
-  notePendingFailure(id: string, reason: string, queueKey?: string): Promise<void>
-  journalBatch(entries: readonly JournalEntry[]): Promise<void>
-}
-
 export type DiagnosticLevel = 'info' | 'warn' | 'error'
 
 /** What the engine uses of the application around it. */
@@ -50,8 +43,6 @@ export interface MessagePorts {
   /** Relays by their REST addresses, the best first. */
   relays: { restUrls(): Promise<string[]> }
   deviceSession: Pick<DeviceSessionManager, 'loadDeviceSession' | 'subscribeDeviceSessionSaved'>
-  /** Null while no account's database is open. */
-  pendingInbound: { open(): PendingInbound | null }
   /** Lets the database work for one peer go first for a while. */
   boostPeer: (peerDid: string, ttlMs: number) => void
   diag: (
@@ -103,7 +94,6 @@ export function createMessageDeps() {
     chatSecure: () => need('secure'),
     chatRelays: () => need('relays'),
     chatDeviceSession: () => need('deviceSession'),
-    chatPendingInbound: () => need('pendingInbound'),
     chatBoostPeer: (peerDid: string, ttlMs: number) => ports.boostPeer?.(peerDid, ttlMs),
     chatDiag,
     chatKeyDiagnostic: ((event, value) =>

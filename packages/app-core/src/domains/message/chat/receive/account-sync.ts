@@ -3,13 +3,15 @@ import type { ServerClock } from '../../../../gateways/index.ts'
 import { messageOf } from '../../../../lib/index.ts'
 import type { ReceivedMessage } from './parsed-message.ts'
 
+/** Reads the groups that the account has joined since then. */
+export type MyGroupsSyncHandler = (ownerDid: string, sinceMs: number) => Promise<void>
+
 export interface AccountSyncPorts extends Pick<ServerClock, 'serverTimeNow'> {
   refreshBlocksFromStore(ownerDid: string): Promise<void>
   /** The blocks too. */
   refreshAfterContactChange(ownerDid: string): Promise<void>
   refreshAccountConvPrefs(ownerDid: string): Promise<void>
-  /** Reads the groups that the account has joined since then; nothing while nobody does. */
-  myGroupsSyncHandler(): ((ownerDid: string, sinceMs: number) => Promise<void>) | undefined
+  myGroupsSyncHandler(): MyGroupsSyncHandler | undefined
 }
 
 const {

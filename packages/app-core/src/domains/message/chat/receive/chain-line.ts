@@ -4,28 +4,22 @@ import type { ParsedMessage } from './parsed-message.ts'
 const BUF_MAX = 512
 const RELEASED_MAX = 256
 const GAP_MAX_ROUNDS = 3
+/** Anybody can publish something that stands in the place of another's message. */
+const CANDIDATES_MAX = 8
 
 /** What a page from a store tells beside its messages. */
 export interface PageEnd {
   readonly reachedEnd: boolean
 }
 
-/** Anybody can publish something that stands in the place of another's message. */
-const CANDIDATES_MAX = 8
-
 /** What came for one place in the chain. */
 export interface Waiting {
   readonly position: number
   /** Mostly copies of one message. */
-  readonly candidates: ParsedMessage[]
+  candidates: ParsedMessage[]
   /** How often it was tried out of turn, and when last. */
   tries: number
   lastTry: number | null
-}
-
-function remember(positions: Set<number>, position: number): void {
-  positions.add(position)
-  if (positions.size > RELEASED_MAX) positions.delete(Math.min(...positions))
 }
 
 export type ChainLine = ReturnType<typeof createChainLine>
@@ -35,12 +29,11 @@ export type ChainLine = ReturnType<typeof createChainLine>
  * start, the lowest of the first ones is it.
  */
 export function createChainLine(start?: number) {
-  /** Up to here all have left or were given up. */
+  /** Up to here all have had their turn, or were given up. */
   let head = start
-  /** Up to here all have left. */
+  /** Up to here all have opened. */
   let left = start ?? 0
   const leftAhead = new Set<number>()
-  const unopened = new Set<number>()
   const waiting = new Map<number, Waiting>()
   /** For which message pages were in vain, and how many in a row. */
   let missing: number | undefined
@@ -48,6 +41,11 @@ export function createChainLine(start?: number) {
 
   const hasLeft = (position: number) => position < left || leftAhead.has(position)
   const first = () => Math.min(...waiting.keys())
+
+  function pass(position: number): void {
+    waiting.delete(position)
+    if (position === head) head++
+  }
 
   return {
     /** How far a restart need not look back. */
@@ -61,14 +59,16 @@ export function createChainLine(start?: number) {
 
     /** Copies of what was opened are left out: their key is spent. */
     offer(position: number, message: ParsedMessage): void {
-      if (hasLeft(position) && !unopened.has(position)) return
-      const { candidates } = waiting.get(position) ?? {}
-      if (candidates) {
-        if (candidates.length < CANDIDATES_MAX) candidates.push(message)
-        return
-      }
-      waiting.set(position, { position, candidates: [message], tries: 0, lastTry: null })
+      if (hasLeft(position)) return
+      const place = waiting.get(position) ?? { position, candidates: [], tries: 0, lastTry: null }
+      if (!place.candidates.includes(message)) place.candidates.push(message)
+      waiting.set(position, place)
       if (waiting.size > BUF_MAX) waiting.delete(Math.max(...waiting.keys()))
+    },
+
+    /** Runs after a batch, so that forgeries cannot crowd out a message before it was tried. */
+    trim(): void {
+      for (const { candidates } of waiting.values()) candidates.splice(CANDIDATES_MAX)
     },
 
     /** The message whose turn it is; one that was given up and came after all need not wait. */
@@ -80,15 +80,20 @@ export function createChainLine(start?: number) {
       return lowest <= head ? waiting.get(lowest) : undefined
     },
 
-    leave(position: number, wasOpened: boolean): void {
-      waiting.delete(position)
-      if (position === head) head++
-      if (wasOpened) unopened.delete(position)
-      else remember(unopened, position)
+    /** A message opened in this place. */
+    leave(position: number): void {
+      pass(position)
       if (position < left) return
-      remember(leftAhead, position)
+      leftAhead.add(position)
       while (leftAhead.delete(left)) left++
+      if (leftAhead.size > RELEASED_MAX) leftAhead.delete(Math.min(...leftAhead))
     },
+
+    /**
+     * Nothing opened in this place. Those behind it go on, but it stays free: what came may have been
+     * a stranger's copy of another message.
+     */
+    pass,
 
     /** Nothing that came for the place was genuine. */
     refuse: (position: number): boolean => waiting.delete(position),

@@ -1,11 +1,11 @@
 import { bytesToHex, coreLog, messageOf } from '../../../../lib/index.ts'
 import type { DecryptorDeps } from './decryptor-deps.ts'
-import { OpenFailure, openMessage } from './open-message.ts'
+import { type Opened, OpenFailure, openMessage } from './open-message.ts'
 import { type FailReason, messageIdOf, type ParsedMessage } from './parsed-message.ts'
 import { loadPeerDevice, savePeerDevices } from './peer-device.ts'
 import type { ReceiveTiming } from './timing.ts'
 
-export type Opening = { readonly plaintext: Uint8Array } | { readonly failReason: FailReason }
+export type Opening = Omit<Opened, 'how'> | { readonly failReason: FailReason }
 
 /** Opens the messages of one batch, and keeps to itself what that changes until `flush`. */
 export interface PreparedDecryptor {
@@ -55,9 +55,9 @@ export async function prepareDecryptor(
       const start = performance.now()
       const ms = () => Math.round(performance.now() - start)
       try {
-        const { plaintext, how } = open(message)
+        const { how, ...opened } = open(message)
         coreLog().trace('rx.decrypt', { id, ok: true, ms: ms(), how })
-        return { plaintext }
+        return opened
       } catch (error) {
         const failReason = error instanceof OpenFailure ? error.reason : 'crypto'
         const err = messageOf(error).slice(0, 120)

@@ -1,17 +1,14 @@
+import { bytesToHex } from '../../../../lib/index.ts'
 import type { MessageDeps } from '../dependencies.ts'
 import { isOrderFreeControl } from '../session/index.ts'
-import {
-  isCallMessageType,
-  isOwnEcho,
-  messageNotForDevice,
-  wrapIndexForDevice,
-} from '../wire/index.ts'
+import { isCallMessageType, messageNotForDevice, wrapIndexForDevice } from '../wire/index.ts'
 import type { PageEnd, Waiting } from './chain-line.ts'
 import type { Opening } from './decryptor.ts'
 import type { DecryptorDeps } from './decryptor-deps.ts'
 import { retryDue } from './journal-policy.ts'
 import type { OrderGate, Place } from './order-gate.ts'
 import {
+  type FailReason,
   isReceipt,
   messageIdOf,
   type ParsedMessage,
@@ -30,12 +27,17 @@ export interface GatePorts extends Pick<MessageDeps, 'chatDiag'> {
 export interface GatedBatch {
   /** Those whose turn has come, in the order of the conversation. */
   readonly messages: readonly ReceivedMessage[]
-  /** Something that people would miss waits for a message that has not come. */
+  /** The senders have sealed messages that have not come, which a store may have. */
   readonly gapPending: boolean
   /** The messages of the batch that wait, receipts aside. */
   readonly pendingOnPage: ReadonlySet<ParsedMessage>
   /** Whose progress is to be saved, once the messages are safe. */
   readonly senders: ReadonlySet<SenderLines>
+}
+
+interface Unopened {
+  readonly message: ParsedMessage
+  readonly failReason: FailReason
 }
 
 /** A ratchet jumps a thousand messages at most, so nothing out of turn may come near that. */
@@ -55,43 +57,43 @@ export async function gatedProcess(
   const { deviceId } = deps.selfDevKeys
   const pause = createPauses()
   const released: ReceivedMessage[] = []
+  let followsGap = false
 
   /** Answers what may open later: nothing where one of the candidates opened, or none is genuine. */
-  async function open(
-    { position, candidates }: Waiting,
-    { line, sender, chain }: Place,
-  ): Promise<ReceivedMessage[]> {
-    const failed = new Map<string, ReceivedMessage>()
-    for (const message of candidates.splice(0)) {
+  async function open(waiting: Waiting, { line, sender, chain }: Place): Promise<Unopened[]> {
+    const failed = new Map<string, Unopened>()
+    for (const message of waiting.candidates) {
       await pause()
       timing.noteWrapIndex(wrapIndexForDevice(message.bundle, deviceId))
       const start = performance.now()
       const opening = decrypt(message)
-      timing.addSyncMs('gateDecrypt', performance.now() - start)
+      const ms = performance.now() - start
+      timing.addSyncMs('gateDecrypt', ms)
+      timing.addSyncMs('plaintext' in opening ? 'gateDecryptOk' : 'gateDecryptFail', ms)
       const id = messageIdOf(message)
-      const received = { ...message, id, plaintext: null, ...opening }
-      if (received.plaintext) {
-        line.leave(position, true)
-        sender.noteMoved(chain)
-        sender.noteOpened(message.seq)
-        released.push(received)
+      if ('plaintext' in opening) {
+        line.leave(waiting.position)
+        sender.noteOpened(chain, message.seq)
+        released.push({ ...message, id, plaintext: opening.plaintext })
+        if (opening.followsGap) followsGap = true
         return []
       }
-      if (received.failReason !== 'forged') failed.set(id, received)
+      if (opening.failReason !== 'forged') failed.set(id, { message, ...opening })
     }
-    if (failed.size === 0) line.refuse(position)
+    if (failed.size === 0) line.refuse(waiting.position)
     return [...failed.values()]
   }
 
   async function drain(place: Place): Promise<void> {
-    const { line, sender, chain } = place
+    const { line } = place
     for (let next = line.next(); next; next = line.next()) {
       const failed = await open(next, place)
-      if (failed.length === 0) continue
-      line.leave(next.position, false)
-      sender.noteMoved(chain)
-      // A receipt that comes twice never opens, and that says nothing about the session.
-      released.push(...failed.filter((message) => !isReceipt(message)))
+      if (failed.length > 0) line.pass(next.position)
+      for (const { message, failReason } of failed) {
+        // A receipt that comes twice never opens, and that says nothing about the session.
+        if (isReceipt(message)) continue
+        released.push({ ...message, id: messageIdOf(message), plaintext: null, failReason })
+      }
     }
   }
 
@@ -108,7 +110,7 @@ export async function gatedProcess(
         const limit = `>${BYPASS_MAX_LOOKAHEAD}`
         console.warn(`[gate] 呼叫信令超前 ${lead} 条(${limit}),不旁路以免逼近 MAX_SKIP`)
       } else if (sender.hasOpened || retryDue({ ...waiting, reason: 'crypto' }, now)) {
-        waiting.candidates.push(...(await open(waiting, place)))
+        waiting.candidates = (await open(waiting, place)).map(({ message }) => message)
         waiting.tries++
         waiting.lastTry = now
       }
@@ -117,7 +119,8 @@ export async function gatedProcess(
 
   const places = new Map<ParsedMessage, Place>()
   for (const message of messages) {
-    if (isOwnEcho(message, deps.self16, deps.deviceId16)) continue
+    // Whoever claims this device's id would take those of the messages that it has yet to send.
+    if (bytesToHex(message.deviceId) === deviceId) continue
     if (messageNotForDevice(message.bundle, deviceId)) continue
     const place = await timing.timed('gateIO', () => gate.placeOf(deps, message))
     if (place.sender.isHistory(message.seq)) {
@@ -140,6 +143,7 @@ export async function gatedProcess(
       }
     }
     await passAhead(place)
+    line.trim()
   }
 
   const senders = new Set(Array.from(places.values(), ({ sender }) => sender))
@@ -147,7 +151,7 @@ export async function gatedProcess(
     line.lead(position) > 0 && !isReceipt(message)
   return {
     messages: sortByOrder(released),
-    gapPending: [...senders].some((sender) => sender.waiting().some((m) => !isReceipt(m))),
+    gapPending: followsGap || [...senders].some((sender) => sender.waiting().length > 0),
     pendingOnPage: new Set([...places].filter(isPending).map(([message]) => message)),
     senders,
   }

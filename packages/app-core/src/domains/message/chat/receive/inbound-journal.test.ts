@@ -1,5 +1,7 @@
 import { beforeEach, expect, it, vi } from 'vitest'
-import { MSG_TYPE } from '../../../../lib/proto/index.ts'
+import { UNKNOWN_MSG_TYPE } from '../../../../gateways/index.ts'
+import { decodeMessage, MSG_TYPE } from '../../../../lib/proto/index.ts'
+import { envelopeFromMessage } from './parsed-message.ts'
 import { aliceAndBob, quiet } from './testing/scenes.ts'
 
 beforeEach(quiet)
@@ -31,6 +33,29 @@ it.each([
   expect(b.log.merged.slice(-2)).toEqual(['1', '2'])
   expect(await b.shown(alice)).toEqual(['1', '2'])
   expect(await b.journal.listByPeer(alice)).toEqual([])
+})
+
+it('keeps a message while another batch holds up the rows of the timeline', async () => {
+  const { alice, bob, a, b } = await aliceAndBob()
+  const { promise: slow, resolve: goOn } = Promise.withResolvers<void>()
+  const merge = vi.spyOn(b.host, 'mergeDecrypted').mockReturnValueOnce(slow)
+  for (const text of '12') await a.send(bob, text)
+  const pull = b.pullPeer(alice)
+  await vi.waitFor(() => expect(merge).toHaveBeenCalled())
+
+  await b.hear(await a.send(bob, '3'))
+  expect([await b.shown(alice), (await b.journal.listByPeer(alice)).length]).toEqual([[], 3])
+  goOn()
+  await pull
+  expect(await b.journal.listByPeer(alice)).toEqual([])
+})
+
+it('does not take a message of an unknown type for a text when it replays it', async () => {
+  const { alice, bob, a, b } = await aliceAndBob()
+  const sent = envelopeFromMessage(decodeMessage(await a.send(bob, 'of a later version')))
+  await b.receiveBatch(b.deps, [{ ...sent, messageType: UNKNOWN_MSG_TYPE }])
+  const [replayed] = await b.inbox.replayDecrypted(alice, b.deps)
+  expect(replayed.messageType).toBe(UNKNOWN_MSG_TYPE)
 })
 
 it('answers a request for a key once, although a replay has it too', async () => {

@@ -63,6 +63,9 @@ export function createInboundJournal(ports: JournalPorts) {
   /** A replay and a live batch may hold the same request for a group's key: it is answered once. */
   const keyRequests = new Map<string, Promise<boolean>>()
   let merges = 0
+  let openBatches = 0
+  /** The host stores nothing for certain until the last of the batches that overlap has ended. */
+  const settlements: (() => void)[] = []
 
   /** Which of the sender's sessions should have opened the message. */
   function genOf({ sessions }: DecryptorDeps, { plaintext, sender, deviceId }: ReceivedMessage) {
@@ -110,31 +113,49 @@ export function createInboundJournal(ports: JournalPorts) {
     return merging
   }
 
+  /** Answers those that were merged. It stops when another account comes. */
   async function mergeEach(
     deps: DecryptorDeps,
     messages: readonly ReceivedMessage[],
     source: MessageSource,
-  ): Promise<ReceivedMessage[] | undefined> {
+  ): Promise<ReceivedMessage[]> {
     const pause = createPauses()
     const merged: ReceivedMessage[] = []
     merges++
+    for (const message of messages) {
+      if (!sameAccount(deps.session)) break
+      if (await mergeOnce(deps, message, source)) merged.push(message)
+      await pause()
+    }
+    if (--merges === 0) keyRequests.clear()
+    return merged
+  }
+
+  async function inBatch<T>(work: () => Promise<T>): Promise<T> {
+    openBatches++
     ports.beginMergeBatch()
     try {
-      for (const message of messages) {
-        if (!sameAccount(deps.session)) return
-        if (await mergeOnce(deps, message, source)) merged.push(message)
-        await pause()
-      }
-      return merged
+      return await work()
     } finally {
+      openBatches--
       ports.endMergeBatch()
-      if (--merges === 0) keyRequests.clear()
     }
+  }
+
+  /** Nobody waits for it: the database does its work in order, the timeline's rows before this. */
+  function settle({ session }: DecryptorDeps, merged: readonly ReceivedMessage[]): void {
+    const ids = merged.filter(({ plaintext }) => plaintext).map(({ id }) => id)
+    if (ids.length === 0 || !sameAccount(session) || !isPersistReady()) return
+    openJournal(session.did)
+      ?.deleteMany(ids)
+      .catch((error) => {
+        console.warn('[journal] 删已合入的账失败(下次重放按 id 去重):', messageOf(error))
+      })
   }
 
   /**
    * Shows the messages, and forgets those that are safe on the timeline. False when another account
-   * has come in between: the rest stays for when this one is back.
+   * has come in between: they stay for when this one is back.
    */
   async function mergeAll(
     deps: DecryptorDeps,
@@ -143,16 +164,12 @@ export function createInboundJournal(ports: JournalPorts) {
   ): Promise<boolean> {
     // What was shown while the timeline still loads is gone once it has loaded.
     const wasReady = isPersistReady()
-    const merged = await mergeEach(deps, messages, source)
-    if (!merged || !sameAccount(deps.session)) return false
-    const ids = merged.filter(({ plaintext }) => plaintext).map(({ id }) => id)
-    if (ids.length === 0 || !wasReady || !isPersistReady()) return true
-    await openJournal(deps.session.did)
-      ?.deleteMany(ids)
-      .catch((error) => {
-        console.warn('[journal] 删已合入的账失败(下次重放按 id 去重):', messageOf(error))
-      })
-    return true
+    const show = () => mergeEach(deps, messages, source)
+    // The window stands still during a batch, and a single message may wait for the network.
+    const merged = await (messages.length > 1 ? inBatch(show) : show())
+    if (wasReady) settlements.push(() => settle(deps, merged))
+    if (openBatches === 0) for (const settlement of settlements.splice(0)) settlement()
+    return sameAccount(deps.session)
   }
 
   async function giveUp(store: JournalStore, peerDid: string, rows: readonly JournalRow[]) {
@@ -218,9 +235,9 @@ export function createInboundJournal(ports: JournalPorts) {
 }
 
 /** Nothing where the bytes make no sense: the row stays, to be looked at. */
-export function receivedFrom({ id, wire, plaintext }: JournalRow): ReceivedMessage[] {
+export function receivedFrom({ id, wire, messageType, plaintext }: JournalRow): ReceivedMessage[] {
   try {
-    return [{ ...envelopeFromMessage(decodeMessage(wire)), id, plaintext }]
+    return [{ ...envelopeFromMessage(decodeMessage(wire)), id, messageType, plaintext }]
   } catch (error) {
     console.warn('[journal] 重放:存下的字节解析不了,保留该行供排查:', id, messageOf(error))
     return []

@@ -42,6 +42,8 @@ export interface Opened {
   readonly plaintext: Uint8Array
   /** By which session, for the log. */
   readonly how: string
+  /** It begins a chain, and tells that the one before had messages which have not come. */
+  readonly followsGap?: boolean
 }
 
 /** A message's own first words stand in its wrap. Those of the whole message may be for another device. */
@@ -96,6 +98,10 @@ function use(device: PeerDevice, session: RatchetSession, id: string | undefined
   if (before) changed.add('generation')
 }
 
+/** The first message under a new ratchet key says how many were sealed under the last one. */
+const endsChainEarly = ({ dhr, nr, skipped }: RatchetSession, { dhPub, pn, n }: RatchetHeader) =>
+  dhr !== null && dhPub !== dhr && pn > nr && !skipped.has(`${dhPub}:${n}`)
+
 /** Those first that know the ratchet key of the message. */
 function likeliestFirst({ archived }: PeerDevice, header: RatchetHeader | null) {
   if (!header) return archived
@@ -130,18 +136,19 @@ export function openMessage(
   // A sender seals one wrap for each device. More of them, which anybody can add, only take time.
   if (hasWrapForDevice(message.bundle, keys.deviceId)) bundle.wraps.length = 1
   const attempt = attemptsAt(bundle, accountIk)
+  const header = drHeaderForDevice(message.bundle, keys.deviceId)
+  const followsGap = session !== null && header !== null && endsChainEarly(session, header)
   const plaintext = session && attempt(session)
   if (plaintext) {
     device.changed.add('session')
     settleHandshake(device)
-    return { plaintext, how: '复用会话' }
+    return { plaintext, how: '复用会话', followsGap }
   }
 
   if (!isSigned(bundle, accountIk)) throw new OpenFailure('forged', 'the sender did not sign it')
 
   const hello = helloFor(message, keys.deviceId)
   const isNewer = highWater !== 'unavailable' && message.seq > highWater
-  const header = drHeaderForDevice(message.bundle, keys.deviceId)
   for (const { id, s } of likeliestFirst(device, header)) {
     const plaintext = attempt(s)
     if (!plaintext) continue

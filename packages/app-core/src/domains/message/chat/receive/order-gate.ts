@@ -59,9 +59,8 @@ export function createOrderGate() {
       const senders = new Set<SenderLines>()
       for (const message of messages) {
         const { sender, chain, line, position } = await placeOf(deps, message)
-        line.leave(position, true)
-        sender.noteMoved(chain)
-        sender.noteOpened(message.seq)
+        line.leave(position)
+        sender.noteOpened(chain, message.seq)
         senders.add(sender)
       }
       await Promise.all(Array.from(senders, (sender) => sender.save()))

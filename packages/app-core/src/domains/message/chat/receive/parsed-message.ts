@@ -1,5 +1,11 @@
-import type { PulledMessage } from '../../../../gateways/index.ts'
-import { bytesToHex, cmpMessage, type MessageOrder } from '../../../../lib/index.ts'
+import type { MessageGateway, PulledMessage } from '../../../../gateways/index.ts'
+import {
+  bytesToHex,
+  cmpMessage,
+  type JsonRecord,
+  type MessageOrder,
+  messageOf,
+} from '../../../../lib/index.ts'
 import { decodeBundle, encodeBundle, type Message, MSG_TYPE } from '../../../../lib/proto/index.ts'
 import { bytesToDid } from '../wire/index.ts'
 
@@ -60,6 +66,20 @@ export const sortByOrder = <M extends ParsedMessage>(messages: readonly M[]): M[
     .map((message) => ({ message, ts: message.timestamp, order: orderOf(message) }))
     .sort(cmpMessage)
     .map(({ message }) => message)
+
+/** Anybody can publish what makes no sense; it must not keep a store's other messages from coming. */
+export const parseReadable = (
+  parse: MessageGateway['parsePulled'],
+  stored: readonly JsonRecord[],
+): ParsedMessage[] =>
+  stored.flatMap((json) => {
+    try {
+      return [parse(json)]
+    } catch (error) {
+      console.warn('[pull] unreadable message left out:', messageOf(error))
+      return []
+    }
+  })
 
 export const envelopeFromMessage = (message: Message): ParsedMessage => ({
   sender: message.sender,

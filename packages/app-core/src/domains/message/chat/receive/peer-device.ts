@@ -3,6 +3,7 @@ import { bytesToHex } from '../../../../lib/index.ts'
 import {
   type ArchivedSession,
   pruneArchive,
+  type SessionArchive,
   type SessionStore,
   SessionStoreUnavailable,
 } from '../session/index.ts'
@@ -26,6 +27,29 @@ export interface PeerDevice {
   readonly changed: Set<Part>
 }
 
+const ratchetKeyOf = ({ dhs }: RatchetSession): string => bytesToHex(dhs.publicKey)
+
+/**
+ * Finishes what a stop between the writes of `savePeerDevices` has left. The stored session may have
+ * sealed messages since, so no copy of it ever takes its place: that would use their keys again.
+ */
+function afterStop(
+  stored: RatchetSession | null,
+  { currentId, entries }: SessionArchive,
+): SessionArchive & { readonly session: RatchetSession | null } {
+  const copy = stored && entries.find(({ s }) => ratchetKeyOf(s) === ratchetKeyOf(stored))
+  const answered = entries.find(({ id }) => id && id === currentId)
+  const others = entries.filter((entry) => entry !== copy && entry !== answered)
+
+  // The session from a handshake has reached the archive, but not its own place.
+  if (answered && answered !== copy && (copy || !stored)) {
+    const replaced = copy ? [{ ...copy, s: stored }] : []
+    return { session: answered.s, currentId, entries: [...replaced, ...others] }
+  }
+  const rest = entries.filter((entry) => entry !== copy)
+  return { session: stored, currentId: copy ? copy.id : currentId, entries: rest }
+}
+
 async function load(
   sessions: SessionStore,
   accountHex: string,
@@ -41,29 +65,15 @@ async function load(
       () => 'unavailable' as const,
     ),
   ])
-  // A stop between the writes of `savePeerDevices` leaves the session in use in the archive too,
-  // or a new one there alone.
-  const unfinished = archive.entries.find(({ id }) => id && id === archive.currentId)
-  const session = unfinished?.s ?? stored
-  const ratchetKey = session && bytesToHex(session.dhs.publicKey)
-  const copy = archive.entries.find(({ s }) => bytesToHex(s.dhs.publicKey) === ratchetKey)
+  const { session, currentId, entries } = afterStop(stored, archive)
+  const archived = pruneArchive(entries, now)
+  const changed = new Set<Part>()
+  if (session !== stored) changed.add('session').add('archive')
+  if (archived.length < archive.entries.length) changed.add('archive')
 
-  const init = await sessions.loadPendingInit(accountHex, deviceHex, session)
-  const archived = pruneArchive(archive.entries, now).filter((entry) => entry !== copy)
-  return {
-    accountHex,
-    deviceHex,
-    session,
-    currentId: copy ? copy.id : archive.currentId,
-    archived,
-    generation,
-    highWater,
-    awaitsAnswer: init !== null,
-    changed: new Set([
-      ...(archived.length < archive.entries.length ? (['archive'] as const) : []),
-      ...(unfinished ? (['session'] as const) : []),
-    ]),
-  }
+  const awaitsAnswer = (await sessions.loadPendingInit(accountHex, deviceHex, session)) !== null
+  const state = { session, currentId, archived, generation, highWater, awaitsAnswer }
+  return { accountHex, deviceHex, ...state, changed }
 }
 
 /** Null while the secrets cannot be read: nobody knows then whether there is a session. */

@@ -13,7 +13,7 @@ import {
   type ParsedMessage,
   type ReceivedMessage,
 } from './parsed-message.ts'
-import type { BatchOptions, BatchReceiver, ReceivedBatch } from './receive-batch.ts'
+import type { BatchOptions, BatchReceiver } from './receive-batch.ts'
 
 /** While a phone rings, nothing of its caller waits behind other work. */
 const RING_MS = 60_000
@@ -65,12 +65,33 @@ export function createRealtimeIngress(ports: IngressPorts) {
     }
   }
 
-  /** Opens and keeps one message; whoever calls this shows what it answers. */
-  async function onWakuPayloadAsync(
+  /** Opens, keeps and shows messages that no cursor stands for, and fetches what they tell is missing. */
+  async function take(
+    deps: DecryptorDeps,
+    arrived: readonly ParsedMessage[],
+    source: MessageSource,
+    options?: BatchOptions,
+  ): Promise<void> {
+    const { messages, gapPending, outcome } = await ports.receiveBatch(deps, arrived, options)
+    const ctx = { msgs: messages.length, decrypted: messages.filter((m) => m.plaintext).length }
+    if (!(await ports.mergeAll(deps, messages, source))) {
+      chatDiag('receive', 'warn', '实时:账号上下文已变,本批留在原账号收件箱待重放', { ctx })
+      return
+    }
+    fireDelivered(deps, messages)
+    if (source !== 'store') {
+      chatDiag('receive', 'info', 'waku 到达', { ctx })
+      for (const received of messages) await ports.noteRealtime(deps, received)
+    }
+    if (gapPending || outcome === 'aborted') await closeGap(deps, arrived[0])
+  }
+
+  function receive(
     deps: DecryptorDeps,
     payload: Uint8Array,
-    priority?: BatchOptions['priority'],
-  ): Promise<ReceivedBatch & { message: ParsedMessage }> {
+    priority: BatchOptions['priority'],
+    source: MessageSource,
+  ): Promise<void> {
     const message = envelopeFromMessage(decodeMessage(payload))
     ports.noteReceiptArrival(message, 'realtime')
     if (isCallMessageType(message.messageType)) {
@@ -78,26 +99,7 @@ export function createRealtimeIngress(ports: IngressPorts) {
     }
     const device = bytesToHex(message.deviceId.subarray(0, 6)) || 'unknown'
     const trace = ports.receiptTrace('live', { seq: message.seq, device })
-    return { message, ...(await ports.receiveBatch(deps, [message], { priority, trace })) }
-  }
-
-  async function receive(
-    deps: DecryptorDeps,
-    payload: Uint8Array,
-    priority: BatchOptions['priority'],
-    source: MessageSource,
-  ): Promise<void> {
-    const batch = await onWakuPayloadAsync(deps, payload, priority)
-    const { message, messages, gapPending, outcome } = batch
-    const ctx = { msgs: messages.length, decrypted: messages.filter((m) => m.plaintext).length }
-    if (!(await ports.mergeAll(deps, messages, source))) {
-      chatDiag('receive', 'warn', '实时:账号上下文已变,本批留在原账号收件箱待重放', { ctx })
-      return
-    }
-    chatDiag('receive', 'info', 'waku 到达', { ctx })
-    fireDelivered(deps, messages)
-    for (const received of messages) await ports.noteRealtime(deps, received)
-    if (gapPending || outcome === 'aborted') await closeGap(deps, message)
+    return take(deps, [message], source, { priority, trace })
   }
 
   async function onIncoming(
@@ -127,9 +129,13 @@ export function createRealtimeIngress(ports: IngressPorts) {
   }
 
   return {
-    onWakuPayloadAsync,
     onIncoming,
     fireDelivered,
+
+    /** For messages of one conversation that its store keeps apart from the pages. */
+    async ingestStored(deps: DecryptorDeps, messages: readonly ParsedMessage[]): Promise<void> {
+      if (messages.length > 0) await take(deps, messages, 'store')
+    },
 
     /** Whether the call that a push notice brought has led to a meeting. */
     ingestPushedCall(payload: Uint8Array, ref: string): Promise<boolean> {

@@ -1,11 +1,13 @@
 import { beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest'
 import { immortal, mortal } from '../../../../../../../test/headless/life.ts'
 import {
+  type Bundle,
   decodeBundle,
   decodeMessage,
   encodeBundle,
   encodeMessage,
   MSG_TYPE,
+  type Wrap,
 } from '../../../../lib/proto/index.ts'
 import { CALL_MSG_TYPE } from '../wire/index.ts'
 import { createOrderGate } from './order-gate.ts'
@@ -13,6 +15,17 @@ import { start } from './testing/installation.ts'
 import { aliceAndBob, diskOf, quiet } from './testing/scenes.ts'
 
 beforeEach(quiet)
+
+/** What anybody can make of a message that they have seen. */
+function withBundle(payload: Uint8Array, change: (bundle: Bundle) => Partial<Bundle>): Uint8Array {
+  const message = decodeMessage(payload)
+  const bundle = decodeBundle(message.messageContent)
+  const messageContent = encodeBundle({ ...bundle, ...change(bundle) })
+  return encodeMessage({ ...message, messageContent })
+}
+
+const withBrokenBody = (payload: Uint8Array): Uint8Array =>
+  withBundle(payload, ({ body }) => ({ body: body.with(0, body[0] ^ 1) }))
 
 it.each([
   ['out of order, and twice', [0, 2, 1, 1, 3], [0, 1, 2, 3], '1234'],
@@ -29,6 +42,23 @@ it.each([
   expect(b.log.merged.join('')).toBe(shown)
   await b.pullPeer(alice)
   expect((await b.shown(alice)).join('')).toBe(shown)
+})
+
+it('fetches the last text of a chain when the next chain tells that it is missing', async () => {
+  const { alice, bob, a, b } = await aliceAndBob()
+  await b.hear(await a.send(bob, '1'))
+  await a.send(bob, '2')
+  await a.hear(await b.send(alice, 'this makes Alice begin a new chain'))
+  await b.hear(await a.send(bob, '3'))
+  expect(await b.shown(alice)).toEqual(['1', '2', '3'])
+})
+
+it('fetches a text that only a receipt has overtaken', async () => {
+  const { alice, bob, a, b } = await aliceAndBob()
+  await b.hear(await a.send(bob, '1'))
+  await a.send(bob, '2')
+  await b.hear(await a.send(bob, '', { messageType: MSG_TYPE.READ }))
+  expect(await b.shown(alice)).toEqual(['1', '2'])
 })
 
 it('knows again what it has shown, even if it forgot how far it had come', async () => {
@@ -135,12 +165,7 @@ describe('a stranger', () => {
       const { world, alice, bob, a, b } = await aliceAndBob()
       await b.hear(await a.send(bob, '1'))
       const genuine = [await a.send(bob, '2'), await a.send(bob, '3'), await a.send(bob, '4')]
-      const forged = genuine.map((payload) => {
-        const message = decodeMessage(payload)
-        const bundle = decodeBundle(message.messageContent)
-        const body = bundle.body.with(0, bundle.body[0] ^ 1)
-        return encodeMessage({ ...message, messageContent: encodeBundle({ ...bundle, body }) })
-      })
+      const forged = genuine.map(withBrokenBody)
       if (!isStored) world.stored.length = 0
       for (const payload of forged.toReversed()) await b.hear(payload)
       if (!isStored) {
@@ -152,14 +177,43 @@ describe('a stranger', () => {
     },
   )
 
+  it("who claims the receiver's own device takes none of its ids", async () => {
+    const { world, bob, b } = await aliceAndBob()
+    const mallory = world.accounts.createAccount('c')
+    const disk = await diskOf(mallory)
+    const { deviceId } = b.deps.session
+    const m = await start(world, { ...disk, session: { ...disk.session, deviceId } })
+    await b.hear(await m.send(bob, 'under the id of your next text'))
+    await b.pullPeer(mallory.did)
+    expect(b.log.merged).toEqual([])
+  })
+
+  it('who fills a page with forgeries does not crowd out the message behind them', async () => {
+    const { world, alice, bob, a, b } = await aliceAndBob()
+    const genuine = await a.send(bob, 'hello')
+    world.stored.unshift(...Array.from({ length: 20 }, () => withBrokenBody(genuine)))
+    await b.pullPeer(alice)
+    expect(b.log.merged).toEqual(['hello'])
+  })
+
+  it('who puts a copy in the place of a coming message does not take it for good', async () => {
+    const { world, alice, bob, a, b, bobsDisk } = await aliceAndBob()
+    const first = await a.send(bob, '1')
+    await b.hear(first)
+    // The last byte of the number in its chain, which nobody signs.
+    const moved = ({ wrap, ...rest }: Wrap) => ({ ...rest, wrap: wrap.with(39, 1) })
+    await b.hear(withBundle(first, ({ wraps }) => ({ wraps: wraps.map(moved) })))
+
+    const again = await start(world, bobsDisk)
+    await again.hear(await a.send(bob, '2'))
+    expect(await again.shown(alice)).toEqual(['1', '2'])
+  })
+
   it('who sends a copy with another key in it does not take the place of the message', async () => {
     const { bob, a, b } = await aliceAndBob()
     const genuine = await a.send(bob, 'hello')
-    const message = decodeMessage(genuine)
-    const bundle = decodeBundle(message.messageContent)
-    const wraps = bundle.wraps.map((wrap) => ({ ...wrap, wrap: wrap.wrap.with(60, 0) }))
-    const messageContent = encodeBundle({ ...bundle, wraps })
-    await b.hear(encodeMessage({ ...message, messageContent }))
+    const broken = ({ wrap, ...rest }: Wrap) => ({ ...rest, wrap: wrap.with(60, wrap[60] ^ 1) })
+    await b.hear(withBundle(genuine, ({ wraps }) => ({ wraps: wraps.map(broken) })))
     await b.hear(genuine)
     expect(b.log.merged).toEqual(['hello'])
   })
@@ -208,4 +262,31 @@ describe('a process that dies before any of its writes', () => {
     }
     expect(deaths.length).toBeGreaterThan(4)
   })
+
+  it.each([
+    ['the first of all', false],
+    ['in the place of one that the peer has given up', true],
+  ])(
+    'seals with no key twice, if it writes before it receives a session: %s',
+    async (_, isKnown) => {
+      for (let writes = 0; ; writes++) {
+        const scene = await aliceAndBob()
+        const { world, alice, bob, a, bobsDisk } = scene
+        if (isKnown) await talk(scene)
+        const { selfDidHex, session } = scene.b.deps
+        await a.deps.sessions.retireSession(selfDidHex, session.deviceId, Date.now())
+        const sent = await a.send(bob, 'are you there?')
+        const { life, death } = mortal(writes)
+        const dying = await start(world, bobsDisk, life)
+        if ((await Promise.race([death, dying.hear(sent)])) === undefined) break
+
+        const b = await start(world, bobsDisk)
+        await a.hear(await b.send(alice, 'back'))
+        await b.pullPeer(alice)
+        await a.hear(await b.send(alice, 'yes'))
+        await b.hear(await a.send(bob, 'good'))
+        expect([a.log.merged.slice(-2), b.log.merged.at(-1)]).toEqual([['back', 'yes'], 'good'])
+      }
+    },
+  )
 })

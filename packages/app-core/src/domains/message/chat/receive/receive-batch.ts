@@ -1,6 +1,6 @@
 import { bytesToHex, messageOf } from '../../../../lib/index.ts'
 import type { SessionLock } from '../session/index.ts'
-import { isCallMessageType } from '../wire/index.ts'
+import { isCallMessageType, isOwnEcho } from '../wire/index.ts'
 import type { PageEnd } from './chain-line.ts'
 import { prepareDecryptor } from './decryptor.ts'
 import type { DecryptorDeps } from './decryptor-deps.ts'
@@ -64,10 +64,12 @@ export function createBatchReceiver(ports: BatchPorts) {
     const group = [request]
     let size = request.messages.length
     for (const other of waiting) {
-      size += other.messages.length
       const isAlike =
         other.deps === request.deps && other.options.priority === request.options.priority
-      if (other !== request && isAlike && size <= MESSAGES_AT_ONCE) group.push(other)
+      if (other === request || !isAlike) continue
+      size += other.messages.length
+      if (size > MESSAGES_AT_ONCE) break
+      group.push(other)
     }
     for (const taken of group) waiting.delete(taken)
     return group
@@ -76,7 +78,7 @@ export function createBatchReceiver(ports: BatchPorts) {
   /** The order of the steps counts: the program may end between any two. */
   async function receive(deps: DecryptorDeps, group: readonly Request[]): Promise<ReceivedBatch[]> {
     const batches = group.map(({ messages, options: { page } }) => {
-      // Some kinds of messages are not among a store's pages, and wait for one that never comes.
+      // What came live waits in vain too once the store has nothing more, even if no page holds it.
       const held = page?.reachedEnd ? gate.waitingIn(deps, page.peerDid) : []
       return [...messages, ...held]
     })
@@ -120,28 +122,37 @@ export function createBatchReceiver(ports: BatchPorts) {
     }))
   }
 
+  /** Runs under the session lock, and answers each request of the group. */
+  async function receiveTogether(deps: DecryptorDeps, group: readonly Request[]): Promise<void> {
+    if (group.length === 0) return
+    timing.noteTimeline('lockIn')
+    for (const { options } of group) options.trace?.('lock_acquired')
+    const results = deps.receiveBatches.run(() => receive(deps, group))
+    for (const [index, { answer }] of group.entries()) {
+      answer.resolve(results.then((batches) => batches?.[index] ?? aborted()))
+    }
+    await timing.timed('lockHeld', () => Promise.allSettled([results]))
+    for (const { options } of group) options.trace?.('processed')
+    timing.noteTimeline('lockOut')
+  }
+
   return async function receiveBatch(
     deps: DecryptorDeps,
-    messages: readonly ParsedMessage[],
+    arrived: readonly ParsedMessage[],
     options: BatchOptions = {},
   ): Promise<ReceivedBatch> {
     const { priority, trace } = options
+    const messages = arrived.filter((message) => !isOwnEcho(message, deps.self16, deps.deviceId16))
     await timing.timed('prepareIk', () => deps.warmPeerAccountIks(messages))
     trace?.('lock_wait')
     const answer = Promise.withResolvers<ReceivedBatch>()
     const request = { deps, messages, options, answer }
     waiting.add(request)
+    const { entered } = timing.lockTimer()
     await withSessionLock(
       async () => {
-        const group = takeWith(request)
-        if (group.length === 0) return
-        for (const taken of group) taken.options.trace?.('lock_acquired')
-        const results = deps.receiveBatches.run(() => receive(deps, group))
-        for (const [index, taken] of group.entries()) {
-          taken.answer.resolve(results.then((batches) => batches?.[index] ?? aborted()))
-        }
-        await results.catch(() => {}) // each caller has it
-        for (const taken of group) taken.options.trace?.('processed')
+        entered()
+        await receiveTogether(deps, takeWith(request))
       },
       { priority },
     )

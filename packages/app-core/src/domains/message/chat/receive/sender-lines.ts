@@ -80,9 +80,8 @@ export function createSenderLines(sessions: SessionStore, accountHex: string, de
       return highestOpened >= 0
     },
 
-    noteMoved: (chain: string) => moved.add(chain),
-
-    noteOpened(seq: number): void {
+    noteOpened(chain: string, seq: number): void {
+      moved.add(chain)
       highestOpened = Math.max(highestOpened, seq)
     },
 

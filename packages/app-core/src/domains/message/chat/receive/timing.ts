@@ -2,7 +2,9 @@
 export interface ReceiveTiming {
   timed<T>(phase: string, step: () => Promise<T>): Promise<T>
   addSyncMs(phase: string, ms: number): void
-  countSync(kind: string, count: number): void
+  lockTimer(): { entered(): void }
+  noteTimeline(kind: 'lockIn' | 'lockOut'): void
+  countSync(kind: 'keys', count: number): void
   bumpSync(name: string, count?: number): void
   noteWrapIndex(position: number): void
   /** How many message keys a session keeps for messages on their way. */

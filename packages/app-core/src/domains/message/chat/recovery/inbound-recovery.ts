@@ -126,10 +126,8 @@ export function createInboundRecovery(ports: RecoveryPorts) {
     reason: string,
   ): Promise<void> {
     try {
-      await withSessionLock(async () => {
-        await deps.sessions.retireSession(senderHex, deviceHex, deps.now())
-        ports.gate.resetInboundGateKey(deps, senderHex, deviceHex)
-      })
+      // The gate stays as it is: it takes again whatever did not open.
+      await withSessionLock(() => deps.sessions.retireSession(senderHex, deviceHex, deps.now()))
     } catch (error) {
       const text = '[relay-service] 会话判死但归档失败,本轮不重建(下次再判):'
       console.warn(text, messageOf(error))

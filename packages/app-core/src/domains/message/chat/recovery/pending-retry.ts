@@ -56,8 +56,9 @@ export async function retryPendingFor(
   const failed: { row: JournalRow; reason: FailReason; tries: number }[] = []
   for (const { row, message } of tried) {
     const opening = decrypt(message)
-    if ('plaintext' in opening) opened.push({ row, message: { ...message, ...opening } })
-    else {
+    if ('plaintext' in opening) {
+      opened.push({ row, message: { ...message, plaintext: opening.plaintext } })
+    } else {
       const reason = opening.failReason
       failed.push({ row, reason, tries: row.tries + Number(isCountable(reason)) })
     }

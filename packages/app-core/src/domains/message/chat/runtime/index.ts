@@ -1,8 +1,12 @@
 /** The engine as a whole: it starts, stops and catches up, for whichever account is signed in. */
 export { createMessageDeps, type MessageDeps, type MessagePorts } from '../dependencies.ts'
-export type { AccountCalls, AccountGroups } from './account-parts.ts'
+export type { CallSignalHandler } from './account-calls.ts'
+export type { AccountGroups } from './account-groups.ts'
+export type { CallPorts } from './call-ports.ts'
 export { createMessageEngine, type EnginePorts, type MessageEngine } from './engine.ts'
+export { createGroupState, type GroupState, type GroupStatePorts } from './group-state.ts'
 export type { HostPorts } from './host-ports.ts'
+export type { Leave } from './reactions.ts'
 export { createRelayRuntime, type RelayService } from './relay-runtime.ts'
 export type {
   ConversationRef,

@@ -1,7 +1,8 @@
 import { createSerialQueue, messageOf } from '../../../../lib/index.ts'
 import type { DeviceSession, DeviceSessionManager } from '../../../identity/device/index.ts'
 import type { DecryptorDeps } from '../receive/index.ts'
-import type { AccountCalls, AccountGroups } from './account-parts.ts'
+import type { AccountCalls } from './account-calls.ts'
+import type { AccountGroups } from './account-groups.ts'
 import { createBlockListGate } from './block-list-gate.ts'
 import type { OfflinePulls } from './offline-pulls.ts'
 import { createOfflineSync, DID_NOT_RUN } from './offline-sync.ts'
@@ -15,7 +16,7 @@ export interface LifecyclePorts
       DeviceSessionManager,
       'loadDeviceSession' | 'retryPendingPublish' | 'replaceOpksOnce' | 'topUpOpksIfNeeded'
     > {
-  readonly calls: AccountCalls
+  readonly calls: Pick<AccountCalls, 'bind' | 'activate' | 'deactivate'>
   readonly groups: AccountGroups
   /** What the device in use receives with; null without one. */
   defaultDecryptorDeps(): Promise<DecryptorDeps | null>
@@ -26,8 +27,10 @@ export interface LifecyclePorts
   requestDeviceCheck(reason: 'relay-start'): void
   bindSenders(): void
   unbindSenders(): void
-  /** Whatever is remembered of the account's peers, receipts and calls. */
+  /** Whatever is remembered of the account's peers and calls. */
   forgetAccount(): void
+  /** Not when the same account connects again: that is what they wait for. */
+  clearOwedReceipts(): void
   callTag(value: string): string
 }
 
@@ -127,7 +130,7 @@ export function createMessageLifecycle(ports: LifecyclePorts) {
     inBackground('registration', registerAgain(session))
     inBackground('prekey exchange', ports.replaceOpksOnce(session))
     inBackground('prekey top-up', ports.topUpOpksIfNeeded(session))
-    groups.reconcilePrivacyMembership()
+    inBackground('membership check', groups.reconcilePrivacyMembership())
   }
 
   async function start(transport: RealtimeTransport): Promise<void> {
@@ -179,7 +182,6 @@ export function createMessageLifecycle(ports: LifecyclePorts) {
     syncOffline,
     pullAfterIdle,
     start,
-    teardown,
     deps: (): DecryptorDeps | null => deps,
     session: (): DeviceSession | null => deps?.session ?? null,
     transport: () => link.transport ?? null,
@@ -199,6 +201,7 @@ export function createMessageLifecycle(ports: LifecyclePorts) {
           return
         }
         await teardown(false)
+        ports.clearOwedReceipts()
         await start(transport)
       }),
 
@@ -226,6 +229,7 @@ export function createMessageLifecycle(ports: LifecyclePorts) {
 
     async stop(): Promise<void> {
       await teardown(true)
+      ports.clearOwedReceipts()
       gate.removeBlockListGate()
       calls.deactivate()
     },

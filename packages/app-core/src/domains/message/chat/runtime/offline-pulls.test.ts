@@ -1,6 +1,7 @@
-import { beforeEach, expect, it, onTestFinished, vi } from 'vitest'
+import { beforeEach, expect, it, vi } from 'vitest'
 import { createMessageDeps } from '../dependencies.ts'
 import type { DecryptorDeps, ReceivedMessage } from '../receive/index.ts'
+import { quiet } from '../receive/testing/scenes.ts'
 import { createOfflinePulls, type OfflinePullsPorts } from './offline-pulls.ts'
 import type { PulledPage } from './store-page.ts'
 import { createSyncTiming } from './sync-timing.ts'
@@ -9,13 +10,7 @@ const did = (name: string): string => `did:vq:${name.charCodeAt(0).toString(16).
 const nameOf = (peerDid: string): string =>
   String.fromCharCode(Number.parseInt(peerDid.slice(-2), 16))
 
-beforeEach(() => {
-  const spies = [vi.spyOn(console, 'log'), vi.spyOn(console, 'warn')]
-  for (const spy of spies) spy.mockImplementation(() => {})
-  onTestFinished(() => {
-    for (const spy of spies) spy.mockRestore()
-  })
-})
+beforeEach(quiet)
 
 const END: PulledPage = { messages: [], reachedEnd: true, aborted: false }
 const MORE: PulledPage = { ...END, reachedEnd: false, nextCursor: {} }

@@ -74,7 +74,7 @@ export function createOfflinePulls(ports: OfflinePullsPorts) {
         if (message.plaintext) ports.recovered(message)
       }
       if (!(await timing.timed('merge', () => ports.mergeAll(deps, messages)))) return false
-      ports.fireDelivered(deps, messages)
+      timing.timedSync('delivered', () => ports.fireDelivered(deps, messages))
       if (reachedEnd || aborted) return false
       heldPulls = nextCursor ? 0 : heldPulls + 1
       if (heldPulls === HELD_PULLS_MAX) return false

@@ -7,20 +7,25 @@ import {
   createMessageDispatcher,
   createRealtimeIngress,
   defaultDecryptorDeps,
+  type MyGroupsSyncHandler,
 } from '../receive/index.ts'
 import { createInboundRecovery } from '../recovery/index.ts'
 import { createPlaintextSender } from '../send/index.ts'
-import { type AccountCalls, type AccountGroups, NO_CALLS, NO_GROUPS } from './account-parts.ts'
+import { type AccountCalls, createAccountCalls } from './account-calls.ts'
+import { type AccountGroups, NO_GROUPS } from './account-groups.ts'
+import { type CallPorts, NO_CALLS } from './call-ports.ts'
 import type { MessageEngine } from './engine.ts'
 import type { HostPorts } from './host-ports.ts'
 import { createMessageLifecycle } from './lifecycle.ts'
 import { createOfflinePulls } from './offline-pulls.ts'
+import { createReactionReconciliation } from './reactions.ts'
 import { createSenders } from './senders.ts'
 import { createPagePull } from './store-page.ts'
 import type { RealtimeTransport } from './waku-link.ts'
 
-interface Parts {
-  readonly calls?: AccountCalls
+/** What a host need not have. */
+interface Extras {
+  readonly calls?: CallPorts
   readonly groups?: AccountGroups
 }
 
@@ -33,11 +38,17 @@ export type RelayService = ReturnType<typeof createRelayRuntime>
 export function createRelayRuntime(
   engine: MessageEngine,
   host: HostPorts,
-  { calls = NO_CALLS, groups = NO_GROUPS }: Parts = {},
+  { calls: callPorts = NO_CALLS, groups = NO_GROUPS }: Extras = {},
 ) {
+  let myGroupsSyncHandler: MyGroupsSyncHandler | undefined
+
   const lifecycle = createMessageLifecycle({
     ...host,
-    calls,
+    calls: {
+      bind: (session) => calls.bind(session),
+      activate: (session) => calls.activate(session),
+      deactivate: () => calls.deactivate(),
+    },
     groups,
     addNetMs: engine.addNetMs,
     defaultDecryptorDeps: () => defaultDecryptorDeps(engine),
@@ -49,20 +60,32 @@ export function createRelayRuntime(
     unbindSenders: () => senders.unbindSenders(),
     diag: host.pushLog,
     noise: host.pushCallNoise,
+    clearOwedReceipts: () => receipts.clearOwedReceipts(),
     forgetAccount() {
       ingress.forget()
       recovery.forget()
-      receipts.clearOwedReceipts()
       engine.resetReceiptDiagnostics()
     },
   })
   /** What the parts are told of the account. */
-  const account = { ...engine, ...host, ...calls, ...groups, ...lifecycle, chatDiag: host.pushLog }
+  const account = {
+    ...engine,
+    ...host,
+    ...callPorts,
+    ...groups,
+    ...lifecycle,
+    chatDiag: host.pushLog,
+  }
 
   const sender = createPlaintextSender(account)
   const sendPlaintext = sender.send
   const receipts = createReceiptDispatcher({ ...account, sendPlaintext })
-  const { mergeDecrypted } = createMessageDispatcher(account)
+  const calls: AccountCalls = createAccountCalls({ ...account, sendPlaintext })
+  const { mergeDecrypted } = createMessageDispatcher({
+    ...account,
+    handleCall: (call) => calls.client.handleInboundSettled(call),
+    myGroupsSyncHandler: () => myGroupsSyncHandler,
+  })
   const journal = createInboundJournal({ ...account, mergeDecrypted })
   const receiveBatch = createBatchReceiver({ ...account, ...journal })
   const ingress = createRealtimeIngress({
@@ -70,6 +93,7 @@ export function createRelayRuntime(
     ...journal,
     ...receipts,
     receiveBatch,
+    callRefLinked: calls.callRefLinked,
     noteRealtime: (...seen) => recovery.noteRealtime(...seen),
     pullPeer: (peerDid) => pulls.pullPeer(peerDid),
     pullSelfSyncGap: (deps) => pulls.pullSelfSyncGap(deps),
@@ -92,6 +116,7 @@ export function createRelayRuntime(
       host.markColdStart('sync')
     },
   })
+  const { reconcileReactions } = createReactionReconciliation({ ...account, ...ingress })
   const actions = createMessageWireActions({ ...account, sendPlaintext })
   const senders = createSenders({
     ...account,
@@ -100,6 +125,7 @@ export function createRelayRuntime(
     ...pulls,
     ...actions,
     slots: host,
+    groups,
     sendPlaintext,
   })
 
@@ -121,11 +147,23 @@ export function createRelayRuntime(
     pullGroupNow: lifecycle.pullGroupNow,
     pullForPush: lifecycle.pullForPush,
     ingestPushedCall: ingress.ingestPushedCall,
+    reconcileReactions,
+    setMyGroupsSyncHandler(handler: MyGroupsSyncHandler | null): void {
+      myGroupsSyncHandler = handler ?? undefined
+    },
 
     sendPlaintext,
     send: senders.send,
     sendAccountSyncNotice: senders.sendAccountSyncNotice,
+    sendPrivacyLeave: senders.sendPrivacyLeave,
     settleReceipts: receipts.settleReceipts,
+
+    calls: calls.client,
+    setCallSignalHandler: calls.setCallSignalHandler,
+    setMeetingDirectHandler: calls.setMeetingDirectHandler,
+    answerConference: calls.answerConference,
+    prepareMeetingEnvelope: calls.prepareMeetingEnvelope,
+    publishMeetingCtrl: calls.publishMeetingCtrl,
 
     publishPairChannel: (message: PairChannelMessage, method?: string): Promise<void> =>
       publishPairChannel(

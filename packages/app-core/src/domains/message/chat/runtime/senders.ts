@@ -6,7 +6,7 @@ import type { MessageWireActions } from '../outbox/index.ts'
 import { frameText, type ReceiptDispatcher, type ReceiptMark } from '../receipts/index.ts'
 import type { InboundRecovery } from '../recovery/index.ts'
 import type { PlaintextSender, SendOptions } from '../send/index.ts'
-import type { AccountGroups } from './account-parts.ts'
+import type { AccountGroups } from './account-groups.ts'
 import type { OfflinePulls } from './offline-pulls.ts'
 import type { TargetedPulls } from './targeted-pulls.ts'
 
@@ -18,8 +18,10 @@ export interface SentMessage {
 
 export type TextSendOptions = Pick<SendOptions, 'reuseSeq' | 'rememberSeq'>
 
-/** How a conversation is reached. */
+/** How a conversation is reached. The first of these that is given counts. */
 export interface Route {
+  readonly privacyGroupId?: string
+  readonly groupId?: string
   readonly peerDid?: string
 }
 
@@ -27,6 +29,14 @@ export interface ConversationRef {
   readonly did?: string
   readonly groupId?: string
 }
+
+/** The same call for any conversation, in place of a peer. */
+type Routed<Call> = Call extends (peerDid: string, ...rest: infer Rest) => infer Result
+  ? (route: Route, ...rest: Rest) => Result
+  : never
+
+type ReactionSender = Routed<MessageWireActions['sendReactionWire']>
+type EditSender = Routed<MessageWireActions['sendEditWire']>
 
 /** Null while no account runs. */
 type Slot<Call> = (call: Call | null) => void
@@ -36,12 +46,8 @@ export interface SenderSlots {
   setMessageSender: Slot<
     (peerDid: string, text: string, options?: TextSendOptions) => Promise<SentMessage>
   >
-  setReactionSender: Slot<
-    (route: Route, targetId: string, emoji: string, op: 'add' | 'remove') => Promise<void>
-  >
-  setEditSender: Slot<
-    (route: Route, ...edit: TailOf<Parameters<MessageWireActions['sendEditWire']>>) => Promise<void>
-  >
+  setReactionSender: Slot<ReactionSender>
+  setEditSender: Slot<EditSender>
   setReadReceiptSender: Slot<(peerDid: string, marks: readonly ReceiptMark[]) => Promise<void>>
   setRetryHandler: Slot<InboundRecovery['retryDecrypt']>
   setPeerPullHandler: Slot<(conversation: ConversationRef) => Promise<void>>
@@ -51,17 +57,13 @@ export interface SenderSlots {
   setCatchUpBeforeDelete: Slot<(conversation: ConversationRef) => Promise<void>>
 }
 
-type TailOf<T extends readonly unknown[]> = T extends readonly [unknown, ...infer Tail]
-  ? Tail
-  : never
-
 export interface SenderPorts
   extends MessageWireActions,
     Pick<ReceiptDispatcher, 'sendReceipt'>,
     Pick<InboundRecovery, 'retryDecrypt'>,
     Pick<OfflinePulls, 'pullPeer'>,
-    Pick<TargetedPulls, 'pullPeerNow' | 'pullGroupNow'>,
-    Pick<AccountGroups, 'pullGroup'> {
+    Pick<TargetedPulls, 'pullPeerNow' | 'pullGroupNow'> {
+  readonly groups: AccountGroups
   readonly slots: SenderSlots
   session(): DeviceSession | null
   sendPlaintext: PlaintextSender['send']
@@ -71,7 +73,7 @@ const { ACCOUNT_SYNC_SCOPE_BLOCKS, ACCOUNT_SYNC_SCOPE_CONTACTS } = AccountSyncSc
 
 /** What the program around the engine sends through it. */
 export function createSenders(ports: SenderPorts) {
-  const { slots, session, sendPlaintext } = ports
+  const { slots, groups, session, sendPlaintext } = ports
 
   async function send(
     peerDid: string,
@@ -82,24 +84,45 @@ export function createSenders(ports: SenderPorts) {
     return { seq: await sendPlaintext(peerDid, frameText(text), options), deviceHex }
   }
 
-  /** Tells the account's other devices what to read again. */
-  async function sendAccountSyncNotice(ownerDid: string, scope: number): Promise<void> {
+  async function sendToSelf(ownerDid: string, messageType: number, encode: () => Uint8Array) {
     const self = session()
     if (!self || didKey(self.did) !== didKey(ownerDid)) throw new Error('ERR_ACCOUNT_SYNC_OWNER')
-    const notice = AccountSyncNotice.encode({ scopes: [scope] }).finish()
-    await sendPlaintext(self.did, notice, { messageType: MSG_TYPE.ACCOUNT_SYNC })
+    await sendPlaintext(self.did, encode(), { messageType })
+  }
+
+  /** Tells the account's other devices what to read again. */
+  const sendAccountSyncNotice = (ownerDid: string, scope: number): Promise<void> =>
+    sendToSelf(ownerDid, MSG_TYPE.ACCOUNT_SYNC, () =>
+      AccountSyncNotice.encode({ scopes: [scope] }).finish(),
+    )
+
+  const sendReaction: ReactionSender = ({ privacyGroupId, groupId, peerDid = '' }, ...reaction) => {
+    if (privacyGroupId) return groups.sendPrivacyGroupReactionWire(privacyGroupId, ...reaction)
+    if (groupId) return groups.sendGroupReactionWire(groupId, ...reaction)
+    return ports.sendReactionWire(peerDid, ...reaction)
+  }
+
+  const sendEdit: EditSender = ({ privacyGroupId, groupId, peerDid = '' }, ...edit) => {
+    if (privacyGroupId) {
+      const [targetId, newText, , preview] = edit
+      return groups.sendPrivacyGroupEditWire(privacyGroupId, targetId, newText, preview)
+    }
+    if (groupId) return groups.sendGroupEditWire(groupId, ...edit)
+    return ports.sendEditWire(peerDid, ...edit)
   }
 
   return {
     send,
     sendAccountSyncNotice,
 
+    /** Tells the account's other devices that it has left a privacy group. */
+    sendPrivacyLeave: (ownerDid: string, groupId: string, admissionId: string): Promise<void> =>
+      sendToSelf(ownerDid, MSG_TYPE.SYSTEM, () => groups.encodePrivacyLeave(groupId, admissionId)),
+
     bindSenders(): void {
       slots.setMessageSender(send)
-      slots.setReactionSender(({ peerDid = '' }, ...reaction) =>
-        ports.sendReactionWire(peerDid, ...reaction),
-      )
-      slots.setEditSender(({ peerDid = '' }, ...edit) => ports.sendEditWire(peerDid, ...edit))
+      slots.setReactionSender(sendReaction)
+      slots.setEditSender(sendEdit)
       slots.setReadReceiptSender((peerDid, marks) => ports.sendReceipt(peerDid, marks, 'read'))
       slots.setRetryHandler(ports.retryDecrypt)
       slots.setPeerPullHandler(({ did = '', groupId }) =>
@@ -112,7 +135,7 @@ export function createSenders(ports: SenderPorts) {
         sendAccountSyncNotice(ownerDid, ACCOUNT_SYNC_SCOPE_CONTACTS),
       )
       slots.setCatchUpBeforeDelete(async ({ did, groupId }) => {
-        if (groupId) await ports.pullGroup(groupId)
+        if (groupId) await groups.pullGroup(groupId)
         else if (did) await ports.pullPeer(did)
       })
     },

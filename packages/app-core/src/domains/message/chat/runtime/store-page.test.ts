@@ -4,6 +4,7 @@ import { asRecord, bytesToB64, hexToB64, utf8 } from '../../../../lib/index.ts'
 import { MSG_TYPE } from '../../../../lib/proto/index.ts'
 import { createMessageDeps } from '../dependencies.ts'
 import type { DecryptorDeps } from '../receive/index.ts'
+import { quiet } from '../receive/testing/scenes.ts'
 import { createPagePull, type PagePorts } from './store-page.ts'
 import { createSyncTiming } from './sync-timing.ts'
 
@@ -88,6 +89,21 @@ it('begins at the same place again when nothing of the page could be kept', asyn
   ports.receiveBatch.mockResolvedValue({ ...nothing, outcome: 'aborted' })
   expect(await pull()).toEqual({ messages: [], reachedEnd: false, aborted: true })
   expect(cursors).toEqual([undefined])
+})
+
+it('leaves out what makes no sense, and goes on behind it', async () => {
+  quiet()
+  const { ports, cursors, pull } = store([message('a'), message('b')])
+  vi.spyOn(ports, 'parsePulled').mockThrowOnce(new Error('proto: unsupported wire type 3'))
+  await pull()
+  expect([ports.receiveBatch.mock.calls[0][1], cursors]).toEqual([[message('b')], [END]])
+})
+
+it('does not call it progress when a store without an end answers the same place', async () => {
+  const { ports, pull } = store([])
+  const maxPullIndex = { hlc: 'before' }
+  ports.pullMessages.mockResolvedValue({ messages: [], maxPullIndex, reachedEnd: false })
+  expect((await pull()).nextCursor).toBeUndefined()
 })
 
 it('looks for the store anew when it has moved, once', async () => {

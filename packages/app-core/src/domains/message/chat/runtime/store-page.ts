@@ -22,6 +22,7 @@ import {
   type BatchReceiver,
   type DecryptorDeps,
   isReceipt,
+  parseReadable,
   type ReceivedMessage,
   sortByOrder,
 } from '../receive/index.ts'
@@ -41,7 +42,7 @@ export interface PagePorts
 export interface PulledPage {
   /** What is to be shown, in the order of the conversation. */
   readonly messages: readonly ReceivedMessage[]
-  /** Where the next pull goes on; without one it begins where this one did. */
+  /** Where the next pull goes on; none where that is where this one began. */
   readonly nextCursor?: PullIndex
   readonly reachedEnd: boolean
   /** Nothing of the page was kept. */
@@ -99,7 +100,7 @@ export function createPagePull(ports: PagePorts) {
         throw error
       })
       const { reachedEnd, maxPullIndex } = reply
-      const page = reply.messages.map(ports.parsePulled)
+      const page = parseReadable(ports.parsePulled, reply.messages)
       trace('request_done', { count: page.length })
       for (const message of page) ports.noteReceiptArrival(message, 'store')
       timing.countSync('pages', 1)
@@ -109,11 +110,10 @@ export function createPagePull(ports: PagePorts) {
       const { outcome, messages, pendingOnPage } = await ports.receiveBatch(deps, page, options)
       if (outcome === 'aborted') return { messages, reachedEnd: false, aborted: true }
       const isHeld = (message: PulledMessage) => pendingOnPage.has(message)
-      if (page.some(isHeld)) {
-        const nextCursor = cursorBefore(isHeld, page)
-        return { messages, nextCursor, reachedEnd: false, aborted: false }
-      }
-      return { messages, nextCursor: maxPullIndex, reachedEnd, aborted: false }
+      const isWhole = !page.some(isHeld)
+      const next = isWhole ? maxPullIndex : cursorBefore(isHeld, page)
+      const nextCursor = JSON.stringify(next) === JSON.stringify(cursor) ? undefined : next
+      return { messages, nextCursor, reachedEnd: isWhole && reachedEnd, aborted: false }
     })
   }
 }

@@ -59,7 +59,9 @@ function reportOf(total: number, peers: number, sums: Sums): Record<string, stri
     tl_in: listOf(timeline.lockIn, ','),
     tl_out: listOf(timeline.lockOut, ','),
     tl_e: listOf(timeline.peerEnd, ','),
-    ...Object.fromEntries([...phases].map(([name, { ms, runs }]) => [name, `${ms}ms/${runs}`])),
+    ...Object.fromEntries(
+      [...phases].map(([name, { ms, runs }]) => [name, `${Math.round(ms)}ms/${runs}`]),
+    ),
   }
 }
 

@@ -20,6 +20,13 @@ it('keeps each conversation in order over restarts, although the time was set ba
   expect(await clocksOver(storage).advanceSendHlc('a', 900)).toEqual({ l: 1200, c: 4 })
 })
 
+it('keeps the own texts in order over a crash, behind a peer whose clock is ahead', async () => {
+  const { advanceSendHlc, advanceRecvHlc, storage } = clocksOver()
+  await advanceRecvHlc('a', 60_000, 0, 1000)
+  expect(await advanceSendHlc('a', 1000)).toEqual({ l: 60_000, c: 2 })
+  expect(await clocksOver(storage).advanceSendHlc('a', 5000)).toEqual({ l: 60_000, c: 3 })
+})
+
 it('refuses a message from far ahead, and stays as it was', async () => {
   const { advanceSendHlc, advanceRecvHlc } = clocksOver()
   await advanceSendHlc('a', 1000)

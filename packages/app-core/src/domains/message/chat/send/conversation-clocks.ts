@@ -18,8 +18,8 @@ const keyOf = (addressHex: string): string => `chat.hlc.v1.${addressHex}`
 export type ConversationClocks = ReturnType<typeof createConversationClocks>
 
 /**
- * One hybrid clock for each conversation, by its address in hex. Nobody waits for the storage: a
- * page of messages moves a clock fifty times and saves it once.
+ * One hybrid clock for each conversation, by its address in hex. Receiving never waits for the
+ * storage: a page of messages moves a clock fifty times and saves it once.
  */
 export function createConversationClocks({ chatKv }: Pick<MessageDeps, 'chatKv'>) {
   const clocks = new Map<string, Promise<HlcValue>>()
@@ -74,8 +74,12 @@ export function createConversationClocks({ chatKv }: Pick<MessageDeps, 'chatKv'>
 
   return {
     /** `now` is the servers' time, here and below. */
-    advanceSendHlc: (addressHex: string, now: number): Promise<HlcValue> =>
-      step(addressHex, now, (clock) => hlcSendLocal(clock, now)),
+    async advanceSendHlc(addressHex: string, now: number): Promise<HlcValue> {
+      const next = await step(addressHex, now, (clock) => hlcSendLocal(clock, now))
+      // Ahead of the time, only the stored clock keeps the next text behind this one after a crash.
+      if (next.l > now) await save()
+      return next
+    },
 
     advanceRecvHlc: (addressHex: string, l: number, c: number, now: number): Promise<HlcValue> =>
       step(addressHex, now, (clock) => hlcReceive(clock, l, c, now)),

@@ -48,16 +48,6 @@ export interface PlaintextSenderPorts
   ): void
 }
 
-/** The longest that a message waits for the one before it to the same peer. */
-const SEND_ORDER_MAX_WAIT_MS = 15_000
-
-async function settledWithin(ms: number, work: Promise<void>): Promise<void> {
-  const { promise: late, resolve } = Promise.withResolvers<void>()
-  const timer = setTimeout(resolve, ms)
-  await Promise.race([work, late])
-  clearTimeout(timer)
-}
-
 interface NumberedMessage extends SealedContent {
   readonly seq: number
   readonly payload: Uint8Array
@@ -128,8 +118,8 @@ export function createPlaintextSender(ports: PlaintextSenderPorts) {
     console.log(`[relay-service] ✓ published seq=${seq}`)
   }
 
-  async function sendAfter(
-    before: Promise<void>,
+  async function sendInTurn(
+    awaitTurn: () => Promise<void>,
     peerDid: string,
     plaintext: Uint8Array,
     options: SendOptions,
@@ -163,7 +153,7 @@ export function createPlaintextSender(ports: PlaintextSenderPorts) {
       isReceipt && !forceInit ? new Map() : await readPrekeys(ports, outgoing, targets)
     if (!urgent) {
       trace('order_wait')
-      await settledWithin(SEND_ORDER_MAX_WAIT_MS, before)
+      await awaitTurn()
     }
 
     trace('lock_wait')
@@ -190,6 +180,6 @@ export function createPlaintextSender(ports: PlaintextSenderPorts) {
   return {
     /** Answers the message's number, or -1 where there was nobody to send to. */
     send: (peerDid: string, plaintext: Uint8Array, options: SendOptions = {}): Promise<number> =>
-      inTurn(didKey(peerDid), (before) => sendAfter(before, peerDid, plaintext, options)),
+      inTurn(didKey(peerDid), (awaitTurn) => sendInTurn(awaitTurn, peerDid, plaintext, options)),
   }
 }

@@ -1,18 +1,43 @@
-export type SendTurns = ReturnType<typeof createSendTurns>
+/** The longest that a message waits for those before it to the same peer. */
+const SEND_ORDER_MAX_WAIT_MS = 15_000
 
-/** Tells each send to a peer when the one that was asked for before it has ended. */
+async function settledWithin(ms: number, work: Promise<void>): Promise<void> {
+  const { promise: late, resolve } = Promise.withResolvers<void>()
+  const timer = setTimeout(resolve, ms)
+  await Promise.race([work, late])
+  clearTimeout(timer)
+}
+
+/**
+ * Gives each send its place among those to the same peer, at the call. It prepares beside the
+ * others, and calls `awaitTurn` before it does what must follow them.
+ */
 export function createSendTurns() {
   const last = new Map<string, Promise<void>>()
 
-  return async <T>(peer: string, send: (before: Promise<void>) => Promise<T>): Promise<T> => {
+  return async <T>(
+    peer: string,
+    send: (awaitTurn: () => Promise<void>) => Promise<T>,
+  ): Promise<T> => {
     const before = last.get(peer) ?? Promise.resolve()
     const { promise: ended, resolve: end } = Promise.withResolvers<void>()
     last.set(peer, ended)
-    try {
-      return await send(before)
-    } finally {
+    let hasWaited = false
+
+    function release(): void {
       end()
       if (last.get(peer) === ended) last.delete(peer)
+    }
+
+    try {
+      return await send(async () => {
+        await settledWithin(SEND_ORDER_MAX_WAIT_MS, before)
+        hasWaited = true
+      })
+    } finally {
+      // A call signal, or a send that failed early, must not let the next one overtake the last.
+      if (hasWaited) release()
+      else void before.then(release)
     }
   }
 }

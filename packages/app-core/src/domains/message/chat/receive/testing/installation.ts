@@ -104,6 +104,23 @@ export async function start(
   }
   const state = { isCurrent: true, isPersistReady: true, mayReceive: true }
   const shownRows: [peerDid: string, row: ChatMessage][] = []
+  let batches = 0
+
+  function storeRows(): void {
+    if (batches > 0 || shownRows.length === 0) return
+    const batch = shownRows.splice(0)
+    void life.write('rows', () =>
+      dbWrite(() =>
+        db.withTransactionAsync(async () => {
+          for (const [did, row] of batch) {
+            await chats.upsertConversation(db, { id: did, did, unread: 0, messages: [] }, 0)
+            await chats.upsertMessage(db, did, row)
+          }
+        }),
+      ),
+    )
+  }
+
   const host = {
     withSessionLock,
     gate,
@@ -114,21 +131,10 @@ export async function start(
     sameAccount: () => state.isCurrent,
     openJournal: () => journal,
     isPersistReady: () => state.isPersistReady,
-    beginMergeBatch() {},
+    beginMergeBatch: () => void batches++,
     endMergeBatch() {
-      const batch = shownRows.splice(0)
-      if (batch.length === 0) return
-      void life.write('rows', () =>
-        dbWrite(() =>
-          db.withTransactionAsync(async () => {
-            for (const did of new Set(batch.map(([peer]) => peer))) {
-              const conversation = { id: did, did, unread: 0, messages: [] }
-              await chats.upsertConversation(db, conversation, 0)
-            }
-            for (const [did, row] of batch) await chats.upsertMessage(db, did, row)
-          }),
-        ),
-      )
+      batches--
+      storeRows()
     },
     appendUndecryptable: (_: string, { id }: { id: string }) => void log.missing.push(id),
 
@@ -140,6 +146,7 @@ export async function start(
       const isMine = peerDid !== bytesToDid(message.sender)
       const row = { id, fromMe: isMine, text, ts: message.timestamp, order: orderOf(message) }
       shownRows.push([peerDid, row])
+      storeRows()
     },
   }
 
@@ -227,6 +234,7 @@ export async function start(
     published,
     pullPeer,
     hear: ingress.onIncoming,
+    sendPlaintext: sender.send,
     ingestPushedCall: ingress.ingestPushedCall,
 
     /** Answers what was published, and leaves it to the test who gets it. */

@@ -1,0 +1,101 @@
+import type { DispatcherPorts } from '../receive/index.ts'
+import type { PlaintextSenderPorts } from '../send/index.ts'
+import type { DecodedCallSignal } from '../wire/index.ts'
+
+type InboundCall = Parameters<DispatcherPorts['handleCall']>[0]
+type MeetingAnswer = Parameters<DispatcherPorts['rememberAuthenticatedMeetingAnswer']>[0]
+
+export interface InboundSignal extends DecodedCallSignal {
+  readonly peerDid: string
+  readonly fromSelf: boolean
+}
+
+/** How a signal came. */
+export type CallContext = InboundCall['context']
+
+export interface CallEvent extends CallContext {
+  readonly signal: InboundSignal
+}
+
+/** What the engine does for the signalling client. */
+export interface SignalingPorts {
+  send(
+    peerDid: string,
+    plaintext: Uint8Array,
+    messageType: number,
+    meetingGroupId?: Uint8Array,
+  ): Promise<number>
+  warmInviteTargets(peerDid: string, options?: { readonly includeSelf?: boolean }): void
+  onSignal(signal: InboundSignal, context?: CallContext): Promise<void>
+}
+
+/** What the engine uses of it. */
+export interface SignalingClient {
+  /** Forgets the calls that it has seen. */
+  reset(): void
+  accept(peerDid: string, meetingId: string, deviceId: Uint8Array, ts: number): Promise<number>
+  handleInboundSettled: DispatcherPorts['handleCall']
+}
+
+/** Keeps the events of calls until somebody takes them. */
+export interface CallEventIngress {
+  bind(consumer: { accepts(event: CallEvent): boolean; consume(event: CallEvent): unknown }): void
+  flush(): Promise<void>
+  accept(
+    event: CallEvent,
+  ): Promise<'delivered' | 'buffered' | 'duplicate' | 'suppressed' | 'foreign'>
+  activateAccount(did: string): Promise<void>
+  deactivate(): void
+}
+
+/** The host's calls and meetings, whose signals travel as one-to-one messages. */
+export interface CallPorts
+  extends Pick<
+      DispatcherPorts,
+      'notePushedRefDecoded' | 'rememberAuthenticatedMeetingAnswer' | 'flushMeetingAnswers'
+    >,
+    Pick<PlaintextSenderPorts, 'hangupTrace' | 'inviteTrace'> {
+  createSignalingClient(ports: SignalingPorts): SignalingClient
+  readonly callEventIngress: CallEventIngress
+  /** The meeting that a push notice has led to. */
+  callRefLink(ref: string): string | null
+  bindCallRefLinkAccount(did: string | null): void
+  /** Both are empty while nobody is signed in. */
+  bindMeetingAnswers(did: string, deviceId: string): void
+  restoreMeetingAnswers(store: {
+    get(key: string): Promise<unknown>
+    set(key: string, rows: unknown): Promise<void>
+  }): Promise<void>
+  bindMeetingAnswerSender(send: (inviterDid: string, meetingId: string) => Promise<number>): void
+  rememberMeetingAnswer(answer: MeetingAnswer): void
+}
+
+const nothing = () => {}
+const done = async () => {}
+
+/** For a host that takes no calls: their signals pass without a trace, and none can be answered. */
+export const NO_CALLS: CallPorts = {
+  createSignalingClient: () => ({
+    reset: nothing,
+    accept: () => Promise.reject(new Error('ERR_CAPABILITY_UNAVAILABLE')),
+    handleInboundSettled: done,
+  }),
+  callEventIngress: {
+    bind: nothing,
+    flush: done,
+    accept: async () => 'suppressed',
+    activateAccount: done,
+    deactivate: nothing,
+  },
+  notePushedRefDecoded: nothing,
+  rememberAuthenticatedMeetingAnswer: nothing,
+  flushMeetingAnswers: done,
+  hangupTrace: () => undefined,
+  inviteTrace: () => undefined,
+  callRefLink: () => null,
+  bindCallRefLinkAccount: nothing,
+  bindMeetingAnswers: nothing,
+  restoreMeetingAnswers: done,
+  bindMeetingAnswerSender: nothing,
+  rememberMeetingAnswer: nothing,
+}
