@@ -116,6 +116,18 @@ it.each<[string, RequestAction, number, string]>([
   expect((await ask(alice))[1]).toContain('"valid":true')
 })
 
+it('dates its answers by its own clock, refusals too, each in the form of its service', async () => {
+  const { net } = await network()
+  const refusals = []
+  for (const path of ['/v1/devices', '/v1/resolve']) {
+    const response = await fetch(net.services.nameBaseUrl + path, { method: 'POST', body: '[' })
+    expect(response.headers.get('date')).toBe('Tue, 14 Nov 2023 22:13:20 GMT')
+    refusals.push(await response.json())
+  }
+  const code = 'ERR_BAD_REQUEST'
+  expect(refusals).toMatchObject([{ code }, { error: { code } }])
+})
+
 it('lets a block be set, lifted and set again by the same bytes', async () => {
   const { net, alice, ask } = await network()
   const peer = net.phone.createAccount()

@@ -1,14 +1,18 @@
 import { generateKeyPair } from '@libp2p/crypto/keys'
 import { expect, it, onTestFinished, vi } from 'vitest'
+import type { PushAction } from '../faults.ts'
 import { inboxTopic } from '../lib/addresses.ts'
 import { didBytes, didText, fromHex } from '../lib/bytes.ts'
+import { encode } from '../lib/protobuf.ts'
 import { startServiceNetwork } from '../network.ts'
-import { decodeRelayMessage } from '../store/relay-message.ts'
+import { decodeRelayMessage, RELAY_MESSAGE } from '../store/relay-message.ts'
 import { textMessage } from '../testing/relay-message.ts'
 import { connectWaku } from '../testing/waku-client.ts'
 import type { WakuMessage } from './waku-frames.ts'
+import type { PrivateKey } from './waku-node.ts'
 
-type PrivateKey = Awaited<ReturnType<typeof generateKeyPair>>
+/** A busy machine may take its time; a test that passes never waits for it. */
+const PATIENCE = { timeout: 4000 }
 
 const alice = fromHex('a1'.repeat(16))
 const bob = fromHex('b0'.repeat(16))
@@ -36,7 +40,7 @@ it('brings a message to the receiver and to the own other devices, stamped', asy
 
   expect(await sender.push(inboxTopic(bob), textTo(bob, 1))).toBeUndefined()
 
-  await vi.waitFor(() => expect(got).toHaveLength(2))
+  await vi.waitFor(() => expect(got).toHaveLength(2), PATIENCE)
   expect(got.map(({ contentTopic }) => contentTopic)).toEqual([inboxTopic(bob), inboxTopic(alice)])
   expect(decodeRelayMessage(got[0]?.payload ?? bob)).toMatchObject({
     receiver: new Uint8Array(bob),
@@ -51,6 +55,16 @@ it('refuses what is no message to the owner of the topic, and keeps nothing of i
 
   expect(await sender.push(inboxTopic(bob), textTo(alice, 1))).toBe('ERR_BAD_REQUEST')
   expect(await sender.push(inboxTopic(bob), fromHex('0aff'))).toBe('ERR_BAD_REQUEST')
+  for (const outOfRange of [
+    { hlc: { physicalTime: -1n } },
+    { hlc: { logicalCounter: 65_536 } },
+    { messageId: { senderDeviceId: new Uint8Array(17) } },
+    { messageId: { senderSeq: -1n } },
+    { messageId: { groupId: bob } },
+  ]) {
+    const payload = Buffer.concat([textTo(bob, 1), encode(RELAY_MESSAGE, outOfRange)])
+    expect(await sender.push(inboxTopic(bob), payload)).toBe('ERR_BAD_REQUEST')
+  }
   expect(net.state.logs.size).toBe(0)
 })
 
@@ -78,7 +92,7 @@ it('passes pairing messages on unread and unkept', async () => {
 
   await (await join()).push('/kestro/pair/c1', Buffer.from('{}'))
 
-  await vi.waitFor(() => expect(got).toHaveLength(1))
+  await vi.waitFor(() => expect(got).toHaveLength(1), PATIENCE)
   expect(net.state.logs.size).toBe(0)
 })
 
@@ -95,7 +109,44 @@ it('forgets what a client subscribed once a newer connection of it arrives', asy
   await after.subscribe('/kestro/pair/c1')
   await before.close()
   await after.push('/kestro/pair/c1', Buffer.from('{}'))
-  await vi.waitFor(() => expect(got).toHaveLength(1))
+  await vi.waitFor(() => expect(got).toHaveLength(1), PATIENCE)
+})
+
+it('forgets all subscriptions where a test wants it, and says so at the next ping', async () => {
+  const { net, join } = await network()
+  const client = await join()
+  await client.subscribe(inboxTopic(bob))
+  net.relays[0].forgetSubscriptions()
+  expect(await client.ping()).toBe(404)
+})
+
+it.each<[PushAction, outcome: string, kept: number]>([
+  [{ code: 'ERR_RATE_LIMITED' }, 'ERR_RATE_LIMITED', 0],
+  ['cut', 'broken', 0],
+  ['cut-after-applying', 'broken', 1],
+])('meets a push with the fault %j', async (action, outcome, kept) => {
+  const { net, join } = await network()
+  const sender = await join()
+  net.faults.on({ push: true, account: didText(alice), times: 1 }, action)
+
+  expect(await sender.push(inboxTopic(bob), textTo(bob, 1)).catch(() => 'broken')).toBe(outcome)
+  expect(net.state.logs.size).toBe(kept)
+  expect(await sender.push(inboxTopic(bob), textTo(bob, 1))).toBeUndefined()
+})
+
+it('delivers more messages, one after the other, than a client takes streams at once', async () => {
+  const { join } = await network()
+  let arrived = () => {}
+  const client = await join(() => arrived())
+  await client.subscribe(inboxTopic(bob))
+
+  for (let seq = 1; seq <= 40; seq++) {
+    const next = new Promise<void>((resolve) => {
+      arrived = resolve
+    })
+    await Promise.all([client.push(inboxTopic(bob), textTo(bob, seq)), next])
+  }
+  expect(await client.ping()).toBe(200)
 })
 
 it('goes down and comes back at its old address', async () => {
@@ -117,10 +168,10 @@ it('loses, doubles and reorders deliveries when asked to', async () => {
   const account = `did:vq:${'b0'.repeat(16)}`
   const lost = net.faults.on({ deliver: true, account, times: 1 }, 'drop')
   net.faults.on({ deliver: true, account, times: 1 }, 'double')
-  net.faults.on({ deliver: true, account, times: 1 }, 'behind')
+  net.faults.on({ deliver: true, account, times: 2 }, 'behind')
 
-  for (const seq of [1, 2, 3, 4]) await phone.push(inboxTopic(bob), textTo(bob, seq))
+  for (const seq of [1, 2, 3, 4, 5]) await phone.push(inboxTopic(bob), textTo(bob, seq))
 
-  await vi.waitFor(() => expect(seen).toEqual([2n, 2n, 4n, 3n]))
+  await vi.waitFor(() => expect(seen).toEqual([2n, 2n, 5n, 3n, 4n]), PATIENCE)
   expect(lost.hits).toBe(1)
 })

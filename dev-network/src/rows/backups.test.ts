@@ -85,6 +85,9 @@ it('gives shares to the wallet that signs for them, and to no other', async () =
 
   expect((await shares(gate(wallet), eph)).map(({ x }) => x)).toEqual([2, 3])
   const [{ baseUrl } = { baseUrl: '' }] = net.services.thresholdNodes
-  const { status, body } = await post(baseUrl, '/v2/recover', gate(createWallet()))
-  expect([status, body]).toMatchObject([403, { error: { code: 'ERR_BACKUP_GATING_INVALID' } }])
+  const nobody = { ...wallet, sign: () => new Uint8Array(65).fill(27, 64) }
+  for (const signer of [createWallet(), nobody]) {
+    const { status, body } = await post(baseUrl, '/v2/recover', gate(signer))
+    expect([status, body]).toMatchObject([403, { error: { code: 'ERR_BACKUP_GATING_INVALID' } }])
+  }
 })

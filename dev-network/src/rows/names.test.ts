@@ -77,4 +77,7 @@ it('keeps a picture under the hash of its bytes', async () => {
   expect(got.headers.get('content-length')).toBe('100000')
   expect(Buffer.from(await got.arrayBuffer()).equals(bytes)).toBe(true)
   expect((await fetch(await urlTo('put'))).status).toBe(403)
+
+  net.faults.on({ path: '/objects/', times: 1 }, { status: 503, code: 'ERR_BUSY' })
+  expect([await put(bytes), await put(bytes)]).toEqual([503, 200])
 })
