@@ -5,7 +5,7 @@ import { activateCore } from './testing/core.ts'
 const NOON = Date.parse('2026-03-01T12:00:00Z')
 const MINUTE = 60_000
 
-beforeEach(() => vi.useFakeTimers({ now: NOON, toFake: ['Date'] }))
+beforeEach(() => vi.useFakeTimers({ now: NOON, toFake: ['Date', 'performance'] }))
 afterEach(() => vi.useRealTimers())
 
 /** What comes from a server whose clock is behind this one by the offset. */
@@ -61,6 +61,16 @@ it.each<[string, ServerAnswer]>([
 it('keeps its offset until others agree', () => {
   const clock = clockWith(['a', 10_500], ['b', 10_500], ['b', 90_500])
   expect(clock.offset()).toBe(10_500)
+})
+
+it.each([
+  ['back', 10 * MINUTE],
+  ['forward', -10 * MINUTE],
+])('follows when the device has its clock set %s to the right time', (_, wrongMs) => {
+  const clock = clockWith(['a', wrongMs + 500], ['b', wrongMs + 500], ['c', wrongMs + 500])
+  vi.setSystemTime(NOON - wrongMs)
+  for (const host of ['a', 'store']) clock.observe(host, 500, Date.now())
+  expect(clock.offset()).toBe(0)
 })
 
 it('traces changes that count, and the first rejection', () => {

@@ -24,6 +24,9 @@ export function confirmedMedian(offsets: readonly number[]): number | undefined 
 /** A service took the request's time for too old or too new. */
 export const isClockRejection = (error: unknown): boolean => hasCode(error, 'ERR_REPLAY_SUSPECTED')
 
+/** Stays the same until the device's clock is set, or the device sleeps. */
+const wallClockOrigin = (): number => Date.now() - performance.now()
+
 export type ServerClock = ReturnType<typeof createServerClock>
 
 /** The services' time, estimated from their answers. Offsets are local time minus theirs. */
@@ -32,6 +35,14 @@ export function createServerClock() {
   let confirmed: number | undefined
   let appliedOffset = 0
   let rejectedDespiteCalibration = false
+  let origin = wallClockOrigin()
+
+  /** Offsets from before the device's clock was set would outvote the true ones for half an hour. */
+  function dropSamplesIfClockWasSet(): void {
+    const before = origin
+    origin = wallClockOrigin()
+    if (Math.abs(origin - before) > AGREE_MS) samples.clear()
+  }
 
   function recompute(now: number): void {
     const recent = [...samples.values()].filter(({ at }) => now - at <= SAMPLE_TTL_MS)
@@ -50,6 +61,7 @@ export function createServerClock() {
       if (!host || Number.isNaN(serverMs) || rttMs < 0 || rttMs > MAX_RTT_MS) return
 
       const offsetMs = Math.round((sentAt + receivedAt) / 2 - (serverMs + DATE_TRUNCATION_MS))
+      dropSamplesIfClockWasSet()
       samples.set(host, { offsetMs, at: receivedAt })
       const before = appliedOffset
       recompute(receivedAt)

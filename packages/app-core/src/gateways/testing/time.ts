@@ -6,7 +6,7 @@ const DELAYS_MS = [200, 250, 1_500, 4_000, 8_000, 12_000, 20_000]
 const NEVER_MS = 2 ** 31 - 1
 
 /**
- * Stops the device's clock, and lets the gateways' timers run out only when the test says so. Fake
+ * Stops the device's clocks, and lets the gateways' timers run out only when the test says so. Fake
  * timers would stop those of the sockets and of the local network too.
  */
 export function holdTime() {
@@ -15,6 +15,7 @@ export function holdTime() {
 
   // In the middle of a second, which is what a Date header is taken to mean.
   vi.setSystemTime(new Date().setMilliseconds(500))
+  const monotonic = vi.spyOn(performance, 'now').mockReturnValue(0)
   vi.stubGlobal('setTimeout', (run: () => void, ms: number, ...args: []) => {
     if (!DELAYS_MS.includes(ms)) return set(run, ms, ...args)
     const timer = set(() => {}, NEVER_MS).unref()
@@ -41,6 +42,7 @@ export function holdTime() {
       for (const ms of DELAYS_MS) expire(ms)
       await setImmediate()
     }
+    monotonic.mockRestore()
     vi.unstubAllGlobals()
     vi.useRealTimers()
   })
