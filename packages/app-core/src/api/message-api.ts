@@ -1,4 +1,5 @@
 import type { ConversationTimeline } from '../domains/conversation/index.ts'
+import type { RelayService } from '../domains/message/chat/runtime/index.ts'
 import type {
   IncomingMessages,
   MessageMutations,
@@ -96,7 +97,12 @@ type Provided = ConversationTimeline &
   MessageResends &
   MessageStorage &
   OutgoingMessages &
-  ReceiptApplication
+  ReceiptApplication &
+  Pick<RelayService, 'pullPeerNow' | 'settleReceipts' | 'syncOffline'> & {
+    reconnect(): Promise<void>
+    resumeOutbox(): Promise<void>
+    stopOutbox(): void
+  }
 
 /** Those without a type here are known to whoever binds them. */
 export type MessageCommands = {

@@ -31,7 +31,7 @@ export function largeAccountMessage(n: number): ChatMessage {
   }
 }
 
-export async function fillLargeAccount(db: DesktopDatabase): Promise<void> {
+export async function fillLargeAccount(db: DesktopDatabase, messages = MESSAGES): Promise<void> {
   // Row by row, the search index would take three times as long.
   const trigger = await db.getFirstAsync<{ sql: string }>(
     "SELECT sql FROM sqlite_schema WHERE name = 'message_ai'",
@@ -45,7 +45,7 @@ export async function fillLargeAccount(db: DesktopDatabase): Promise<void> {
         [`c${i}`, `did:vq:${i}`, i],
       )
     }
-    for (let n = 0; n < MESSAGES; n++) {
+    for (let n = 0; n < messages; n++) {
       const { id, text, ts, order } = largeAccountMessage(n)
       await db.runAsync(
         `INSERT INTO message
@@ -62,7 +62,7 @@ export async function fillLargeAccount(db: DesktopDatabase): Promise<void> {
 }
 
 /** For measurements: an account of many years, and the file that it lies in. */
-export async function createLargeAccount() {
+export async function createLargeAccount(messages = MESSAGES) {
   const directory = mkdtempSync(join(tmpdir(), 'quorl-large-account-'))
   const keys = new Map<string, string>()
   const accounts = createAccountDb({
@@ -75,7 +75,7 @@ export async function createLargeAccount() {
     migrate: (db) => runMigrations(db, PLAIN_TEXTS),
     accountId: (did) => did.slice('did:vq:'.length),
   })
-  await fillLargeAccount(await accounts.openAccountDb(LARGE_ACCOUNT))
+  await fillLargeAccount(await accounts.openAccountDb(LARGE_ACCOUNT), messages)
   await accounts.closeAccountDb() // which leaves all of it in the one file
   return {
     accounts,

@@ -22,11 +22,9 @@ function mergeRemoteContact(
 ): Contact {
   const { did, state } = remote
   const base: Contact = contact ?? { did, state, addedAt: now }
-  const { remark, remarkAt } =
-    (remote.remarkAt ?? 0) > (base.remarkAt ?? 0)
-      ? { remark: remote.remark || undefined, remarkAt: remote.remarkAt }
-      : base
-  return { ...withCard(base, remote), state, remark, remarkAt }
+  const isLater = !contact || (remote.remarkAt ?? 0) > (contact.remarkAt ?? 0)
+  const { remark, remarkAt } = isLater ? remote : base
+  return { ...withCard(base, remote), state, remark: remark || undefined, remarkAt }
 }
 
 function changesBetween(before: readonly Contact[], contacts: readonly Contact[]): Merged {
