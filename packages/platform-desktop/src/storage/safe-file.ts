@@ -1,8 +1,16 @@
 import { randomUUID } from 'node:crypto'
-import { type BigIntStats, lstatSync } from 'node:fs'
-import { chmod, mkdir, open, realpath, rename, rm } from 'node:fs/promises'
+import {
+  type BigIntStats,
+  closeSync,
+  fstatSync,
+  fsync,
+  lstatSync,
+  openSync,
+  writeFileSync,
+} from 'node:fs'
+import { chmod, mkdir, realpath, rename, rm } from 'node:fs/promises'
 import { dirname } from 'node:path'
-import { writeNewFile } from '../lib/index.ts'
+import { promisify } from 'node:util'
 import { DesktopStorageError } from './errors.ts'
 
 const isWindows = process.platform === 'win32'
@@ -37,12 +45,20 @@ export function inspectFile(path: string): string | undefined {
   return stampOf(stats)
 }
 
-async function flushDirectory(path: string): Promise<void> {
-  const directory = await open(path, 'r')
+const flush = promisify(fsync)
+
+/**
+ * Writes the bytes, if any, and waits until the file or directory is on the disk. The other steps
+ * reach only the system's cache, so they are synchronous for the same reason as the looks above.
+ */
+async function flushed(path: string, flags: 'wx' | 'r', bytes?: Uint8Array): Promise<BigIntStats> {
+  const file = openSync(path, flags, 0o600)
   try {
-    await directory.sync()
+    if (bytes) writeFileSync(file, bytes)
+    await flush(file)
+    return fstatSync(file, { bigint: true })
   } finally {
-    await directory.close()
+    closeSync(file)
   }
 }
 
@@ -53,10 +69,10 @@ async function flushDirectory(path: string): Promise<void> {
 export async function replaceFile(path: string, bytes: Uint8Array): Promise<string> {
   const temporary = `${path}.${randomUUID()}.tmp`
   try {
-    const stamp = stampOf(await writeNewFile(temporary, bytes))
+    const stamp = stampOf(await flushed(temporary, 'wx', bytes))
     inspectFile(path)
     await rename(temporary, path)
-    if (!isWindows) await flushDirectory(dirname(path))
+    if (!isWindows) await flushed(dirname(path), 'r')
     return stamp
   } catch (error) {
     await rm(temporary, { force: true }).catch(() => {

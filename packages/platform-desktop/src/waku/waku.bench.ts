@@ -36,12 +36,13 @@ async function connectBare(onFrame: () => void) {
   const client = await createNode(await generateKeyPair('Ed25519'))
   await client.handle(FLOW, async (stream) => {
     for await (const _ of readFrames(stream)) onFrame()
+    await stream.close()
   })
   await client.start()
   const out = await client.dial(server.getMultiaddrs())
   await out.newStream(ECHO).then((stream) => stream.close()) // the server knows of it by now
   const [back] = server.getConnections()
-  return { out, flow: lpStream(await back.newStream(FLOW)) }
+  return { out, back }
 }
 
 export default async function bench(): Promise<BenchRow[]> {
@@ -59,7 +60,7 @@ export default async function bench(): Promise<BenchRow[]> {
   waku.subscribe(TOPIC, got.add)
   await waku.connect()
   const gotBare = countTo(MANY)
-  const { out, flow } = await connectBare(gotBare.add)
+  const { out, back } = await connectBare(gotBare.add)
 
   const publish = await compare({
     measured: 'publish 1 KB, beside a bare request on a stream of its own',
@@ -85,8 +86,10 @@ export default async function bench(): Promise<BenchRow[]> {
     },
     async floor() {
       const done = gotBare.next()
-      for (let i = 0; i < MANY; i++) await flow.write(payload)
-      await done
+      const stream = await back.newStream(FLOW) // one for each burst, as the relay opens them
+      const frames = lpStream(stream)
+      for (let i = 0; i < MANY; i++) await frames.write(payload)
+      await Promise.all([stream.close(), done])
     },
   })
   return [publish, receive]
