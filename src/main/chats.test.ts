@@ -131,6 +131,20 @@ describe('a text', () => {
     }
     expect((await alice.chat.view()).composer).toEqual({ mode: 'text', text: '' })
   })
+
+  it('shows the reaction that came while the program was closed, once its chat is opened', async () => {
+    const { net, alice, bob } = await aliceAndBob()
+    const [{ id: messageId }] = await bob.chat.rows()
+    await quit(alice.desk)
+    await bob.chat.run({ action: 'set-reaction', messageId, emoji: '👍', selected: true })
+    const reacted = [{ reactions: [{ emoji: '👍', count: 1 }] }]
+    await eventually(async () => expect(await bob.chat.rows()).toMatchObject(reacted))
+
+    const desk = await restart(net, alice.desk)
+    await connected(desk)
+    const chat = await openOnly(desk)
+    await eventually(async () => expect(await chat.rows()).toMatchObject(reacted))
+  })
 })
 
 describe('a message', () => {

@@ -81,6 +81,7 @@ export function createChatThread(options: ChatThreadOptions): ChatThreadHandle {
   )
   const viewsOf = createMessageViews()
   const reacting = new Set<string>()
+  const leave = { cancelled: false }
   let revision = 0
   let isClosed = false
 
@@ -165,6 +166,13 @@ export function createChatThread(options: ChatThreadOptions): ChatThreadHandle {
     return sending.finally(() => reacting.delete(key))
   }
 
+  function fetchMissedReactions({ conversation }: OpenConversation): void {
+    const ids = conversation.messages.map(({ id }) => id)
+    data.actions
+      ?.reconcile(conversation.did, ids, leave)
+      .catch(() => console.warn('[desktop-chat] reconcile_failed', { code: 'ERR_REACTIONS_LOAD' }))
+  }
+
   function retry(messageId: string): Promise<void> {
     const { fromMe, status } = messageFor(messageId)
     if (!fromMe || status !== 'failed') throw new DesktopSessionError('ERR_FORBIDDEN')
@@ -209,7 +217,7 @@ export function createChatThread(options: ChatThreadOptions): ChatThreadHandle {
     }
   }
 
-  read() // a conversation that cannot be shown is not opened
+  fetchMissedReactions(read())
   const releaseData = data.subscribe(notify)
 
   return {
@@ -235,6 +243,7 @@ export function createChatThread(options: ChatThreadOptions): ChatThreadHandle {
     close() {
       if (isClosed) return
       isClosed = true
+      leave.cancelled = true
       releaseData()
       listeners.emit({ kind: 'invalidated' })
       listeners.clear()

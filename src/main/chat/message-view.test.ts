@@ -1,3 +1,4 @@
+import { searchableText } from '@quorl/app-core/domains/conversation'
 import { type ChatMessage, frameReply } from '@quorl/app-core/domains/message'
 import { describe, expect, it } from 'vitest'
 import { describeMessage } from './message-content.ts'
@@ -52,6 +53,37 @@ it.each([
   expect(viewOf(more).body).toEqual({ kind })
 })
 
+const REF = { ck: 'key', nonce: 'nonce', sha256: 'hash', size: 5 }
+const PIECE = { ck: `${'A'.repeat(43)}=`, nonce: 'A'.repeat(32), sha256: '0'.repeat(64), size: 5 }
+const VIDEO = {
+  mediaType: 'video',
+  mime: 'video/mp4',
+  videoChunks: { version: 2, size: 5, chunkSize: 5, refs: [PIECE] },
+}
+
+// One message that cannot be shown would take the list of all conversations with it, for good.
+it.each([
+  ['media', { mediaType: 'file', mime: 'a/b', ref: REF, name: 'a', caption: '', thumbnail: REF }],
+  ['media', { mediaType: 'voice', mime: 'a/b', ref: REF, durationMs: 1 }],
+  ['media', { ...VIDEO, items: [{ mime: 'a/b', ref: REF }, VIDEO] }],
+  ['reply', { t: 'a', q: { i: 'a', s: 'a', d: 'a' } }],
+  ['ginv', { g: 'a', v: 1, n: 'a', c: 1, l: 'a', e: 1 }],
+  ['dcard', { d: 'a', n: 'a' }],
+  ['mention', { t: 'a @b', m: [{ d: 'ab', s: 2, e: 4 }] }],
+])('shows a %s frame whatever a stranger has put into its fields', (tag, payload) => {
+  const deep = '['.repeat(20_000) + ']'.repeat(20_000)
+  const json = JSON.stringify(payload)
+  const values = [...json.matchAll(/(?<=:)("[^"]*"|\d+)/g)]
+  for (const { index, 0: value } of values) {
+    for (const junk of ['null', '7', '"x"', '{"toString":1,"valueOf":1}', deep]) {
+      const text = `\0\0${tag}:${json.slice(0, index)}${junk}${json.slice(index + value.length)}`
+      const words = [describeMessage(row({ text })).summary, searchableText(text)]
+      expect(words).toEqual([expect.any(String), expect.any(String)])
+      expect(viewOf({ text }).id).toBe('d0:5')
+    }
+  }
+})
+
 it('counts each reactor once for an emoji, and puts the offered ones first', () => {
   const reactions = { bob: ['🎉', '🔥', '👍'], me: ['👍', '👍', ''] }
   expect(viewOf({ reactions }).reactions).toEqual([
@@ -67,7 +99,7 @@ it.each([
   ['a page with a login', 'https://me@a.example', 'https://me@a.example/', 'A', false],
   ['no page', 'https://a.example', 'no address', 'A', false],
   ['nothing to say', 'https://a.example', 'https://a.example/', ' ', false],
-])('previews %s: %5$s', (_, text, url, title, isShown) => {
+])('previews only the page that the text names: %s', (_, text, url, title, isShown) => {
   expect(viewOf({ text, linkPreview: { url, title } }).linkPreview).toEqual(
     isShown ? { url: 'https://a.example/', title: 'A' } : undefined,
   )

@@ -1,5 +1,6 @@
 import type { AppCore } from '@quorl/app-core/api'
 import { rowOf } from '@quorl/app-core/domains/message'
+import type { RelayService } from '@quorl/app-core/domains/message/chat/runtime'
 import { type ErrorCode, LOCAL_DEV } from '@quorl/app-core/lib'
 import type { ChatActions } from '../conversation-data/index.ts'
 import { DesktopSessionError } from '../owner/index.ts'
@@ -15,10 +16,12 @@ export function createChatActions(
   { messages }: AppCore,
   senders: Readonly<Senders>,
   timeline: Pick<TextMessages, 'applyIncomingEdit' | 'applyReactionLocal' | 'sendMessage'>,
+  { reconcileReactions }: Pick<RelayService, 'reconcileReactions'>,
   serverTimeNow: () => number,
 ): ChatActions {
   return {
     sendText: timeline.sendMessage,
+    reconcile: (peerDid, ids, leave) => reconcileReactions({ peerDid }, ids, leave),
 
     async edit(conversationId, messageId, text) {
       const conversation = messages.getConversation(conversationId)

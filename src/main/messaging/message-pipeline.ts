@@ -66,7 +66,7 @@ export function createMessagePipeline(options: MessagePipelineOptions) {
     runtime,
   })
 
-  data.installActions(createChatActions(core, senders, texts, state.serverTimeNow))
+  data.installActions(createChatActions(core, senders, texts, runtime, state.serverTimeNow))
   data.installTransfers(createTransfers({ state, data, texts, work, lifecycle }))
   bindCommands(state, { storage: data.messages, texts, lifecycle, runtime })
 

@@ -137,7 +137,7 @@ describe('the connection', () => {
     ['a moment', 20_000, 'connected', 0],
     ['a moment in which it was lost', 1, 'closed', 1],
     ['a sleep of the machine', 20_001, 'connected', 1],
-  ])('after %s away is made anew: %4$s', async (_, away, waku, reconnects) => {
+  ])('is made anew only where it may be lost: after %s away', async (_, away, waku, reconnects) => {
     const { runtime, world, enter } = started()
     await settled()
     enter('background')
@@ -152,7 +152,7 @@ describe('the connection', () => {
   })
 
   it('is made anew once for several reasons at a time, as no part of a send', async () => {
-    const { runtime, world, events, health, work } = started()
+    const { pipeline, runtime, world, events, health, work } = started()
     await settled()
     const { promise: connecting, resolve: connect } = Promise.withResolvers<void>()
     let isInterrupted: boolean | undefined
@@ -164,8 +164,10 @@ describe('the connection', () => {
     work.run(() => health.emit(false))
     events.emit({ type: 'network', onlineHint: true, interfacesChanged: true })
     await work.interrupt(async () => {})
+    expect(pipeline.isSteady()).toBe(false)
     connect()
     await settled()
+    expect(pipeline.isSteady()).toBe(true)
     expect([runtime.reconnect.mock.calls.length, isInterrupted]).toEqual([1, false])
   })
 })

@@ -76,6 +76,7 @@ export function createTextOutbox(state: MessageState, data: OutboxData, ports: T
       hold: outboxRows.holdOutbox,
       bump: outboxRows.bumpOutbox,
       due: outboxRows.dueOutbox,
+      before: outboxRows.outboxRowBefore,
       markConversationDue: outboxRows.markConvOutboxDue,
       ids: outboxRows.outboxIds,
     },
@@ -98,6 +99,7 @@ export function createTextOutbox(state: MessageState, data: OutboxData, ports: T
 
   const outbox: TextOutbox = {
     enqueue: (...text) => queue.enqueue(...text),
+    awaitTurn: (rowId) => queue.awaitTurn(rowId),
     done: (rowId) => queue.done(rowId),
     async rememberSeq(rowId, seq) {
       await queue.rememberSeq(rowId, seq)

@@ -27,7 +27,7 @@ it.each([
   ],
   ['a group with a notice made here', 'group', [notice('~~')], {}, true],
   ['a group with a message', 'group', [notice('aa'), row], {}, true],
-] as const)('lists %s: %5$s', (_, kind, messages, context, listed) => {
+] as const)('decides whether to list %s', (_, kind, messages, context, listed) => {
   const conversation = { id: 'c1', did: '', kind, messages, unread: 0, ...context }
   expect(isListedInConversationList(conversation, { visible: true, ...context })).toBe(listed)
 })

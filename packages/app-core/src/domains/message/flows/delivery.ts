@@ -33,6 +33,8 @@ export type TextSender = (to: string, text: string, options: TextSendOptions) =>
 /** Where texts wait until they are known to have left. */
 export interface TextOutbox {
   enqueue(convId: string, rowId: string, text: string): void
+  /** Completes when the conversation's earlier texts have left, and fails while they cannot. */
+  awaitTurn(rowId: string): Promise<void>
   done(rowId: string): void
   rememberSeq(rowId: string, seq: number): Promise<void>
   fail(convId: string, rowId: string, reason: string): Promise<void>
@@ -143,6 +145,11 @@ export function createDelivery(state: MessageState, ports: DeliveryPorts) {
       return { failure: undefined }
     }
     try {
+      await outbox.awaitTurn(id)
+      if (!rowOf(conversationOf(state, conversation.id), id)) {
+        outbox.done(id) // deleted while it waited
+        return {}
+      }
       const rememberSeq = (seq: number) => outbox.rememberSeq(id, seq)
       const ack = await send(groupId ?? did, text, { reuseSeq, rememberSeq })
       const sent = confirm(delivery, ack)

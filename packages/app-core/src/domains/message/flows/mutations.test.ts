@@ -62,6 +62,16 @@ describe('an edit', () => {
   })
 })
 
+it('finds a message whose id a stranger had taken first', async () => {
+  const { appendIncomingMessage, applyIncomingEditByPeer, applyIncomingReaction, convId, rows } =
+    await chat()
+  const { id } = fromBob(1)
+  appendIncomingMessage(BOB, { ...fromBob(1), id: `${id}~b0b` })
+  applyIncomingEditByPeer(BOB, id, 'edited', 2000, { did: BOB })
+  applyIncomingReaction(BOB, id, BOB, '👍', 'add')
+  expect(rows(convId)).toMatchObject([{ text: 'edited', reactions: { [BOB]: ['👍'] } }])
+})
+
 it('adds a reaction and takes it back, on both sides', async () => {
   const { appendIncomingMessage, applyIncomingReaction, sendReaction, convId, rows, far } =
     await chat()

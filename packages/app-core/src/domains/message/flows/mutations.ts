@@ -9,6 +9,7 @@ import {
 import type { LinkPreview } from '../chat/wire/index.ts'
 import {
   ambiguousPrivacyAnchor,
+  anchorOfRowId,
   type ChatMessage,
   type Conversation,
   changeRow,
@@ -31,6 +32,8 @@ export interface Editor {
   readonly deviceHex?: string
   readonly privacy?: boolean
 }
+
+type Edit = [newText: string, editedAt: number, editor: Editor, preview?: LinkPreview]
 
 export type EditSender = (
   route: MessageRoute,
@@ -85,6 +88,12 @@ function anchorClockOf({ kind }: Conversation, { order }: ChatMessage): HlcValue
   return { l: order.l, c: order.c }
 }
 
+/** Where another account had taken a message's id, its row has a suffix that the peer cannot know. */
+function rowIdFor(conversation: Conversation, targetId: string): string {
+  if (rowOf(conversation, targetId)) return targetId
+  return conversation.messages.find(({ id }) => anchorOfRowId(id) === targetId)?.id ?? targetId
+}
+
 const withEdit = (row: ChatMessage, text: string, ts: number): ChatMessage => ({
   ...row,
   text,
@@ -113,14 +122,8 @@ export function createMessageMutations(state: MessageState, ports: MutationPorts
     return row.senderDid ?? (conversation.groupId ? undefined : conversation.did)
   }
 
-  function applyIncomingEdit(
-    convId: string,
-    targetId: string,
-    newText: string,
-    editedAt: number,
-    editor: Editor,
-    preview?: LinkPreview,
-  ): void {
+  function applyIncomingEdit(convId: string, targetId: string, ...edit: Edit): void {
+    const [newText, editedAt, editor, preview] = edit
     const conversation = conversationOf(state, convId)
     const row = rowOf(conversation, targetId)
     if (!conversation || !row) return
@@ -159,30 +162,16 @@ export function createMessageMutations(state: MessageState, ports: MutationPorts
   return {
     applyIncomingEdit,
 
-    applyIncomingEditByPeer(
-      peerDid: string,
-      targetId: string,
-      newText: string,
-      editedAt: number,
-      editor: Editor,
-      preview?: LinkPreview,
-    ): void {
+    applyIncomingEditByPeer(peerDid: string, targetId: string, ...edit: Edit): void {
       const conversation = conversationWith(state, peerDid)
       if (!conversation) return
-      applyIncomingEdit(conversation.id, targetId, newText, editedAt, editor, preview)
+      applyIncomingEdit(conversation.id, rowIdFor(conversation, targetId), ...edit)
     },
 
-    applyIncomingGroupEdit(
-      groupId: string,
-      targetId: string,
-      newText: string,
-      editedAt: number,
-      editor: Editor,
-      preview?: LinkPreview,
-    ): void {
+    applyIncomingGroupEdit(groupId: string, targetId: string, ...edit: Edit): void {
       const conversation = conversationOfGroup(state, groupId)
       if (!conversation || ambiguousPrivacyAnchor(conversation, targetId)) return
-      applyIncomingEdit(conversation.id, targetId, newText, editedAt, editor, preview)
+      applyIncomingEdit(conversation.id, targetId, ...edit)
     },
 
     applyIncomingReaction(
@@ -193,7 +182,8 @@ export function createMessageMutations(state: MessageState, ports: MutationPorts
       op: ReactionChange,
     ): void {
       const conversation = conversationWith(state, peerDid)
-      if (conversation) applyReactionLocal(conversation.id, targetId, reactorId, emoji, op)
+      if (!conversation) return
+      applyReactionLocal(conversation.id, rowIdFor(conversation, targetId), reactorId, emoji, op)
     },
 
     applyIncomingGroupReaction(

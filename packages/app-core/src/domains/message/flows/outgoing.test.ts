@@ -141,7 +141,7 @@ describe('a text that does not leave', () => {
   it.each([
     ['this account', 'did:vorlink:A11CE000000000000000000000000000', true],
     ['the peer', BOB, false],
-  ])('signs out when %s was revoked: %3$s', async (_, subjectDid, signedOut) => {
+  ])('signs out only for its own revocation: %s', async (_, subjectDid, signedOut) => {
     const { sendMessage, convId, lines, attempts, app } = await chat()
     sendMessage(convId, 'hello')
     const error = Object.assign(new ServiceError('ERR_DID_REVOKED'), { subjectDid })

@@ -100,7 +100,7 @@ it.each<[string, Partial<ReadPorts>, boolean]>([
   ['a stranger, of contacts', { privacy: only('contacts') }, false],
   ['a contact', { privacy: only('contacts'), isContact: () => true }, true],
   ['who is on the list', { privacy: only('allowlist') }, true],
-])('lets messages in from %s: %3$s', (_, ports, allowed) => {
+])('decides whose messages come in: %s', (_, ports, allowed) => {
   expect(readsOf(ports).allowsIncomingMsg(BOB)).toBe(allowed)
 })
 

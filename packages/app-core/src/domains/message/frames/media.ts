@@ -101,21 +101,29 @@ const isPaired = ({ mediaType, videoChunks, fileChunks }: JsonRecord): boolean =
   (videoChunks === undefined || mediaType === 'video') &&
   (fileChunks === undefined || mediaType === 'file')
 
-function withSoundThumbnail(item: SoundItem): SoundItem {
-  const { thumbnail } = item
-  if (!thumbnail || (isRef(thumbnail) && isSizeUpTo(THUMBNAIL_MAX_BYTES, thumbnail.size))) {
-    return item
-  }
-  console.warn('[media-frame] 忽略无效媒体预览引用')
-  return { ...item, thumbnail: undefined }
+const textOrNothing = (value: unknown) => (typeof value === 'string' ? value : undefined)
+const numberOrNothing = (value: unknown) => (typeof value === 'number' ? value : undefined)
+
+function soundThumbnail({ thumbnail }: JsonRecord): MediaFrameRef | undefined {
+  if (isRef(thumbnail) && isSizeUpTo(THUMBNAIL_MAX_BYTES, thumbnail.size)) return thumbnail
+  if (thumbnail) console.warn('[media-frame] 忽略无效媒体预览引用')
 }
+
+/** The sender chooses the type of every field: an optional one of the wrong type is left out. */
+const withSoundDetails = (item: SoundItem): SoundItem => ({
+  ...item,
+  w: numberOrNothing(item.w),
+  h: numberOrNothing(item.h),
+  durationMs: numberOrNothing(item.durationMs),
+  thumbnail: soundThumbnail(item),
+})
 
 /** What identifies a source, in one text. */
 function sourceKey(item: JsonRecord): string {
   const { version, size, chunkSize, refs } = asRecord(item.videoChunks ?? item.fileChunks)
   const all = asList(refs ?? [item.ref]).map((value) => {
     const { sha256, ck, nonce, size: part } = asRecord(value)
-    return [sha256, ck, nonce, part]
+    return [sha256, ck, nonce, numberOrNothing(part)]
   })
   const kind = SOURCES.find((source) => item[source] !== undefined)
   return JSON.stringify([kind, item.mime, version, size, chunkSize, all])
@@ -132,7 +140,7 @@ function soundItems(frame: SoundItem): SoundItem[] | undefined {
     const [first] = items
     if (!first || !isItem(first) || sourceKey(first) !== sourceKey(frame)) return
   }
-  const sound = items.filter(isItem).map(withSoundThumbnail)
+  const sound = items.filter(isItem).map(withSoundDetails)
   const dropped = items.length - sound.length
   if (dropped > 0) console.warn(`[media-frame] 相册里有坏帧被丢弃:${dropped} 张`)
   return sound
@@ -153,9 +161,10 @@ export function parseMedia(text: string): MediaFrame | null {
   const items = frame.items ? soundItems(frame) : []
   if (!items) return null
   return {
-    ...withSoundThumbnail(frame),
+    ...withSoundDetails(frame),
     mediaType: asText(frame.mediaType),
-    caption: typeof frame.caption === 'string' ? frame.caption : undefined,
+    name: textOrNothing(frame.name),
+    caption: textOrNothing(frame.caption),
     items: items.length > 1 ? items : undefined,
   }
 }
@@ -168,7 +177,7 @@ export function mediaFrameItems(frame: MediaFrame): readonly MediaItem[] {
 }
 
 export const mediaItemSize = ({ ref, videoChunks, fileChunks }: MediaItem): number =>
-  (videoChunks ?? fileChunks ?? ref)?.size ?? 0
+  numberOrNothing((videoChunks ?? fileChunks ?? ref)?.size) ?? 0
 
 const isUploaded = ({ ref }: MediaItem): boolean =>
   !ref || ([ref.ck, ref.nonce, ref.sha256].every(Boolean) && isCount(ref.size))
