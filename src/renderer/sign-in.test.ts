@@ -33,6 +33,23 @@ it('shows codes that a reader takes from a plain picture of the screen', async (
   }
 })
 
+it('tells a screen reader of a theme that was picked, and not of the next by itself', async () => {
+  const page = await browser.open()
+  await page.clock.install()
+  await page.reload() // so that the first timer, too, goes by this clock
+  const spoken = page.locator('[aria-live=polite]').getByRole('heading')
+  await page.getByRole('button', { name: '身份自主' }).waitFor()
+  await page.clock.pauseAt(Date.now() + 600_000)
+  expect(await spoken.count()).toBe(0)
+
+  await page.getByRole('button', { name: '身份自主' }).click()
+  expect(await spoken.textContent()).toBe('身份自主')
+
+  await page.clock.runFor(3000)
+  await page.getByRole('heading', { name: '多端同步' }).waitFor()
+  expect(await spoken.count()).toBe(0)
+})
+
 it('is all within reach of the keyboard, and the console stays silent', async () => {
   const complaints: string[] = []
   const page = await browser.open('usual', {}, (line) => complaints.push(line))

@@ -1,7 +1,7 @@
 import { type ShellAssetName, shellAsset } from '@quorl/ui-shared/assets'
 import { memo } from 'react'
 import type { ConversationEntry } from '../../bridge/index.ts'
-import { Avatar, GroupAvatar, Picture } from '../product-ui/index.ts'
+import { Avatar, GroupAvatar, IconButton } from '../product-ui/index.ts'
 import { chatText, t } from './chat-text.ts'
 import './chat-header.css'
 
@@ -26,9 +26,7 @@ export const ChatHeader = memo(function ChatHeader({
   onInfo,
 }: ChatHeaderProps) {
   const button = (label: string, icon: ShellAssetName, onClick: () => void) => (
-    <button type="button" aria-label={label} title={label} onClick={onClick}>
-      <Picture {...shellAsset(icon)} />
-    </button>
+    <IconButton label={label} icon={shellAsset(icon)} size={36} onClick={onClick} />
   )
 
   return (

@@ -2,7 +2,7 @@ import { type ShellAssetName, shellAsset } from '@quorl/ui-shared/assets'
 import { PrimaryButton } from '@quorl/ui-shared/components'
 import { R } from '@quorl/ui-shared/theme'
 import { type KeyboardEvent, useLayoutEffect, useRef, useSyncExternalStore } from 'react'
-import { Picture } from '../product-ui/index.ts'
+import { IconButton } from '../product-ui/index.ts'
 import type { Store } from '../state/index.ts'
 import { chatText, t } from './chat-text.ts'
 import type { ComposerContext } from './composer-context.ts'
@@ -64,9 +64,7 @@ export function MessageComposer({
   }
 
   const tool = (label: string, icon: ShellAssetName, onClick: () => void) => (
-    <button type="button" aria-label={label} title={label} disabled={isDisabled} onClick={onClick}>
-      <Picture {...shellAsset(icon)} />
-    </button>
+    <IconButton label={label} icon={shellAsset(icon)} disabled={isDisabled} onClick={onClick} />
   )
 
   return (
@@ -75,15 +73,13 @@ export function MessageComposer({
         <div className="composer-context">
           <p>{context.title}</p>
           <p>{context.summary}</p>
-          <button
-            type="button"
+          <IconButton
             className="composer-cancel"
-            aria-label={t('取消')}
+            label={t('取消')}
+            icon={shellAsset('panelClose')}
             disabled={isDisabled}
             onClick={onCancelContext}
-          >
-            <Picture {...shellAsset('panelClose')} />
-          </button>
+          />
         </div>
       )}
       <div className="composer-tools">

@@ -1,8 +1,9 @@
 // biome-ignore-all lint/a11y/useSemanticElements: a list element could not hold its rows in blocks
-import { Fragment, memo, useDeferredValue, useState } from 'react'
+import { Fragment, memo, startTransition, useEffect, useState } from 'react'
 import type { ChatMessageView } from '../../bridge/index.ts'
 import { formatBubbleTime, formatDaySeparator, placeholderOf, sameDay } from './chat-text.ts'
 import { type MessageBlock, newestOf } from './message-blocks.ts'
+import { painted } from './painted.ts'
 import { TextMessageBubble } from './text-message-bubble.tsx'
 import './message-list.css'
 
@@ -19,7 +20,8 @@ interface MessageListProps {
 /** Nothing in here is drawn again while the user types, and of a new snapshot only what changed. */
 export const MessageList = memo(function MessageList({ blocks, ...rest }: MessageListProps) {
   // The first picture holds what fills the window. The rest follows, and gives way to input.
-  const isWhole = useDeferredValue(true, false)
+  const [isWhole, setIsWhole] = useState(false)
+  useEffect(() => void painted().then(() => startTransition(() => setIsWhole(true))), [])
   const drawn = isWhole ? blocks : newestOf(blocks, Math.ceil(innerHeight / ROW_HEIGHT))
   return (
     <div role="list" className="messages">

@@ -1,7 +1,7 @@
 import { loginAsset, shellAsset } from '@quorl/ui-shared/assets'
 import { AppTextInput } from '@quorl/ui-shared/components'
 import type { KeyboardEvent } from 'react'
-import { Picture } from '../product-ui/index.ts'
+import { IconButton, Picture } from '../product-ui/index.ts'
 import type { ConversationsText } from './conversations-text.ts'
 import './conversations-header.css'
 
@@ -53,9 +53,12 @@ export function ConversationsHeader({
         />
       </div>
       {/* Until there is a kind of chat that can be created here. */}
-      <button type="button" aria-label={labels.create} disabled>
-        <Picture {...shellAsset('conversationCreate')} />
-      </button>
+      <IconButton
+        label={labels.create}
+        icon={shellAsset('conversationCreate')}
+        size={36}
+        disabled
+      />
     </header>
   )
 }

@@ -5,7 +5,7 @@ import { C, R } from '@quorl/ui-shared/theme'
 import { type ReactNode, useId } from 'react'
 import { DesktopModal } from './desktop-modal.tsx'
 import { ContactCancelText, ContactConfirmText, WarningText } from './dialog-text.ts'
-import { Picture } from './picture.tsx'
+import { IconButton } from './icon-button.tsx'
 import { useOnce } from './use-once.ts'
 import './desktop-confirm-dialog.css'
 
@@ -97,15 +97,14 @@ export function DesktopConfirmDialog({
         <h2 id={titleId} dir="auto">
           {props.title}
         </h2>
-        <button
-          type="button"
-          aria-label={props.closeLabel}
+        <IconButton
+          label={props.closeLabel}
+          icon={shellAsset('panelClose')}
+          size={24}
           data-testid={`${props.testId}-close`}
           disabled={busy}
           onClick={cancel}
-        >
-          <Picture {...shellAsset('panelClose')} />
-        </button>
+        />
       </header>
       <div
         id={textId}

@@ -1,5 +1,5 @@
 import { shellAsset } from '@quorl/ui-shared/assets'
-import { Picture } from './picture.tsx'
+import { IconButton } from './icon-button.tsx'
 import './desktop-dialog-heading.css'
 
 interface DesktopDialogHeadingProps {
@@ -24,8 +24,11 @@ export const DesktopDialogHeading = ({
     <h2 id={titleId} data-bold={bold}>
       {title}
     </h2>
-    <button type="button" aria-label={closeLabel} disabled={busy} onClick={onClose}>
-      <Picture {...shellAsset('panelClose')} />
-    </button>
+    <IconButton
+      label={closeLabel}
+      icon={shellAsset('panelClose')}
+      disabled={busy}
+      onClick={onClose}
+    />
   </header>
 )

@@ -12,6 +12,7 @@ export {
   WarningText,
 } from './dialog-text.ts'
 export { GroupAvatar } from './group-avatar.tsx'
+export { IconButton } from './icon-button.tsx'
 export { Picture } from './picture.tsx'
 export { useScrollIndicators } from './scroll-indicators.ts'
 export { stepByArrows } from './step-by-arrows.ts'

@@ -1,6 +1,6 @@
 import type { ComponentPropsWithRef } from 'react'
 
-type PictureProps = Pick<
+export type PictureProps = Pick<
   ComponentPropsWithRef<'img'>,
   'src' | 'width' | 'height' | 'className' | 'alt'
 >

@@ -6,7 +6,7 @@ const SHOWN_MS = 800
 const EXCEPT = '.desktop-messages-viewport, .contacts-scroll[data-sort="name"], .contact-index-bar'
 
 /** Marks an area with `data-scrolling` while it scrolls, and for a moment longer. */
-export function createScrollIndicators() {
+function createScrollIndicators() {
   const timers = new Map<HTMLElement, ReturnType<typeof setTimeout>>()
 
   function hide(area: HTMLElement): void {

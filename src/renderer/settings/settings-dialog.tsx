@@ -5,7 +5,7 @@ import { R } from '@quorl/ui-shared/theme'
 import {
   Avatar,
   DesktopModal,
-  Picture,
+  IconButton,
   stepByArrows,
   Toast,
   useScrollIndicators,
@@ -97,25 +97,23 @@ export function SettingsDialog({
       <section>
         <header className="settings-header">
           {isEditing && (
-            <button
-              type="button"
-              aria-label={labels.back}
+            <IconButton
+              className="settings-back"
+              label={labels.back}
+              icon={loginAsset('loginBack')}
+              size={28}
               disabled={isBusy}
               onClick={() => void control.cancelEdit()}
-            >
-              <Picture {...loginAsset('loginBack')} width={16} height={16} />
-            </button>
+            />
           )}
           <h2 id="settings-title">{titleOf(view, labels)}</h2>
-          <button
-            type="button"
-            aria-label={labels.close}
+          <IconButton
+            label={labels.close}
+            icon={shellAsset('panelClose')}
             data-settings-close
             disabled={isBusy}
             onClick={onClose}
-          >
-            <Picture {...shellAsset('panelClose')} />
-          </button>
+          />
         </header>
         <div className="settings-body">
           {section === 'accounts' ? (

@@ -2,7 +2,7 @@ import { shellAsset } from '@quorl/ui-shared/assets'
 import { AppText } from '@quorl/ui-shared/components'
 import type { Direction } from '@quorl/ui-shared/i18n'
 import type { ReactNode } from 'react'
-import { Picture } from '../product-ui/index.ts'
+import { IconButton } from '../product-ui/index.ts'
 import './details-panel.css'
 
 interface DetailsPanelHeaderProps {
@@ -46,12 +46,10 @@ const DetailsPanelHeader = ({
       {title}
     </AppText>
     {headerAction && (
-      <button type="button" onClick={headerAction.onPress}>
+      <button type="button" className="details-panel-action" onClick={headerAction.onPress}>
         {headerAction.label}
       </button>
     )}
-    <button type="button" aria-label={closeLabel} title={closeLabel} onClick={onClose}>
-      <Picture {...shellAsset('panelClose')} />
-    </button>
+    <IconButton label={closeLabel} icon={shellAsset('panelClose')} onClick={onClose} />
   </header>
 )
