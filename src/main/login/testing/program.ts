@@ -7,7 +7,8 @@ import { decodePairMessage, type PairChannelMessage } from '@quorl/app-core/doma
 import type { PhoneAccount, ServiceNetwork } from '@quorl/dev-network'
 import type { StringEncryption } from '@quorl/platform-desktop/storage'
 import { expect, onTestFinished, vi } from 'vitest'
-import { createPhone } from '../../../../dev-network/src/phone/phone.ts'
+import { sealEndorsement } from '../../../../dev-network/src/phone/endorsement.ts'
+import { readOffer } from '../../../../dev-network/src/phone/offer.ts'
 import { testEncryption } from '../../../../packages/platform-desktop/src/storage/testing/encryption.ts'
 import { createDesktopIdentity } from '../../identity/index.ts'
 import { createDesktopStorage, type DesktopStorage } from '../../storage/index.ts'
@@ -44,12 +45,10 @@ export const cleanupOf =
   })
 
 /** What the account's phone would send through the relay after scanning this code. */
-function grantFor({ state }: ServiceNetwork, account: PhoneAccount, qr: string) {
-  const sent: (PairChannelMessage | null)[] = []
-  const publish = (_: string, payload: Uint8Array) => void sent.push(decodePairMessage(payload))
-  createPhone({ state, now: Date.now, publish }).endorse(account, qr)
-  if (!sent[0]) throw new Error('the phone has not answered')
-  return sent[0]
+function grantFor(account: PhoneAccount, qr: string): PairChannelMessage {
+  const message = decodePairMessage(sealEndorsement(account, readOffer(qr, Date.now())))
+  if (!message) throw new Error('the answer of the phone is no grant')
+  return message
 }
 
 interface ProgramOptions {
@@ -135,7 +134,7 @@ export function createProgram(net: ServiceNetwork, options: ProgramOptions = {})
       const { signal } = new AbortController()
       const { offer, qr, secret } = pairing.create()
       try {
-        const verified = await pairing.accept(offer, grantFor(net, phone, qr), secret, signal)
+        const verified = await pairing.accept(offer, grantFor(phone, qr), secret, signal)
         await pairing.activate(verified, signal)
       } finally {
         pairing.finishEnrollment?.(signal)
