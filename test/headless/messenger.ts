@@ -82,6 +82,7 @@ export async function openMessenger(desk: MessengerHome, clockOffMs = 0) {
     outbox.enqueue(peerDid, id, text)
     try {
       if (!slots.setMessageSender) throw new Error('ERR_SEND_HANDLER_MISSING')
+      await outbox.turnOf(peerDid, id)
       const rememberSeq = (seq: number) => outbox.rememberSeq(id, seq)
       const sent = await slots.setMessageSender(peerDid, text, { reuseSeq, rememberSeq })
       if (sent.seq < 0) throw new Error('ERR_SEND_ACK_INVALID')
@@ -104,6 +105,7 @@ export async function openMessenger(desk: MessengerHome, clockOffMs = 0) {
       hold: queue.holdOutbox,
       bump: queue.bumpOutbox,
       due: queue.dueOutbox,
+      before: queue.outboxRowBefore,
       markConversationDue: queue.markConvOutboxDue,
       ids: queue.outboxIds,
     },

@@ -99,7 +99,7 @@ export function createTextOutbox(state: MessageState, data: OutboxData, ports: T
 
   const outbox: TextOutbox = {
     enqueue: (...text) => queue.enqueue(...text),
-    awaitTurn: (rowId) => queue.awaitTurn(rowId),
+    turnOf: (...text) => queue.turnOf(...text),
     done: (rowId) => queue.done(rowId),
     async rememberSeq(rowId, seq) {
       await queue.rememberSeq(rowId, seq)

@@ -5,8 +5,6 @@ import type {
 } from '@quorl/app-core/domains/message/chat/outbox'
 import type { DbWrite, DesktopDatabase } from '../database/index.ts'
 
-type DueItem = OutboxItem & { readonly nextAt: number }
-
 export interface OutboxDaoPorts {
   dbWrite: DbWrite
   serverTimeNow(): number
@@ -47,6 +45,22 @@ export function createOutboxDao({ dbWrite, serverTimeNow, decodeOutboxPayload }:
       db.getFirstAsync<HoldRow>('SELECT retry, created_at, sent_seq FROM outbox WHERE id = ?', id),
     )
     return row && holdInfoOf(row)
+  }
+
+  /** What can't be read can't be sent either, and is deleted. */
+  async function readable(db: DesktopDatabase, rows: OutboxRow[]): Promise<OutboxItem[]> {
+    const items: OutboxItem[] = []
+    for (const row of rows) {
+      const { id, conv_id, next_at } = row
+      const payload = decodeOutboxPayload(row.payload)
+      if (payload) {
+        items.push({ id, convId: conv_id, payload, nextAt: next_at, ...holdInfoOf(row) })
+      } else {
+        console.warn(`[outbox] 丢弃坏载荷的行 id=${id}`)
+        await removeOutbox(db, id)
+      }
+    }
+    return items
   }
 
   return {
@@ -109,8 +123,8 @@ export function createOutboxDao({ dbWrite, serverTimeNow, decodeOutboxPayload }:
       return new Set(rows.map(({ id }) => id))
     },
 
-    /** The oldest first. What can't be read can't be sent either, and is deleted. */
-    async dueOutbox(db: DesktopDatabase, now: number, limit = 50): Promise<DueItem[]> {
+    /** The oldest first. */
+    async dueOutbox(db: DesktopDatabase, now: number, limit = 50): Promise<OutboxItem[]> {
       const rows = await dbWrite(() =>
         db.getAllAsync<OutboxRow>(
           'SELECT * FROM outbox WHERE next_at <= ? ORDER BY created_at LIMIT ?',
@@ -118,18 +132,20 @@ export function createOutboxDao({ dbWrite, serverTimeNow, decodeOutboxPayload }:
           limit,
         ),
       )
-      const items: DueItem[] = []
-      for (const row of rows) {
-        const { id, conv_id, next_at } = row
-        const payload = decodeOutboxPayload(row.payload)
-        if (payload) {
-          items.push({ id, convId: conv_id, payload, nextAt: next_at, ...holdInfoOf(row) })
-        } else {
-          console.warn(`[outbox] 丢弃坏载荷的行 id=${id}`)
-          await removeOutbox(db, id)
-        }
-      }
-      return items
+      return readable(db, rows)
+    },
+
+    /** The text of the same conversation that was queued last before this one. */
+    async outboxRowBefore(db: DesktopDatabase, id: string): Promise<OutboxItem | null> {
+      const rows = await dbWrite(() =>
+        db.getAllAsync<OutboxRow>(
+          `SELECT earlier.* FROM outbox own JOIN outbox earlier USING (conv_id)
+           WHERE own.id = ? AND earlier.rowid < own.rowid ORDER BY earlier.rowid DESC LIMIT 1`,
+          id,
+        ),
+      )
+      const [item = null] = await readable(db, rows)
+      return item
     },
   }
 }

@@ -34,7 +34,7 @@ export type TextSender = (to: string, text: string, options: TextSendOptions) =>
 export interface TextOutbox {
   enqueue(convId: string, rowId: string, text: string): void
   /** Completes when the conversation's earlier texts have left, and fails while they cannot. */
-  awaitTurn(rowId: string): Promise<void>
+  turnOf(convId: string, rowId: string): Promise<void> | undefined
   done(rowId: string): void
   rememberSeq(rowId: string, seq: number): Promise<void>
   fail(convId: string, rowId: string, reason: string): Promise<void>
@@ -145,7 +145,8 @@ export function createDelivery(state: MessageState, ports: DeliveryPorts) {
       return { failure: undefined }
     }
     try {
-      await outbox.awaitTurn(id)
+      const turn = outbox.turnOf(conversation.id, id)
+      if (turn !== undefined) await turn
       if (!rowOf(conversationOf(state, conversation.id), id)) {
         outbox.done(id) // deleted while it waited
         return {}

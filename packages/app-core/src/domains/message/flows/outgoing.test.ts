@@ -93,6 +93,7 @@ describe('a text', () => {
     expect(next.lines()).toHaveLength(2)
     next.clock.now += 1000
     await next.outbox.tick()
+    await vi.waitUntil(() => next.attempts.length)
     expect(next.attempts).toMatchObject([{ text: 'hello', options: { reuseSeq: 7 } }])
     next.attempts[0].ack(7)
     await vi.waitFor(() => expect(next.lines()).toEqual([[`${OWN_DEVICE}:7`, 'hello', 'sent']]))
@@ -127,9 +128,11 @@ describe('a text that does not leave', () => {
 
   it('waits for the engine', async () => {
     const { sendMessage, convId, lines, far, outbox, clock, attempts, sender } = await chat()
+    const fail = vi.spyOn(outbox, 'fail')
     far.text = null
     sendMessage(convId, 'hello')
-    await vi.waitFor(() => expect(lines()[0][2]).toBe('sending'))
+    await vi.waitFor(() => expect(fail).toHaveResolved())
+    expect(lines()[0][2]).toBe('sending')
     far.text = sender
     clock.now += 1000
     await vi.waitFor(async () => {

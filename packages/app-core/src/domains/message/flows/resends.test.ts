@@ -13,10 +13,83 @@ it('sends a failed text again under its number, at its place', async () => {
   clock.now = 5000
   const resent = resend(convId, id, 7)
   expect(rows(convId)[0]).toMatchObject({ status: 'sending', ts: 5000, error: undefined })
-  expect(attempts[2]).toMatchObject({ text: 'hello', options: { reuseSeq: 7 } })
-  attempts[2].ack(7)
+  expect(attempts[1]).toMatchObject({ text: 'hello', options: { reuseSeq: 7 } })
+  attempts[1].ack(7)
   await resent
   expect(lines()[0]).toEqual([`${OWN_DEVICE}:7`, 'hello', 'sent'])
+})
+
+describe('a text behind one that waits', () => {
+  /** "one" has failed, and its next attempt is a second away. */
+  async function waiting() {
+    const alice = await chat()
+    const fail = vi.spyOn(alice.outbox, 'fail')
+    const failures = (count: number) => vi.waitFor(() => expect(fail).toHaveResolvedTimes(count))
+    const attempt = (index: number) => vi.waitUntil(() => alice.attempts[index])
+    const tried = () => alice.attempts.map(({ text }) => text)
+    alice.sendMessage(alice.convId, 'one')
+    alice.attempts[0].fail(new Error('offline'))
+    await failures(1)
+    return { ...alice, failures, attempt, tried }
+  }
+
+  it.each([
+    ['in the same run', false],
+    ['after a restart', true],
+  ])('takes that along, and leaves after it: %s', async (_, isRestarted) => {
+    const first = await waiting()
+    if (isRestarted) await first.leave()
+    const alice = isRestarted ? await chat(first.installation) : first
+    const { sendMessage, convId, attempts, clock } = alice
+    clock.now += 1
+    attempts.length = 0
+    sendMessage(convId, 'two')
+    sendMessage(convId, 'three')
+    for (const [index, text] of ['one', 'two', 'three'].entries()) {
+      await vi.waitFor(() => expect(attempts[index]?.text).toBe(text))
+      expect(attempts).toHaveLength(index + 1)
+      attempts[index].ack(index + 1)
+    }
+  })
+
+  it('fails with it, at the cost of none of its attempts', async () => {
+    const { sendMessage, convId, rows, attempt, failures, tried, accounts, outboxRows, clock } =
+      await waiting()
+    sendMessage(convId, 'two')
+    ;(await attempt(1)).fail(new Error('still offline'))
+    await failures(3)
+
+    expect(tried()).toEqual(['one', 'one'])
+    const db = accounts.getAccountDb()
+    expect(db && (await outboxRows.dueOutbox(db, clock.now + 1000))).toMatchObject(
+      rows(convId).map(({ id }) => ({ id, retry: 1, nextAt: clock.now + 1000 })),
+    )
+  })
+
+  it('leaves once that is given up', async () => {
+    const { sendMessage, convId, attempt, tried, lines } = await waiting()
+    sendMessage(convId, 'two')
+    ;(await attempt(1)).fail(new Error('ERR_CALL_NOT_ALLOWED'))
+    await attempt(2)
+    expect([tried(), lines()[0][2]]).toEqual([['one', 'one', 'two'], 'failed'])
+  })
+
+  it('stays here when it is deleted meanwhile', async () => {
+    const { sendMessage, deleteMessageLocal, convId, rows, attempt, tried } = await waiting()
+    sendMessage(convId, 'two')
+    const one = await attempt(1)
+    deleteMessageLocal(convId, rows(convId)[1].id)
+    one.ack(1)
+    sendMessage(convId, 'three')
+    await attempt(2)
+    expect(tried()).toEqual(['one', 'one', 'three'])
+  })
+
+  it('does not hold up other conversations', async () => {
+    const { sendMessage, addConversation, tried } = await waiting()
+    sendMessage(addConversation(`did:vq:${'c'.repeat(32)}`), 'elsewhere')
+    expect(tried()).toEqual(['one', 'elsewhere'])
+  })
 })
 
 it('deletes a text that waits, here and in the queue, whatever becomes of it', async () => {

@@ -42,6 +42,7 @@ function run(db: DesktopDatabase, rows: Row[], reason = 'ERR_WAKU_TIMEOUT') {
       hold: dao.holdOutbox,
       bump: dao.bumpOutbox,
       due: dao.dueOutbox,
+      before: dao.outboxRowBefore,
       markConversationDue: dao.markConvOutboxDue,
       ids: dao.outboxIds,
     },

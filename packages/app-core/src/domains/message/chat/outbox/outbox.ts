@@ -24,7 +24,18 @@ export interface OutboxPorts<Db, Message extends OutboxMessage> {
   serverTimeNow(): number
 }
 
+interface Attempt<Db> {
+  /** Where the text is queued; null if it is nowhere. */
+  readonly db: Db | null
+  /** With the reason of the failure where the text goes on waiting, else with nothing. */
+  readonly end: PromiseWithResolvers<string | undefined>
+  /** Of an attempt that a later text has asked for: when the text's own next one is due. */
+  readonly earlyFor?: number
+}
+
 const LEFT_BEHIND = '上次未发送完成,点按重发'
+
+const STOPPED = 'the outbox has stopped'
 
 const logFailure = (error: unknown): void => console.warn('[chat] 写库失败:', messageOf(error))
 
@@ -40,8 +51,11 @@ export function createOutbox<Db, Message extends OutboxMessage>({
   media,
   serverTimeNow,
 }: OutboxPorts<Db, Message>) {
-  /** Where each text under way is queued; null if it is nowhere. */
-  const inFlight = new Map<string, Db | null>()
+  const inFlight = new Map<string, Attempt<Db>>()
+  /** The conversation of each text that this run has queued, the oldest first. */
+  const queued = new Map<string, string>()
+  /** What earlier runs have queued and is still there. Unknown until the queue is resumed. */
+  let leftOver: Set<string> | undefined
   const wakeups = createWakeups(serverTimeNow, () => void tick())
   let ticking: ReturnType<typeof setInterval> | undefined
   let generation = 0
@@ -52,16 +66,38 @@ export function createOutbox<Db, Message extends OutboxMessage>({
     return () => generation === started && store.current() === db
   }
 
-  async function giveUp(db: Db | null, convId: string, msgId: string, reason: string) {
-    if (db) await store.remove(db, msgId).catch(logFailure)
-    messages.markFailed(convId, msgId, reason)
+  function begin(msgId: string, db: Db | null, earlyFor?: number): void {
+    inFlight.set(msgId, { db, earlyFor, end: Promise.withResolvers() })
   }
 
-  async function fail(convId: string, msgId: string, reason: string): Promise<void> {
+  function end(msgId: string, waitsBecause?: string): void {
+    inFlight.get(msgId)?.end.resolve(waitsBecause)
     inFlight.delete(msgId)
+  }
+
+  async function remove(db: Db | null, msgId: string): Promise<void> {
+    queued.delete(msgId)
+    leftOver?.delete(msgId)
+    if (db) await store.remove(db, msgId)
+  }
+
+  async function giveUp(db: Db | null, convId: string, msgId: string, reason: string) {
+    await remove(db, msgId).catch(logFailure)
+    messages.markFailed(convId, msgId, reason)
+    return false
+  }
+
+  /** Answers whether the text stays in the queue. */
+  async function putOff(convId: string, msgId: string, reason: string): Promise<boolean> {
     const db = store.current()
     if (!db || isPermanent(reason)) return giveUp(db, convId, msgId, reason)
     const isCurrent = watch(db)
+    const earlyFor = inFlight.get(msgId)?.earlyFor
+    if (earlyFor !== undefined) {
+      await store.hold(db, msgId, earlyFor).catch(logFailure)
+      if (isCurrent()) wakeups.schedule(msgId, earlyFor)
+      return true
+    }
     const row = await store.holdInfo(db, msgId).catch(logFailure)
 
     if (isAwaitingGroupKey(reason)) {
@@ -73,7 +109,7 @@ export function createOutbox<Db, Message extends OutboxMessage>({
       await store.hold(db, msgId, now + KEY_WAIT_POLL_MS).catch(logFailure)
       const seconds = KEY_WAIT_POLL_MS / 1000
       console.log(`[outbox] ${msgId} 群钥未就绪,挂起等钥(不计重试,${seconds}s 后再试):`, reason)
-      return
+      return true
     }
 
     const wait = row ? backoffMs(row.retry) : undefined
@@ -82,10 +118,12 @@ export function createOutbox<Db, Message extends OutboxMessage>({
     try {
       await store.bump(db, msgId, nextAt)
     } catch (error) {
-      return logFailure(error)
+      logFailure(error)
+      return true
     }
     if (isCurrent()) wakeups.schedule(msgId, nextAt)
     console.warn(`[outbox] ${msgId} 第 ${row.retry + 1} 次失败,${wait / 1000}s 后重试:`, reason)
+    return true
   }
 
   /** A file is never sent from here: its row goes, and the number moves to the message. */
@@ -96,15 +134,15 @@ export function createOutbox<Db, Message extends OutboxMessage>({
       await media.persistSequence(db, convId, message, seq)
       media.applySequence(convId, id, seq)
     }
-    await store.remove(db, id)
+    await remove(db, id)
     wakeups.cancel(id)
-    inFlight.delete(id)
+    end(id)
     if (message?.status === 'sending' && !media.inFlight(convId, id)) {
       messages.markFailed(convId, id, LEFT_BEHIND)
     }
   }
 
-  async function sendAgain(db: Db, item: OutboxItem): Promise<void> {
+  async function sendAgain(db: Db, item: OutboxItem, earlyFor?: number): Promise<void> {
     const { id, convId, payload, sentSeq } = item
     if (media.isMediaPayload(media.message(convId, id)?.text ?? payload.text)) {
       return handOver(db, item)
@@ -112,9 +150,9 @@ export function createOutbox<Db, Message extends OutboxMessage>({
     if (inFlight.has(id)) return
     if (!messages.conversations().some((conversation) => conversation.id === convId)) {
       console.warn(`[outbox] 会话已不存在,丢弃 ${id}`)
-      return store.remove(db, id)
+      return remove(db, id)
     }
-    inFlight.set(id, db)
+    begin(id, db, earlyFor)
     // Nobody waits: the next text may go to somebody who can be reached.
     messages.resend(convId, id, sentSeq).catch(logFailure)
   }
@@ -130,9 +168,39 @@ export function createOutbox<Db, Message extends OutboxMessage>({
     }
   }
 
+  /** A text that waits is tried now, beside its own attempts, and asks for its turn in the same way. */
+  async function sendEarlier(db: Db, msgId: string): Promise<void> {
+    const isCurrent = watch(db)
+    for (let passed: string | undefined; ; ) {
+      const earlier = await store.before(db, msgId).catch(logFailure)
+      // The same one again has left, and only its row could not be deleted.
+      if (!earlier || earlier.id === passed) return
+      if (!isCurrent()) throw new Error(STOPPED)
+      const early = earlier.nextAt > serverTimeNow() ? earlier.nextAt : undefined
+      const sending = sendAgain(db, earlier, early).catch(logFailure)
+      const [reason] = await Promise.all([inFlight.get(earlier.id)?.end.promise, sending])
+      if (reason !== undefined) throw new Error(reason)
+      passed = earlier.id
+    }
+  }
+
   return {
-    fail,
     tick,
+
+    async fail(convId: string, msgId: string, reason: string): Promise<void> {
+      end(msgId, (await putOff(convId, msgId, reason)) ? reason : undefined)
+    },
+
+    /**
+     * No text overtakes an earlier one of its conversation: completes when those have left or were
+     * given up, and fails while they cannot leave. Nothing for a text that is known to be the first.
+     */
+    turnOf(convId: string, msgId: string): Promise<void> | undefined {
+      const db = store.current()
+      const [first] = [...queued].find(([, of]) => of === convId) ?? []
+      const isFirst = first === msgId && leftOver?.size === 0
+      return db && !isFirst ? sendEarlier(db, msgId) : undefined
+    },
 
     get generation() {
       return generation
@@ -140,7 +208,8 @@ export function createOutbox<Db, Message extends OutboxMessage>({
 
     enqueue(convId: string, msgId: string, text: string): void {
       const db = store.current()
-      inFlight.set(msgId, db)
+      if (!inFlight.has(msgId)) begin(msgId, db)
+      queued.set(msgId, convId)
       if (!db) return
       const payload = encodeOutboxPayload({ msgId, text })
       const nextAt = serverTimeNow() + (backoffMs(0) ?? 0)
@@ -153,7 +222,7 @@ export function createOutbox<Db, Message extends OutboxMessage>({
      */
     async rememberSeq(msgId: string, seq: number): Promise<void> {
       const db = store.current()
-      const queue = inFlight.get(msgId)
+      const queue = inFlight.get(msgId)?.db
       if (queue && queue !== db)
         throw new Error('account library not open: cannot store the number')
       if (db) await store.rememberSeq(db, msgId, seq)
@@ -161,9 +230,8 @@ export function createOutbox<Db, Message extends OutboxMessage>({
 
     done(msgId: string): void {
       wakeups.cancel(msgId)
-      inFlight.delete(msgId)
-      const db = store.current()
-      if (db) store.remove(db, msgId).catch(logFailure)
+      remove(store.current(), msgId).catch(logFailure)
+      end(msgId)
     },
 
     /** The texts that waited for the group's key can go now. */
@@ -179,12 +247,13 @@ export function createOutbox<Db, Message extends OutboxMessage>({
       const db = store.current()
       if (!db) return
       const isCurrent = watch(db)
-      const queued = (await store.ids(db).catch(logFailure)) ?? new Set()
+      const stored = (await store.ids(db).catch(logFailure)) ?? new Set()
       if (!isCurrent()) return
+      leftOver = new Set([...stored].filter((id) => !queued.has(id)))
       for (const { id: convId, messages: rows } of messages.conversations()) {
         for (const { id, status, text } of rows) {
           if (status !== 'sending' || inFlight.has(id)) continue
-          if (queued.has(id) && !media.isMediaPayload(text)) continue
+          if (stored.has(id) && !media.isMediaPayload(text)) continue
           console.warn('[outbox] 上次退出时卡在发送中,落失败:', id)
           messages.markFailed(convId, id, LEFT_BEHIND)
         }
@@ -195,6 +264,7 @@ export function createOutbox<Db, Message extends OutboxMessage>({
 
     stop(): void {
       generation++
+      for (const attempt of inFlight.values()) attempt.end.resolve(STOPPED)
       media.stopAll()
       wakeups.clear()
       clearInterval(ticking)

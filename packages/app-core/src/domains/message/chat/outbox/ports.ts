@@ -12,6 +12,8 @@ export interface OutboxItem extends OutboxHoldInfo {
   readonly id: string
   readonly convId: string
   readonly payload: OutboxPayload
+  /** When it is due. */
+  readonly nextAt: number
 }
 
 /** The queue's rows in the account's database. */
@@ -35,6 +37,8 @@ export interface OutboxStore<Db> {
   bump(db: Db, id: string, nextAt: number): Promise<void>
   /** The oldest first. */
   due(db: Db, now: number): Promise<readonly OutboxItem[]>
+  /** The text of the same conversation that was queued last before this one. */
+  before(db: Db, id: string): Promise<OutboxItem | null>
   markConversationDue(db: Db, convId: string): Promise<void>
   ids(db: Db): Promise<ReadonlySet<string>>
 }
