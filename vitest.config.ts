@@ -18,6 +18,9 @@ const exclude = ['**/node_modules/**', 'out/**', '.dev/**']
 export default defineConfig({
   test: {
     reporters: ['default', summary],
+    // Only something that hangs should end by it, also on a machine that is busy.
+    testTimeout: 60_000,
+    hookTimeout: 60_000,
     silent: 'passed-only',
     // Files share a process: what is process-wide comes from factories, so that a test owns its own.
     isolate: false,

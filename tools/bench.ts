@@ -21,7 +21,7 @@ for (const file of files.sort()) {
       figure: show(figure, unit),
       floor: show(floor, unit),
       ratio: ratio.toFixed(2),
-      target: `${target}${ratio > target ? ' (missed)' : ''}`,
+      target: target === undefined ? '-' : `${target}${ratio > target ? ' (missed)' : ''}`,
       noticed,
     })
   }

@@ -6,8 +6,11 @@ import { aliceAndBob } from './two-people.ts'
 
 const HOUR_MS = 3_600_000
 
-const shows = ({ lines }: Pick<Running, 'lines'>, ...expected: Line[]) =>
-  expect.poll(lines, PATIENCE).toEqual(expected)
+/** What follows the "hello" with which the chat began. */
+const talkOf = async ({ lines }: Pick<Running, 'lines'>) => (await lines()).slice(1)
+
+const shows = (person: Pick<Running, 'lines'>, ...expected: Line[]) =>
+  expect.poll(() => talkOf(person), PATIENCE).toEqual(expected)
 
 const devicesAt = ({ state }: ServiceNetwork) =>
   [...state.accounts.values()].map(({ devices }) => [...devices.keys()])
@@ -18,19 +21,19 @@ describe('two programs side by side', { timeout: 300_000 }, () => {
     await expect.poll(bob.unread, PATIENCE).toBe(1)
     await Promise.all([alice.openChat(), bob.openChat()])
     await bob.write('hi')
-    await shows(alice, ['hello', 'read'], ['hi', 'theirs'])
+    await shows(alice, ['hi', 'theirs'])
     await alice.write('你好 👋')
-    await shows(alice, ['hello', 'read'], ['hi', 'theirs'], ['你好 👋', 'read'])
-    await shows(bob, ['hello', 'theirs'], ['hi', 'read'], ['你好 👋', 'theirs'])
+    await shows(alice, ['hi', 'theirs'], ['你好 👋', 'read'])
+    await shows(bob, ['hi', 'read'], ['你好 👋', 'theirs'])
 
     await bob.page.getByRole('button', { name: '最小化窗口' }).click()
-    await bob.page.waitForFunction(() => !document.hasFocus())
+    await expect.poll(bob.isMinimized, PATIENCE).toBe(true)
     await alice.write('still there?')
     await expect.poll(bob.unread, PATIENCE).toBe(1)
     const lastOfAlice = async () => (await alice.lines()).at(-1)
     await expect.poll(lastOfAlice, PATIENCE).toEqual(['still there?', 'delivered'])
 
-    const [alices, bobs, devices] = [await alice.lines(), await bob.lines(), devicesAt(net)]
+    const [alices, bobs, devices] = [await talkOf(alice), await talkOf(bob), devicesAt(net)]
     await Promise.all([alice.kill(), bob.kill()])
     const [aliceAgain, bobAgain] = await Promise.all([alice.desk.start(), bob.desk.start()])
     await aliceAgain.openChat()
@@ -46,19 +49,18 @@ describe('two programs side by side', { timeout: 300_000 }, () => {
   it('keep what is written while the relay is gone, and bring it once', async () => {
     const { net, alice, bob } = await aliceAndBob(onTestFinished)
     await Promise.all([alice.openChat(), bob.openChat()])
-    await shows(alice, ['hello', 'read'])
 
     const [relay] = net.relays
     await relay.stop()
     await alice.write('one')
     await alice.write('two')
     await bob.write('three')
-    await shows(alice, ['hello', 'read'], ['one', 'sending'], ['two', 'sending'])
-    await shows(bob, ['hello', 'theirs'], ['three', 'sending'])
+    await shows(alice, ['one', 'sending'], ['two', 'sending'])
+    await shows(bob, ['three', 'sending'])
     await relay.restart()
 
-    const from = async ({ lines }: Running, isTheirs: boolean) =>
-      (await lines()).slice(1).filter(([, state]) => (state === 'theirs') === isTheirs)
+    const from = async (person: Running, isTheirs: boolean) =>
+      (await talkOf(person)).filter(([, state]) => (state === 'theirs') === isTheirs)
     const both = () =>
       Promise.all([from(alice, false), from(bob, true), from(bob, false), from(alice, true)])
     await expect.poll(both, PATIENCE).toEqual([
@@ -83,32 +85,31 @@ describe('two programs side by side', { timeout: 300_000 }, () => {
       before.bob.desk.start({ clockOffMs: -3 * HOUR_MS }),
     ])
     await Promise.all([alice.openChat(), bob.openChat()])
-    await shows(alice, ['hello', 'read'])
     await alice.write('question')
-    await shows(bob, ['hello', 'theirs'], ['question', 'theirs'])
+    await shows(bob, ['question', 'theirs'])
     await bob.write('answer')
 
-    await shows(alice, ['hello', 'read'], ['question', 'read'], ['answer', 'theirs'])
-    await shows(bob, ['hello', 'theirs'], ['question', 'theirs'], ['answer', 'read'])
+    await shows(alice, ['question', 'read'], ['answer', 'theirs'])
+    await shows(bob, ['question', 'theirs'], ['answer', 'read'])
   })
 
   it('go on receiving when a page crashes, and show it with the draft in the next', async () => {
     const { alice, bob } = await aliceAndBob(onTestFinished)
     await Promise.all([alice.openChat(), bob.openChat()])
-    await shows(alice, ['hello', 'read'])
     await bob.composer.fill('half a thou')
-    await bob.conversation.getByText('half a thou').waitFor()
+    await alice.write('so?') // the draft has long been taken when this is read
+    await shows(alice, ['so?', 'read'])
 
     await bob.page.goto('chrome://crash').catch(() => {}) // it never answers
     await bob.program.said('renderer_gone')
     await alice.write('anybody?')
-    await shows(alice, ['hello', 'read'], ['anybody?', 'delivered'])
+    await shows(alice, ['so?', 'read'], ['anybody?', 'delivered'])
 
     expect(await bob.desk.desktop.start().exited).toBe(0)
     const fresh = onScreen(await bob.program.page())
     await fresh.openChat()
-    await shows(fresh, ['hello', 'theirs'], ['anybody?', 'theirs'])
+    await shows(fresh, ['so?', 'theirs'], ['anybody?', 'theirs'])
     expect(await fresh.composer.inputValue()).toBe('half a thou')
-    await shows(alice, ['hello', 'read'], ['anybody?', 'read'])
+    await shows(alice, ['so?', 'read'], ['anybody?', 'read'])
   })
 })

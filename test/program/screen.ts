@@ -1,5 +1,5 @@
 import type { Page } from 'playwright-core'
-import type { MessageStatus } from '../../src/bridge/index.ts'
+import type { DesktopGlobals, MessageStatus } from '../../src/bridge/index.ts'
 
 /** Long enough for a machine that is busy with other tests. */
 export const PATIENCE = { timeout: 60_000 }
@@ -28,7 +28,7 @@ export function onScreen(page: Page) {
 
     async openChat(): Promise<void> {
       await conversation.click()
-      await composer.click()
+      await page.locator('.message').last().waitFor()
     },
 
     /** Completes when the program has taken the text. */
@@ -50,6 +50,25 @@ export function onScreen(page: Page) {
           }),
         MARKS,
       ),
+
+    /** Loads older messages until the chat begins with this text. */
+    async scrollBackTo(first: string): Promise<void> {
+      await page.waitForFunction(
+        (first) => {
+          document.querySelector('.desktop-messages-viewport')?.scrollTo({ top: 0 })
+          return document.querySelector('.message .bubble')?.firstChild?.textContent === first
+        },
+        first,
+        { timeout: 0 },
+      )
+    },
+
+    isMinimized: (): Promise<boolean> =>
+      page.evaluate(async () => {
+        const { desktopWindow } = globalThis as unknown as DesktopGlobals
+        const answer = await desktopWindow.getSnapshot()
+        return answer.ok && answer.value.minimized
+      }),
 
     /** The badge of the uppermost conversation. */
     async unread(): Promise<number> {

@@ -6,8 +6,8 @@ export interface BenchRow {
   readonly figure: number
   readonly floor: number
   readonly unit?: 'MiB'
-  /** How many times the floor the figure may take. */
-  readonly target: number
+  /** How many times the floor the figure may take; none where the floor is only a yardstick. */
+  readonly target?: number
 }
 
 type Work = () => unknown

@@ -8,6 +8,7 @@ import type { LocalNetwork } from './local-network.ts'
 /** In the window as it opens. */
 const GET_STARTED = { x: 640, y: 700 }
 const FIRST_CONVERSATION = { x: 220, y: 130 }
+const COMPOSER = { x: 800, y: 766 }
 
 const LOOK_MS = 1_000
 
@@ -33,6 +34,7 @@ export async function standIn(launcher: Launcher, { contact }: LocalNetwork): Pr
   await repeat(async () => {
     await click(FIRST_CONVERSATION)
     await wait(LOOK_MS)
+    await click(COMPOSER)
     await hands('type', 'Hello, Ada!\n')
     await wait(LOOK_MS)
   }, answered)

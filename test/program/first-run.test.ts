@@ -1,0 +1,39 @@
+import { execFile } from 'node:child_process'
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { promisify } from 'node:util'
+import { expect, it, onTestFinished } from 'vitest'
+import { openLocalNetwork, servicesFileIn } from '../../tools/local-network/local-network.ts'
+import { standIn } from '../../tools/local-network/stand-in.ts'
+import { openDesk } from './desk.ts'
+import { PATIENCE } from './screen.ts'
+
+const PHONE = join(import.meta.dirname, '../../dev-network/src/phone/main.ts')
+
+it('leads a newcomer from the welcome page into a chat with an answer', async () => {
+  const dir = mkdtempSync(join(tmpdir(), 'quorl-first-run-'))
+  onTestFinished(() => rmSync(dir, { recursive: true }))
+  const network = await openLocalNetwork({ dir })
+  onTestFinished(network.close)
+  const desk = await openDesk(network.net, onTestFinished)
+  const newcomer = await desk.start()
+
+  const phone = [
+    PHONE,
+    '--services',
+    servicesFileIn(dir),
+    '--display',
+    desk.desktop.env.DISPLAY ?? '',
+  ]
+  await Promise.all([standIn(desk.desktop, network), promisify(execFile)(process.execPath, phone)])
+
+  await expect
+    .poll(async () => (await newcomer.lines()).slice(0, 2), PATIENCE)
+    .toEqual([
+      [expect.stringContaining('I am Ada'), 'theirs'],
+      ['Hello, Ada!', 'read'],
+    ])
+  const answer = [expect.stringContaining('You wrote “Hello, Ada!”'), 'theirs']
+  await expect.poll(newcomer.lines, PATIENCE).toContainEqual(answer)
+}, 180_000)
