@@ -27,11 +27,11 @@ export interface MessageContent {
 
 const isMediaType = (type: string): type is MediaType => Object.hasOwn(MEDIA_WORDS, type)
 
-/** Messages of the program's own, of which the text says nothing. */
+/** Rows that no person has written. */
 const isNotice = ({ call, meeting, system, undecryptable }: ChatMessage): boolean =>
   Boolean(call || meeting || system || undecryptable)
 
-/** Of what a sender says that the file is called. */
+/** The last part of the name that the sender gave, if it can be shown as a file's name. */
 function fileNameOf({ name = '' }: MediaFrame): string | undefined {
   const last = name.split(/[/\\]/).at(-1)?.trim() ?? ''
   const hasControls = Array.from(last).some((character) => character < ' ')

@@ -78,7 +78,7 @@ export function createConversationData(core: AppCore, options: ConversationDataO
   })
   const prefRows = createConvPrefDao(dbWrite)
 
-  /** The stores go on without what they cannot read: that it is missing has to be known here. */
+  /** The stores only log a failed read and go on empty, which must not pass for an empty account. */
   const guarded =
     <Args extends unknown[], T>(read: (...args: Args) => Promise<T>) =>
     async (...args: Args): Promise<T> => {

@@ -1,6 +1,6 @@
 import { copyFileSync } from 'node:fs'
 import { dirname } from 'node:path'
-import { createAppCore, messageStateOf } from '@quorl/app-core/api'
+import { messageStateOf } from '@quorl/app-core/api'
 import { DEFAULT_PRIVACY_PREFS } from '@quorl/app-core/gateways'
 import { createDesktopSqlDriver } from '@quorl/platform-desktop/sql'
 import Database from 'better-sqlite3-multiple-ciphers'
@@ -13,6 +13,7 @@ import { selectCipher } from '../../../packages/platform-desktop/src/sql/cipher.
 import { type BenchRow, compare } from '../../../tools/bench/compare.ts'
 import { createConversationData } from '../conversation-data/index.ts'
 import { createAccountTransferWork, createTextMessages } from '../messaging/index.ts'
+import { offlineCore } from '../testing/core.ts'
 import { projectConversations } from './conversation-list.ts'
 
 const CHATS = 200
@@ -40,9 +41,7 @@ const done = async () => {}
 
 /** The account as the program opens it, without a network. */
 async function open({ file, key }: Stored) {
-  const urls = { proverBaseUrl: '', nameBaseUrl: '', storeSwarm0Url: '', storeSwarm1Url: '' }
-  const config = { ...urls, thresholdSrvName: null }
-  const core = createAppCore({ config, log: { trace: nothing }, serverTimeNow: Date.now })
+  const core = offlineCore()
   const data = createConversationData(core, {
     driver: createDesktopSqlDriver({ directory: dirname(file) }),
     secureStorage: { get: async () => key, set: done, remove: done },

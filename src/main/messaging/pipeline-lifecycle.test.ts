@@ -1,9 +1,10 @@
-import { type AppState, createAppCore } from '@quorl/app-core/api'
+import type { AppState } from '@quorl/app-core/api'
 import type { RealtimeTransport } from '@quorl/app-core/domains/message/chat/runtime'
 import { createListeners } from '@quorl/app-core/lib'
 import type { SystemLifecycleEvent } from '@quorl/platform-desktop/lifecycle'
 import type { WakuTransport } from '@quorl/platform-desktop/waku'
 import { beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest'
+import { offlineCore } from '../testing/core.ts'
 import { createPipelineLifecycle } from './pipeline-lifecycle.ts'
 import { createAccountTransferWork } from './transfer-work.ts'
 
@@ -24,13 +25,7 @@ function started({ isHeld = false } = {}) {
   const phases = listeners<[AppState]>()
   const events = listeners<[SystemLifecycleEvent]>()
   const health = listeners<[boolean]>()
-  const urls = { proverBaseUrl: '', nameBaseUrl: '', storeSwarm0Url: '', storeSwarm1Url: '' }
-  const core = createAppCore({
-    config: { ...urls, thresholdSrvName: null },
-    log: { trace() {} },
-    serverTimeNow: Date.now,
-    lifecycle: { state: () => world.phase, onChange: phases.add },
-  })
+  const core = offlineCore({ state: () => world.phase, onChange: phases.add })
   const work = createAccountTransferWork()
   const runtime = {
     onAccountChanged: vi.fn(async (_: RealtimeTransport) => {}),

@@ -45,6 +45,7 @@ export function createTransfers(ports: TransferPorts): AccountTransfers {
         texts.noteNumber(row.id, sentSeq, deviceId)
       }
       texts.markSendFailed(convId, row.id, INTERRUPTED)
+      texts.outbox.done(row.id) // an interrupted attempt reports no end of its own
     }
     // Those that wait above the loaded rows are known to the database alone.
     await outboxRows.failQueuedMessages(db, INTERRUPTED)

@@ -52,7 +52,7 @@ export const withCard = (
   avatarRef: avatarRef ?? contact.avatarRef,
 })
 
-/** Apart from their names and their age, which never change. */
+/** Of two records of one peer: `did` and `addedAt` never change. */
 export const isSameContact = (a: Contact, b: Contact): boolean =>
   a.state === b.state &&
   a.prevState === b.prevState &&

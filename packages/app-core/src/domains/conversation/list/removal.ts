@@ -78,7 +78,7 @@ export function createRemoval<Db>(state: MessageState, ports: RemovalPorts<Db>) 
       catchUp = next
     },
 
-    /** Goes on behind the caller's back, and never fails. */
+    /** Goes on in the background, and never fails. */
     removeConversation(convId: string): void {
       const conversation = conversationOf(state, convId)
       if (conversation) void remove(conversation)

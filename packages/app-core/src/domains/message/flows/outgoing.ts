@@ -35,7 +35,7 @@ type Send = (convId: string, text: string, local?: LocalSend) => void
 
 export type OutgoingMessages = ReturnType<typeof createOutgoingMessages>
 
-/** Shows a text at once, and sends it behind the user's back. */
+/** Shows a text at once, and sends it in the background. */
 export function createOutgoingMessages(state: MessageState, ports: OutgoingPorts) {
   const { nextId, writeMessage, outbox } = ports
   const deliver = createDelivery(state, ports)
