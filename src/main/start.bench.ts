@@ -1,4 +1,3 @@
-import { once } from 'node:events'
 import { appendFileSync, mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
@@ -28,6 +27,14 @@ async function listedAt(page: Page): Promise<number> {
   )
 }
 
+async function restingMemory({ pid, page, quit }: Started): Promise<number> {
+  await wait(REST_MS)
+  const memory = memoryOf(pid)
+  await page() // which uses up its port, so that the next start isn't taken for it
+  await quit()
+  return memory
+}
+
 /** The whole program, beside what it cannot do without: the engine with a page, and Node. */
 export default async function start(): Promise<BenchRow[]> {
   const closers: (() => unknown)[] = []
@@ -43,15 +50,12 @@ export default async function start(): Promise<BenchRow[]> {
   const program = { start: (): Started => desktop.start([], services) }
   const bare = { start: () => startBareEngine(desktop) }
 
-  /** Both at once, so that what they share with each other counts half for each. */
+  /** One after the other: side by side, each would be charged only half of the engine's code. */
   async function memoryAtRest(): Promise<Pick<BenchRow, 'figure' | 'floor' | 'unit' | 'target'>> {
-    const [running, engine, node] = [program.start(), bare.start(), desktop.launch(idle)]
-    await wait(REST_MS)
-    const figure = memoryOf(running.pid)
-    const floor = memoryOf(engine.pid) + memoryOf(node.pid ?? 0)
-    await Promise.all([running.page(), engine.page()])
+    const figure = await restingMemory(program.start())
+    const node = desktop.launch(idle)
+    const floor = (await restingMemory(bare.start())) + memoryOf(node.pid ?? 0)
     node.kill()
-    await Promise.all([running.quit(), engine.quit(), once(node, 'exit')])
     return { figure, floor, unit: 'MiB', target: 1.25 }
   }
 

@@ -62,7 +62,7 @@ function createLauncher(user: OrdinaryUser, home: string, desktop: Desktop): Lau
     run,
     launch(folder, options = {}) {
       const main = join(readable(folder), 'main.mjs')
-      const args = ['--enable-source-maps', main, ...(options.args ?? [])]
+      const args = [main, ...(options.args ?? [])]
       return run(readable(process.execPath), { ...options, args })
     },
     close,

@@ -3,26 +3,24 @@ import { pathToFileURL } from 'node:url'
 import type { MenuItem, Shell, ShellWindow } from '../../shell/index.ts'
 import { createDesktopIdentity } from '../identity/index.ts'
 import { createProductWindow, installDesktopIpc } from '../ipc/index.ts'
-import { type DesktopAppLog, desktopTrace, installDesktopLog } from '../log/index.ts'
+import { desktopTrace, installDesktopLog } from '../log/index.ts'
 import { createPairLogin } from '../login/index.ts'
 import { createDesktopPlatform } from '../platform/index.ts'
-import { rendererFileUrls, secureSession } from '../security/index.ts'
+import { installPrivateCa, PRIVATE_CA, rendererFileUrls, secureSession } from '../security/index.ts'
 import { createSelfCheckHost } from '../self-check/index.ts'
 import { readDesktopServices } from '../services/index.ts'
-import { createDesktopStorage } from '../storage/index.ts'
+import { createDesktopStorage, prepareAccountDatabaseDirectory } from '../storage/index.ts'
 import { createWindowLifecycle, openMainWindow } from '../window/index.ts'
 import { createAccountChats } from './account-chats.ts'
 import { createActivation } from './activation.ts'
 import { createLogExport } from './export-log.ts'
+import { openLog } from './open-log.ts'
 import { createQuit } from './quit.ts'
 import { openTray, readIcon } from './tray.ts'
 
 export interface ProgramOptions {
   readonly shell: Shell
-  readonly log: DesktopAppLog
   readonly profile: string
-  /** Where the accounts' databases lie. */
-  readonly databases: string
   /** The folder that the build has made. */
   readonly program: string
   readonly useTray: boolean
@@ -31,7 +29,10 @@ export interface ProgramOptions {
 
 /** Makes everything that lives as long as the program, and says in which order it is closed. */
 export async function openProgram(options: ProgramOptions): Promise<void> {
-  const { shell, log, profile, databases, program, useTray, isDiagnostics } = options
+  const { shell, profile, program, useTray, isDiagnostics } = options
+  if (PRIVATE_CA) installPrivateCa(PRIVATE_CA)
+  const databases = prepareAccountDatabaseDirectory(profile)
+  const log = openLog(profile, program, shell)
   const services = await readDesktopServices(profile)
 
   // Nothing waits from here to the window, so a quit finds all of it there or none.

@@ -1,22 +1,41 @@
+// Whatever is imported here is loaded before the page's engine starts, which everybody waits for.
+import { mkdirSync } from 'node:fs'
+import { join } from 'node:path'
 import { inspect } from 'node:util'
-import { desktopErrorCode, desktopTrace } from '../log/index.ts'
-import { startDesktop } from './start-desktop.ts'
+import { paths, startShell } from '../../shell/index.ts'
 
-/** The program's entry: a start that fails ends it, and says why. */
+/** They would have no effect, but whoever gives them expects the program to run without. */
+const SANDBOX_SWITCH = /^--(no-sandbox|disable-sandbox|disable-setuid-sandbox)(=|$)/
+
+/** Opens the program with its window, or brings forward the one that runs already. */
+async function startDesktop(program: string, engineSwitches?: readonly string[]): Promise<void> {
+  const { argv } = process
+  if (argv.some((argument) => SANDBOX_SWITCH.test(argument))) {
+    throw new Error('ERR_DESKTOP_SANDBOX_DISABLED')
+  }
+  const profile = join(paths().appData, 'Quorl Desktop')
+  mkdirSync(profile, { recursive: true, mode: 0o700 })
+  const shell = await startShell({ name: 'Quorl', id: 'quorl-desktop', profile, engineSwitches })
+  if (!shell) return console.info('[desktop] second_instance_forwarded')
+
+  const { openProgram } = await import('./open-program.ts')
+  const useTray = !argv.includes('--no-tray')
+  await openProgram({
+    shell,
+    profile,
+    program,
+    useTray,
+    isDiagnostics: argv.includes('--diagnostics'),
+  })
+}
+
+/**
+ * The program's entry: a start that fails ends it, and says why. `program` is the folder that the
+ * build has made; the switches are for tests.
+ */
 export function runDesktop(program: string, engineSwitches?: readonly string[]): void {
   inspect.defaultOptions.breakLength = Number.POSITIVE_INFINITY // each event is one line
-  // Something that nobody waited for has failed: no reason to end everything else.
-  process.on('unhandledRejection', (error) => {
-    const code = desktopErrorCode(error, 'ERR_UNHANDLED')
-    desktopTrace('proc.unhandled', { code })
-    // Where it came from, but not its text, which may quote a message or a URL.
-    const at = error instanceof Error ? error.stack?.match(/(?<=^ {4}at ).*/gm) : undefined
-    console.error('[desktop] unhandled_rejection', { code, at })
-  })
-
-  const has = (name: string) => process.argv.includes(name)
-  const options = { useTray: !has('--no-tray'), isDiagnostics: has('--diagnostics') }
-  startDesktop(program, { ...options, engineSwitches }).catch((error: unknown) => {
+  startDesktop(program, engineSwitches).catch((error: unknown) => {
     console.error('[desktop] startup_failed', { message: String(error) })
     process.exit(1)
   })

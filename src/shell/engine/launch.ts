@@ -19,7 +19,10 @@ const NO_NETWORK = [
   '--webrtc-ip-handling-policy=disable_non_proxied_udp',
 ]
 
-/** No bubbles, bars or calls home. `test-type` keeps a warning about the switches above away. */
+/**
+ * No bubbles, bars or calls home, and no process for a next page or for a network that it hasn't got.
+ * `test-type` keeps a warning about the switches above away.
+ */
 export const QUIET = [
   '--deny-permission-prompts',
   '--disable-background-networking',
@@ -28,7 +31,8 @@ export const QUIET = [
   '--disable-default-apps',
   '--disable-domain-reliability',
   '--disable-extensions',
-  '--disable-features=Translate,OptimizationHints,MediaRouter,WebUIOmniboxPopup,WebUIOmniboxAimPopup',
+  '--disable-features=Translate,OptimizationHints,MediaRouter,WebUIOmniboxPopup,WebUIOmniboxAimPopup,SpareRendererForSitePerProcess',
+  '--enable-features=NetworkServiceInProcess2',
   '--disable-sync',
   '--hide-crash-restore-bubble',
   '--no-first-run',

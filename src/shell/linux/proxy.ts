@@ -1,4 +1,3 @@
-import { setGlobalProxyFromEnv } from 'node:http'
 import { BlockList, isIP } from 'node:net'
 import { run } from './run.ts'
 
@@ -91,6 +90,9 @@ export const proxyFor = async (origin: string): Promise<string> =>
 /** From then on the process's own `fetch` goes the way of the desktop's other programs. */
 export async function followSystemProxy(): Promise<void> {
   const { http, https, exempt } = await readSettings()
+  if (!http && !https) return
+  // Importing it loads all of Node's HTTP client, which the login page can do without.
+  const { setGlobalProxyFromEnv } = await import('node:http')
   const exempted = ['localhost', '127.0.0.1', '::1', ...exempt].join(',')
   setGlobalProxyFromEnv({ http_proxy: http, https_proxy: https, no_proxy: exempted })
 }

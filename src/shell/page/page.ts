@@ -86,9 +86,14 @@ export class ProgramPage extends EventEmitter<PageEvents> implements Page {
       if (frameId === session.targetId && name === 'firstPaint') this.#onPainted()
     })
 
+    const running = Promise.all([
+      session.send('Runtime.enable'),
+      // Or the page's first `new Error` has its whole script compiled again, to describe the stack.
+      session.send('Runtime.setMaxCallStackSizeToCapture', { size: 0 }),
+    ])
     const install = async () => {
       const [sandboxed, bridge] = await Promise.all([
-        session.send('Runtime.enable').then(() => isSandboxed(engine.browser)),
+        running.then(() => isSandboxed(engine.browser)),
         this.#readBridge(options.bridge),
       ])
       const facts = { platform: process.platform, shellVersion, sandboxed, switches }

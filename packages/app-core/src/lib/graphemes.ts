@@ -1,4 +1,5 @@
-const segmenter = new Intl.Segmenter(undefined, { granularity: 'grapheme' })
+/** Made when it is first needed: loading its tables would hold up the start. */
+let segmenter: Intl.Segmenter | undefined
 
 /**
  * In older engines, the time for one pass grows with the square of the text's length: 10 s for
@@ -8,6 +9,7 @@ const WINDOW = 1024
 
 /** What a reader takes for single characters: a family emoji is one. */
 export function* splitGraphemes(text: string): Generator<string, void> {
+  segmenter ??= new Intl.Segmenter(undefined, { granularity: 'grapheme' })
   let size = WINDOW
   for (let start = 0; start < text.length; ) {
     let end = start + size
