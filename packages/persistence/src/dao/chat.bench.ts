@@ -36,6 +36,7 @@ export default async function bench(): Promise<BenchRow[]> {
     selectCipher(bare)
     bare.exec(`PRAGMA key = "x'${key}'"`)
     bare.exec('PRAGMA journal_mode = WAL; PRAGMA synchronous = NORMAL; PRAGMA foreign_keys = ON')
+    bare.exec('PRAGMA temp_store = MEMORY')
     return bare
   }
   const bare = openBare()
@@ -52,6 +53,12 @@ export default async function bench(): Promise<BenchRow[]> {
   const middle = cursorOf(largeAccountMessage(100_000))
   const end = cursorOf({ ts: Number.MAX_SAFE_INTEGER })
   let next = 200_000
+  const store = () => chats.upsertMessage(db, 'c0', largeAccountMessage(next++))
+  function storeBare(): void {
+    const { id, text, ts, order } = largeAccountMessage(next++)
+    insert.run(id, text, text, ts, ts, ts, order?.dev, order?.seq)
+  }
+  const storePageBare = bare.transaction(() => Array.from({ length: 50 }, storeBare))
 
   const whileOpen = [
     await compare({
@@ -87,12 +94,20 @@ export default async function bench(): Promise<BenchRow[]> {
     }),
     await compare({
       measured: 'storing an incoming message, searchable',
+      noticed: 'a message appears',
+      target: 1.5,
+      run: store,
+      floor: storeBare,
+    }),
+    await compare({
+      measured: 'storing 10 pulled pages of 50, beside a bare transaction each',
       noticed: 'catching up after a night',
       target: 1.5,
-      run: () => chats.upsertMessage(db, 'c0', largeAccountMessage(next++)),
-      floor: () => {
-        const { id, text, ts, order } = largeAccountMessage(next++)
-        insert.run(id, text, text, ts, ts, ts, order?.dev, order?.seq)
+      async run() {
+        for (let page = 0; page < 10; page++) await Promise.all(Array.from({ length: 50 }, store))
+      },
+      floor() {
+        for (let page = 0; page < 10; page++) storePageBare()
       },
     }),
   ]

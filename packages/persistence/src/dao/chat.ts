@@ -124,7 +124,7 @@ export function createChatDao(ports: ChatDaoPorts) {
         updated_at: now,
       }
       const target = { table: 'conversation', key: ['id'], kept: ['muted', 'pinned'] }
-      await dbWrite(() => upsert(db, target, row), id)
+      await dbWrite(() => upsert(db, target, row), id, db)
     },
 
     async setConversationMutedRow(db: DesktopDatabase, convId: string, muted: boolean) {
@@ -145,7 +145,7 @@ export function createChatDao(ports: ChatDaoPorts) {
         kept: ['conv_id', 'key_epoch', 'server_seq', 'created_at'],
         where: SAME_ORIGIN,
       }
-      const { changes } = await dbWrite(() => upsert(db, target, row), convId)
+      const { changes } = await dbWrite(() => upsert(db, target, row), convId, db)
       return changes > 0
     },
 

@@ -38,11 +38,13 @@ for (let turn = 0; ; turn++) {
     const db = await accounts.openAccountDb(account)
     print('write')
     await journal.journalBatch(db, batchOf(guest))
-    for (let number = 0; number < BATCH; number++) {
+    async function store(number: number): Promise<void> {
       const id = `${run}-${turn}-${number}`
       await chats.upsertMessage(db, 'c1', { id, fromMe: true, text: 'written just now', ts: turn })
       print(`stored ${account} ${id}`)
     }
+    for (const number of [0, 1, 2]) await store(number)
+    await Promise.all([3, 4, 5, 6, 7].map(store)) // in one commit
   }
   print(`delete ${guest}`)
   await accounts.deleteAccountDb(guest)
