@@ -15,7 +15,6 @@ import {
   type ReceivedMessage,
   sortByOrder,
 } from './parsed-message.ts'
-import { createPauses } from './pauses.ts'
 import type { SenderLines } from './sender-lines.ts'
 import type { ReceiveTiming } from './timing.ts'
 
@@ -48,14 +47,13 @@ const BYPASS_MAX_LOOKAHEAD = 200
  * that waited. Only a page from a store shows that a missing one does not come; calls do not wait.
  */
 export async function gatedProcess(
-  { gate, timing, chatDiag }: GatePorts,
+  { gate, timing, chatDiag, pause }: GatePorts & { pause(): Promise<void> },
   deps: DecryptorDeps,
   messages: readonly ParsedMessage[],
   decrypt: (message: ParsedMessage) => Opening,
   page?: PageEnd,
 ): Promise<GatedBatch> {
   const { deviceId } = deps.selfDevKeys
-  const pause = createPauses()
   const released: ReceivedMessage[] = []
   let followsGap = false
 

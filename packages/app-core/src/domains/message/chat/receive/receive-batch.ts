@@ -7,6 +7,7 @@ import type { DecryptorDeps } from './decryptor-deps.ts'
 import { type GatedBatch, type GatePorts, gatedProcess } from './gated-receive.ts'
 import type { InboundJournal } from './inbound-journal.ts'
 import type { ParsedMessage, ReceivedMessage } from './parsed-message.ts'
+import { createPauses } from './pauses.ts'
 
 export interface BatchPorts extends GatePorts, Pick<InboundJournal, 'journalReceived'> {
   withSessionLock: SessionLock
@@ -55,7 +56,7 @@ export type BatchReceiver = ReturnType<typeof createBatchReceiver>
  * same time share the writes, which take longer than everything else.
  */
 export function createBatchReceiver(ports: BatchPorts) {
-  const { gate, timing, withSessionLock, journalReceived } = ports
+  const { gate, timing, chatDiag, withSessionLock, journalReceived } = ports
   const waiting = new Set<Request>()
 
   /** This request with the next ones of the same account; none where another took it along. */
@@ -88,9 +89,11 @@ export function createBatchReceiver(ports: BatchPorts) {
     let kept: readonly ReceivedMessage[]
     try {
       const prepared = await timing.timed('prepare', () => prepareDecryptor(deps, messages, timing))
+      const pausing = { gate, timing, chatDiag, pause: createPauses() }
       for (const [index, { options }] of group.entries()) {
         options.trace?.('prepared')
-        const pass = () => gatedProcess(ports, deps, batches[index], prepared.decrypt, options.page)
+        const pass = () =>
+          gatedProcess(pausing, deps, batches[index], prepared.decrypt, options.page)
         gated.push(await timing.timed('gate', pass))
       }
       flush = prepared.flush

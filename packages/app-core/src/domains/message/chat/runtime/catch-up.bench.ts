@@ -29,6 +29,7 @@ const PEERS = 50
 const TEXTS = 10_000
 const ROUNDS = 3
 const FLOOR_BATCH = 100
+const SET_KEY = `PRAGMA key = "x'${'5a'.repeat(32)}'"`
 const TEXT = 'Shall we meet at the station at seven, or is that too early for you?'
 
 /** As stores answer it. */
@@ -111,7 +112,7 @@ function createRelay() {
 function createFloor(directory: string) {
   const db = new Database(join(directory, 'floor.db'))
   selectCipher(db)
-  db.exec(`PRAGMA key = "x'${'5a'.repeat(32)}'"`)
+  db.exec(SET_KEY)
   db.exec(`PRAGMA journal_mode = WAL; PRAGMA synchronous = NORMAL;
     CREATE TABLE message (id INTEGER PRIMARY KEY, text TEXT);
     CREATE VIRTUAL TABLE search USING fts5(text, content = message, tokenize = trigram)`)
@@ -185,6 +186,7 @@ async function createScene(directory: string) {
   await desk.start()
 
   const db = await createDesktopSqlDriver({ directory }).open('peers.db')
+  await db.execAsync(SET_KEY)
   await runMigrations(db, { searchableText: (text) => text })
   const world = { accounts, stored: [] }
   const peers: Awaited<ReturnType<typeof start>>[] = []

@@ -7,6 +7,7 @@ import type {
   InboundJournal,
   OrderGate,
   RealtimeIngress,
+  ReceivedMessage,
 } from '../receive/index.ts'
 import type { InboundRecovery } from '../recovery/index.ts'
 import { createOfflineSync, DID_NOT_RUN, type OfflineSync } from './offline-sync.ts'
@@ -64,22 +65,30 @@ export function createOfflinePulls(ports: OfflinePullsPorts) {
     peerDid: string,
     { priority, stillNeeded }: PullOptions,
   ): Promise<boolean> {
+    const shown: ReceivedMessage[] = []
     let heldPulls = 0
-    for (let pages = 0; pages < PASS_PAGES; pages++) {
-      if (stillNeeded && !stillNeeded()) return false
-      const page = await ports.pullPage(deps, peerDid, priority)
-      const { messages, nextCursor, reachedEnd, aborted } = page
-      syncMerged += messages.length + Number(aborted)
-      for (const message of messages) {
-        if (message.plaintext) ports.recovered(message)
+    try {
+      for (let pages = 0; pages < PASS_PAGES; pages++) {
+        if (stillNeeded && !stillNeeded()) return false
+        const page = await ports.pullPage(deps, peerDid, priority)
+        const { messages, nextCursor, reachedEnd, aborted } = page
+        syncMerged += messages.length + Number(aborted)
+        for (const message of messages) {
+          if (message.plaintext) ports.recovered(message)
+        }
+        if (!(await timing.timed('merge', () => ports.mergeAll(deps, messages)))) return false
+        shown.push(...messages)
+        if (reachedEnd || aborted) return false
+        heldPulls = nextCursor ? 0 : heldPulls + 1
+        if (heldPulls === HELD_PULLS_MAX) return false
       }
-      if (!(await timing.timed('merge', () => ports.mergeAll(deps, messages)))) return false
-      timing.timedSync('delivered', () => ports.fireDelivered(deps, messages))
-      if (reachedEnd || aborted) return false
-      heldPulls = nextCursor ? 0 : heldPulls + 1
-      if (heldPulls === HELD_PULLS_MAX) return false
+      return true
+    } finally {
+      // One receipt confirms all pages, and each would hold the lock for two writes to the disk.
+      if (sameAccount(deps.session)) {
+        timing.timedSync('delivered', () => ports.fireDelivered(deps, shown))
+      }
     }
-    return true
   }
 
   async function pullPeer(peerDid: string, options: PullOptions = {}): Promise<void> {

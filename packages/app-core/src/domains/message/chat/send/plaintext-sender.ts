@@ -10,6 +10,7 @@ import {
 import { MSG_TYPE } from '../../../../lib/proto/index.ts'
 import type { DeviceSession } from '../../../identity/device/index.ts'
 import type { MessageDeps } from '../dependencies.ts'
+import type { ReceiptDiagnostics } from '../receipts/index.ts'
 import { createSessionStore, type SessionLock, sendLockPriority } from '../session/index.ts'
 import { isAnyCallMessageType } from '../wire/index.ts'
 import type { ConversationClocks } from './conversation-clocks.ts'
@@ -38,14 +39,7 @@ export interface PlaintextSenderPorts
   sameAccount(session: DeviceSession): boolean
   /** Looks whether the account still has this device. */
   requestDeviceCheck(reason: string): void
-  noteMessagePublish(
-    event: string,
-    peer: string,
-    device: string,
-    seq: number,
-    messageType: number | undefined,
-    startedAt: number,
-  ): void
+  noteMessagePublish: ReceiptDiagnostics['noteMessagePublish']
 }
 
 interface NumberedMessage extends SealedContent {

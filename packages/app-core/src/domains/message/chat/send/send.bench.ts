@@ -14,6 +14,7 @@ import { memoryStorage } from '../session/testing/storage.ts'
 import { createConversationClocks } from './conversation-clocks.ts'
 import { createPlaintextSender } from './plaintext-sender.ts'
 import { createSequences } from './sequences.ts'
+import { UNWATCHED } from './testing/unwatched.ts'
 
 const [ALICE, BOB] = ['a', 'b'].map((digit) => `did:vq:${digit.repeat(32)}`)
 const DEVICES = 4
@@ -52,12 +53,7 @@ async function createSender() {
     }),
     session: () => self,
     transport: () => transport,
-    sameAccount: () => true,
-    requestDeviceCheck() {},
-    noteMessagePublish() {},
-    hangupTrace: () => undefined,
-    inviteTrace: () => undefined,
-    receiptTrace: () => () => {},
+    ...UNWATCHED,
   })
   await sender.send(BOB, text)
 

@@ -14,6 +14,7 @@ import {
   createSequences,
   type SendOptions,
 } from '../../send/index.ts'
+import { UNWATCHED } from '../../send/testing/unwatched.ts'
 import { createSessionLock } from '../../session/index.ts'
 import { bytesToDid } from '../../wire/index.ts'
 import { defaultDecryptorDeps } from '../decryptor-deps.ts'
@@ -179,12 +180,7 @@ export async function start(
     serverTimeNow,
     session: () => session,
     transport: () => transport,
-    sameAccount: () => true,
-    requestDeviceCheck() {},
-    noteMessagePublish() {},
-    hangupTrace: () => undefined,
-    inviteTrace: () => undefined,
-    receiptTrace: () => () => {},
+    ...UNWATCHED,
   })
   const published: Uint8Array[] = []
   const transport = {

@@ -20,6 +20,7 @@ import { findWrapHello, initFromHello, wireBundleToSdk } from '../../wire/index.
 import { createConversationClocks } from '../conversation-clocks.ts'
 import { createPlaintextSender, type PlaintextSenderPorts } from '../plaintext-sender.ts'
 import { createSequences } from '../sequences.ts'
+import { UNWATCHED } from './unwatched.ts'
 
 /** The program's sender for a new device of the account, whose other device is the phone. */
 export async function installation(
@@ -60,12 +61,7 @@ export async function installation(
     serverTimeNow,
     session: () => session,
     transport: () => transport,
-    sameAccount: () => true,
-    requestDeviceCheck() {},
-    noteMessagePublish() {},
-    hangupTrace: () => undefined,
-    inviteTrace: () => undefined,
-    receiptTrace: () => () => {},
+    ...UNWATCHED,
   }
   return {
     ...createPlaintextSender(ports),
