@@ -52,7 +52,7 @@ it('downloads, moves, reads and removes', async () => {
   expect(await files.readDirectoryAsync(folder)).toEqual(['y'])
 })
 
-it('can give up a download in its middle', { timeout: 60_000 }, async () => {
+it('can give up a download in its middle', async () => {
   const base = await serve()
   await files.makeDirectoryAsync(files.cacheDirectory)
   const task = files.createDownloadResumable(`${base}/slow`, `${files.cacheDirectory}a`)

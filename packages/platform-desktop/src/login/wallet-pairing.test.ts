@@ -9,7 +9,7 @@ const metadata = { name: 'test', description: '', url: 'https://example.org', ic
 
 type Settings = Parameters<typeof SignClient.init>[0]
 
-it('pairs with a wallet, has it sign, and says goodbye', { timeout: 60_000 }, async () => {
+it('pairs with a wallet, has it sign, and says goodbye', async () => {
   vi.stubGlobal('fetch', vi.fn().mockRejectedValue(new Error('offline')))
   onTestFinished(() => {
     vi.unstubAllGlobals()

@@ -32,9 +32,7 @@ it('holds every confirmed secret, whenever the writer was killed', {
   }
 })
 
-it('keeps the old file, and nothing of the new one, when there is no room for it', {
-  timeout: 60_000,
-}, async () => {
+it('keeps the old file, and nothing of the new one, when there is no room for it', async () => {
   const directory = temporaryDirectory()
   // The system takes no file beyond 100 blocks from the writer: it refuses in the middle of a write.
   const limited = ['-c', 'ulimit -f 100; exec "$@"', 'sh', process.execPath, WRITER, directory, '0']

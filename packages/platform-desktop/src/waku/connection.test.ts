@@ -1,6 +1,6 @@
 import { describe, expect, it, onTestFinished, vi } from 'vitest'
 import { createConnection, type DesktopWakuOptions } from './connection.ts'
-import { eventually, memorySecrets, PATIENT } from './testing/clients.ts'
+import { eventually, memorySecrets } from './testing/clients.ts'
 import {
   type Answer,
   filterAnswer,
@@ -54,7 +54,7 @@ async function atTwoRelays(options: Partial<DesktopWakuOptions> = {}) {
   return { first, preferred, ...client }
 }
 
-describe('towards its relay, the node', PATIENT, () => {
+describe('towards its relay, the node', () => {
   it('names the network, its topics and the time', async () => {
     const { relay, connection } = await atOneRelay()
     const before = BigInt(Date.now() - 1)
@@ -122,7 +122,7 @@ describe('towards its relay, the node', PATIENT, () => {
   })
 })
 
-describe('among several relays, the node', PATIENT, () => {
+describe('among several relays, the node', () => {
   it('moves to the preferred one, and hears no other from then on', async () => {
     const { first, preferred, connection, got, lost } = await atTwoRelays()
     await connection.publish('a', PAYLOAD, {})
@@ -158,7 +158,7 @@ describe('among several relays, the node', PATIENT, () => {
   })
 })
 
-describe('a stop during the start', PATIENT, () => {
+describe('a stop during the start', () => {
   it('ends a dial that hangs, and blames no relay for it', async () => {
     const gate = await (await startScriptedRelay()).gated()
     const { started, stop, reportPeerFailure } = setUp({ peer: gate.address })

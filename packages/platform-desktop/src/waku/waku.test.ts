@@ -23,7 +23,7 @@ async function twoNodes() {
   return { relay, alice: createClient({ peer }), bob: createClient({ peer }) }
 }
 
-describe('two nodes at one relay', PATIENT, () => {
+describe('two nodes at one relay', () => {
   it('exchange payloads, each on the topics it asked for', async () => {
     const { alice, bob } = await twoNodes()
     const [toAlice, toBob] = [listen(alice, '/kestro/pair/a'), listen(bob, '/kestro/pair/b')]
@@ -61,7 +61,7 @@ describe('two nodes at one relay', PATIENT, () => {
   })
 })
 
-describe('several relays', PATIENT, () => {
+describe('several relays', () => {
   it('stand in for each other, and serve again once all were gone and one is back', async () => {
     const { relays } = await startNetwork(2)
     const reportPeerFailure = vi.fn()
@@ -129,7 +129,7 @@ async function setUp(options: Parameters<typeof createClient>[0] = {}) {
   return { net, waku, got }
 }
 
-it('subscribes anew at a relay that has forgotten', PATIENT, async () => {
+it('subscribes anew at a relay that has forgotten', async () => {
   const { net, waku, got } = await setUp({ healthIntervalMs: 10 })
   const recovered = vi.fn()
   waku.onRealtimeRecovered(recovered)
@@ -139,7 +139,7 @@ it('subscribes anew at a relay that has forgotten', PATIENT, async () => {
   await eventually(() => expect(got).toEqual(['heard']))
 })
 
-it('sends requests of one MiB, and none that is a byte longer', PATIENT, async () => {
+it('sends requests of one MiB, and none that is a byte longer', async () => {
   const { waku, got } = await setUp()
   const most = (1 << 20) - 100 // the rest names the request, the topics and the time
   await waku.publish(TOPIC, new Uint8Array(most).fill(65))
@@ -149,7 +149,7 @@ it('sends requests of one MiB, and none that is a byte longer', PATIENT, async (
   expect(waku.state).toBe('connected')
 })
 
-describe('a start', PATIENT, () => {
+describe('a start', () => {
   const PEER = '16Uiu2HAmMGhfSTUzKbsjMWxc6T1X4wiTWSF1bEWSLjAukCm7KiHV'
 
   it.each([

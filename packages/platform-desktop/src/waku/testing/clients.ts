@@ -3,8 +3,6 @@ import { onTestFinished, vi } from 'vitest'
 import { createDesktopWaku, type DesktopWakuOptions } from '../index.ts'
 
 /** For real sockets on a busy machine: only a failing test waits that long. */
-export const PATIENT = { timeout: 60_000 }
-
 export const eventually = <T>(check: () => T) =>
   vi.waitFor(check, { timeout: 30_000, interval: 10 })
 
