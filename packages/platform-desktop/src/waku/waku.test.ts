@@ -1,12 +1,6 @@
 import { utf8 } from '@quorl/app-core/lib'
 import { describe, expect, it, vi } from 'vitest'
-import {
-  createClient,
-  eventually,
-  memorySecrets,
-  PATIENT,
-  startNetwork,
-} from './testing/clients.ts'
+import { createClient, eventually, memorySecrets, startNetwork } from './testing/clients.ts'
 
 const TOPIC = '/kestro/pair/c1'
 
