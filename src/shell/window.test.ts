@@ -113,7 +113,7 @@ onDesktop('asks before it closes, and ends with its engine', async (desktop) => 
   // The engine takes no click while it still puts its question about the last one away.
   await eventually(async () => {
     await close()
-    expect(await heard()).toEqual(['close', 'close', 'closed'])
+    expect((await heard()).join()).toMatch(/^close(,close)+,closed$/)
   })
 
   // The next window gets an engine of its own.

@@ -9,7 +9,9 @@ const DEFAULTS = '[Default Applications]'
 function read(file: string): string {
   try {
     return readFileSync(file, 'utf8')
-  } catch {
+  } catch (error) {
+    // A list that is there but can't be read must not be written over.
+    if ((error as NodeJS.ErrnoException).code !== 'ENOENT') throw error
     return ''
   }
 }

@@ -44,6 +44,8 @@ export function guardNavigation(session: EnginePage, mayClose: () => boolean) {
         // A page that nobody has touched is left without a question.
         userGesture: true,
       })
+      // The mouse's back button would lead to the page before, and be taken for closing the window.
+      await session.send('Page.resetNavigationHistory')
     },
   }
 }

@@ -20,7 +20,7 @@ export interface RequestOptions {
 type Paused = Payload<'Fetch.requestPaused'>
 
 /** "bytes=0-" becomes the first piece; a range of a known length within a piece stays. */
-export function cutRange(range: string): string {
+function cutRange(range: string): string {
   const [, from, to] = /^bytes=(\d+)-(\d*)$/.exec(range) ?? []
   if (from === undefined) return range
   const last = Number(from) + PIECE - 1

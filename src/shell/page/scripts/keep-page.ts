@@ -11,12 +11,14 @@ export function keepPage(): void {
     /^[ -~]$/.test(key) ? key.toLowerCase() : code.replace('Key', '').toLowerCase()
 
   function isEditing(event: KeyboardEvent): boolean {
+    if (event.key.startsWith('Browser') || (event.key === 'Escape' && event.shiftKey)) return false
     if (event.altKey) return !/^(ArrowLeft|ArrowRight|Home)$/.test(event.key)
     if (/^F\d+$/.test(event.key)) return event.key === 'F10' && event.shiftKey
     if (!event.ctrlKey && !event.metaKey) return true
     const letter = letterOf(event)
-    const inspects = event.shiftKey && letter === 'c'
-    return MOVING.test(event.key) || (EDITING.includes(letter) && !inspects)
+    // These open the engine's inspector and its settings.
+    if (event.shiftKey && (letter === 'c' || event.key === 'Delete')) return false
+    return MOVING.test(event.key) || EDITING.includes(letter)
   }
 
   const cancel = (event: Event) => event.preventDefault()
