@@ -15,8 +15,8 @@ import {
   sameSession,
 } from '../../bridge/index.ts'
 import { type DesktopOwner, DesktopSessionError } from '../owner/index.ts'
+import type { SelfCheck } from '../self-check/index.ts'
 import { publicCode } from './failures.ts'
-import type { SelfCheck } from './ports.ts'
 
 export interface BridgeServerPorts {
   readonly owner: DesktopOwner<AppCore>
@@ -38,8 +38,6 @@ interface Connection {
   session: DesktopSession
   release?(): void
 }
-
-export type BridgeServer = ReturnType<typeof createBridgeServer>
 
 const PUBLIC: readonly ErrorCode[] = [
   'ERR_IPC_ARGUMENT',

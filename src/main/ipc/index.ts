@@ -8,9 +8,8 @@ export {
   type HandleStep,
 } from './handle-server.ts'
 export type { ExternalLoginFlow, PairLogin } from './logins.ts'
-export type { SelfCheck, WindowServer } from './ports.ts'
+export type { WindowServer } from './ports.ts'
 export {
-  type DesktopIpc,
   type DesktopIpcPorts,
   type DesktopWindow,
   installDesktopIpc,

@@ -1,9 +1,4 @@
-import type { BridgeResult, SelfCheckSnapshot } from '../../bridge/index.ts'
-
-export interface SelfCheck {
-  snapshot(): SelfCheckSnapshot
-  execute(operation: 'write' | 'verify' | 'clear'): Promise<SelfCheckSnapshot>
-}
+import type { BridgeResult } from '../../bridge/index.ts'
 
 /** Answers what one window asks of one feature. */
 export interface WindowServer {

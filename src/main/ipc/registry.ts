@@ -8,6 +8,7 @@ import {
 } from '../../bridge/index.ts'
 import type { Frame, Ipc, Page } from '../../shell/index.ts'
 import type { DesktopOwner } from '../owner/index.ts'
+import type { SelfCheck } from '../self-check/index.ts'
 import { createBridgeServer } from './bridge-server.ts'
 import { failure } from './failures.ts'
 import {
@@ -16,7 +17,7 @@ import {
   type ExternalLoginFlow,
   type PairLogin,
 } from './logins.ts'
-import type { SelfCheck, WindowServer } from './ports.ts'
+import type { WindowServer } from './ports.ts'
 import { createConversationsServer, createWindowServer } from './subjects.ts'
 import type { WindowController } from './window-controller.ts'
 
@@ -49,8 +50,6 @@ interface AttachedWindow {
   readonly servers: WindowServers
   detach(): void
 }
-
-export type DesktopIpc = ReturnType<typeof installDesktopIpc>
 
 /**
  * The one place where the page's requests come in. They are taken from the program's own page in an

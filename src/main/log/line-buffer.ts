@@ -1,7 +1,5 @@
 const MAX_BYTES = 4 * 1024 * 1024
 
-export type LineBuffer = ReturnType<typeof createLineBuffer>
-
 /** Lines that wait to be written. When there are too many, the oldest are dropped. */
 export function createLineBuffer(maxLines: number) {
   let lines: string[] = []

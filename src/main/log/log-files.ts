@@ -8,8 +8,6 @@ export interface LogFile {
   readonly bytes: Buffer
 }
 
-export type LogFiles = ReturnType<typeof createLogFiles>
-
 export interface LogFilesOptions {
   readonly directory: string
   readonly kind: string

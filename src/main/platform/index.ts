@@ -1,3 +1,3 @@
 /** The desktop around the program: its facts, its notices and the badge at the program's icon. */
-export { createDesktopPlatform, type DesktopPlatform } from './platform.ts'
+export { createDesktopPlatform } from './platform.ts'
 export { bindUnreadBadge, type UnreadBadgePorts } from './unread-badge.ts'

@@ -17,8 +17,6 @@ export const interfacesOf = (found: ReturnType<typeof networkInterfaces>): strin
     .sort()
     .join('|')
 
-export type DesktopPlatform = ReturnType<typeof createDesktopPlatform>
-
 /** What the system tells the program, and how the program calls for the user. */
 export function createDesktopPlatform(
   { power, notifications, system }: Pick<Shell, 'notifications' | 'power' | 'system'>,

@@ -1,9 +1,12 @@
 import { join } from 'node:path'
-import { paths, type Shell } from '../../shell/index.ts'
+import { type Dialogs, paths } from '../../shell/index.ts'
 import type { DesktopAppLog } from '../log/index.ts'
 
 /** Asks where to, and says what went wrong. One dialog at a time, however often it is asked for. */
-export function createLogExport({ dialogs }: Pick<Shell, 'dialogs'>, log: DesktopAppLog) {
+export function createLogExport(
+  dialogs: Pick<Dialogs, 'error' | 'save'>,
+  log: Pick<DesktopAppLog, 'exportTo'>,
+) {
   let isExporting = false
 
   async function exportLog(): Promise<void> {

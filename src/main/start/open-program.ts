@@ -91,7 +91,7 @@ export async function openProgram(options: ProgramOptions): Promise<void> {
   quit.closeLater(platform.beginQuit)
 
   const icon = readIcon(program)
-  const exportLog = createLogExport(shell, log)
+  const exportLog = createLogExport(shell.dialogs, log)
   const menu: MenuItem[] = [
     { label: '打开 Quorl', click: activation.activate },
     { label: '导出日志…', click: () => void exportLog() },
