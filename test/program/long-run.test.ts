@@ -5,8 +5,8 @@ import type { Desk, Running } from './desk.ts'
 import type { Line } from './screen.ts'
 import { aliceAndBob } from './two-people.ts'
 
-/** The long form: `LONG_RUN_MINUTES=60 npm test -- long-run`. */
-const DURATION_MS = Number(process.env.LONG_RUN_MINUTES ?? 2) * 60_000
+/** The long form: `QUORL_LONG_RUN_MINUTES=60 npm test -- long-run`. */
+const DURATION_MS = Number(process.env.QUORL_LONG_RUN_MINUTES ?? 2) * 60_000
 
 /** A text that was entered this shortly before a kill may not have reached the disk. */
 const UNSAVED_MS = 3_000

@@ -31,11 +31,14 @@ export function onScreen(page: Page) {
       await page.locator('.message').last().waitFor()
     },
 
-    /** Completes when the program has taken the text. */
+    /** Completes when the text stands in the chat. */
     async write(text: string): Promise<void> {
       await composer.fill(text)
       await composer.press('Enter')
-      await page.waitForFunction(() => document.querySelector('textarea')?.value === '')
+      await page.waitForFunction((text) => {
+        const own = [...document.querySelectorAll('.message[data-mine="true"] .bubble')]
+        return own.at(-1)?.firstChild?.textContent === text
+      }, text)
     },
 
     /** The open chat, oldest first, as far as it is loaded. */
@@ -55,7 +58,7 @@ export function onScreen(page: Page) {
     async scrollBackTo(first: string): Promise<void> {
       await page.waitForFunction(
         (first) => {
-          document.querySelector('.desktop-messages-viewport')?.scrollTo({ top: 0 })
+          document.querySelector('.desktop-messages-viewport')?.scrollBy(0, -1e9)
           return document.querySelector('.message .bubble')?.firstChild?.textContent === first
         },
         first,
