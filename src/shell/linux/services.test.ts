@@ -128,8 +128,11 @@ onDesktop('shows notifications and counts, and hears of sleep', async (desktop) 
     notification.show()
   })
   await eventually(async () => expect(await heard()).toEqual(['show']))
-  await desktop.sh('dunstctl action')
-  await eventually(async () => expect(await heard()).toContain('click'))
+  // The server takes a notification before it draws it.
+  await eventually(async () => {
+    await desktop.sh('dunstctl action')
+    expect(await heard()).toContain('click')
+  })
 })
 
 onDesktop('reads what was copied and copies text', async (desktop) => {
@@ -141,19 +144,29 @@ onDesktop('reads what was copied and copies text', async (desktop) => {
       return [formats, Buffer.from(bytes).toString()]
     }, format)
 
+  // Whoever copies tells the display in its own time.
+  const expectCopied = (format: string, text: string) =>
+    eventually(async () => expect(await read(format)).toEqual([[format], text]))
+
   expect(await read('text/plain')).toEqual([[], ''])
   await program.run(({ shell }) => shell.clipboard.writeText('复制\n'))
-  expect(await read('text/plain')).toEqual([['text/plain'], '复制\n'])
+  await expectCopied('text/plain', '复制\n')
   await desktop.sh('printf file:///a | xclip -selection clipboard -t text/uri-list -i >/dev/null')
-  expect(await read('text/uri-list')).toEqual([['text/uri-list'], 'file:///a'])
+  await expectCopied('text/uri-list', 'file:///a')
 })
 
 onDesktop('asks for files in dialogs of the desktop', async (desktop) => {
   const program = await desktop.start()
-  /** Until the dialog has the focus, and takes it. */
-  const answer = (key: string) =>
-    desktop.sh(`seen() { xdotool search --onlyvisible --class zenity; }
-      until seen; do sleep 0.1; done; while seen; do xdotool key ${key}; sleep 0.5; done`)
+  /** Presses the key until the dialog is there, has the focus and takes it. */
+  async function answer<T>(dialog: Promise<T>, key: string): Promise<T> {
+    let isOpen = true
+    const closed = dialog.finally(() => {
+      isOpen = false
+    })
+    closed.catch(() => {}) // told below
+    while (isOpen) await desktop.sh(`xdotool key ${key} sleep 0.3`)
+    return closed
+  }
   const save = () =>
     program.run(async ({ shell, profile }) => {
       const path = `${profile}/log.jsonl`
@@ -161,13 +174,15 @@ onDesktop('asks for files in dialogs of the desktop', async (desktop) => {
       return (await shell.dialogs.save({ title: '导出日志', path, filters })) === path
     })
 
-  const [chosen] = await Promise.all([save(), answer('Return')])
-  const [cancelled] = await Promise.all([
+  const chosen = await answer(save(), 'Return')
+  const cancelled = await answer(
     program.run(async ({ shell }) => (await shell.dialogs.open({ multiple: true })) === undefined),
-    answer('Escape'),
-  ])
-  const error = program.run(({ shell }) => shell.dialogs.error('日志导出失败', 'C:\\new <b>'))
-  await Promise.all([error, answer('Escape')])
+    'Escape',
+  )
+  await answer(
+    program.run(({ shell }) => shell.dialogs.error('日志导出失败', 'C:\\new <b>')),
+    'Escape',
+  )
 
   expect([chosen, cancelled]).toEqual([true, true])
 })
