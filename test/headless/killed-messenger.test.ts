@@ -12,25 +12,18 @@ import {
 import { immortal, install, type Life, mortal } from './index.ts'
 import type { Messenger } from './messenger.ts'
 
-/** Messages are kept in the rows of the database, in sessions and in counters. */
-const isOfMessages = (what: string): boolean => /^(rows|publish|dr\.|chat\.)/.test(what)
-
-/** A process that is told how many writes it has left once it is up. */
-async function doomed(net: ServiceNetwork, { desk }: Messenger) {
+/** A process that can be told how many writes of one kind it has left. */
+async function doomed(net: ServiceNetwork, { desk }: Messenger, kind: string, writes: number) {
+  const end = mortal(writes)
   let fate: Life = immortal
   const life: Life = {
     read: (make) => fate.read(make),
-    write: (what, make) => (isOfMessages(what) ? fate.write(what, make) : fate.read(make)),
+    write: (what, make) => (what.startsWith(kind) ? fate.write(what, make) : fate.read(make)),
   }
-  const messenger = await boot(install(net, { ...desk, life }))
-  return {
-    messenger,
-    doom(writes: number): Promise<string> {
-      const { life: next, death } = mortal(writes)
-      fate = next
-      return death
-    },
+  function doom(): void {
+    fate = end.life
   }
+  return { ...end, doom, messenger: await boot(install(net, { ...desk, life })) }
 }
 
 const isAtRest = (messenger: Messenger) =>
@@ -38,30 +31,30 @@ const isAtRest = (messenger: Messenger) =>
 
 /**
  * Lets the process die before each of its writes in turn, always in the middle of the same work, and
- * start again. Answers the kinds of these writes.
+ * start again. Each kind of write is counted by itself: how often the rows are looked at varies.
  */
 async function dieEverywhere(
   net: ServiceNetwork,
   first: Messenger,
-  work: (messenger: Messenger, turn: number) => Promise<unknown>,
+  kinds: readonly string[],
+  work: (messenger: Messenger, doom: () => void, turn: string) => Promise<unknown>,
   check: (messenger: Messenger) => Promise<unknown>,
-): Promise<string> {
-  const deaths: string[] = []
+): Promise<void> {
   let last = first
   await last.close()
-  for (let writes = 0, isOver = false; !isOver; writes++) {
-    const { messenger, doom } = await doomed(net, last)
-    const death = doom(writes)
-    const end = work(messenger, writes).then(() => 'the end')
-    const killedBefore = await Promise.race([death, end])
-    isOver = killedBefore === 'the end'
-    deaths.push(killedBefore.split('.v1.')[0])
-    await messenger.kill()
-    last = await comeBack(net, messenger)
-    await check(last)
-    await last.close()
+  for (const kind of kinds) {
+    for (let writes = 0, hasDied = true; hasDied; writes++) {
+      const { messenger, doom, death, kill } = await doomed(net, last, kind, writes)
+      const end = work(messenger, doom, `${kind} ${writes}`)
+      hasDied = await Promise.race([death.then(() => true), end.then(() => false)])
+      expect(hasDied || writes > 0, `dies before ${kind}`).toBe(true)
+      kill()
+      await messenger.kill()
+      last = await comeBack(net, messenger)
+      await check(last)
+      await last.close()
+    }
   }
-  return deaths.join(' ')
 }
 
 it('has each text once and in the same session, wherever the receiving process dies', async () => {
@@ -70,10 +63,12 @@ it('has each text once and in the same session, wherever the receiving process d
   await areAll(alice, bob, 'delivered', ['hello'])
   const texts = ['hello']
 
-  const deaths = await dieEverywhere(
+  await dieEverywhere(
     net,
     bob,
-    async (dying, turn) => {
+    ['rows', 'dr.session', 'dr.chainn', 'dr.peerseq', 'chat.cursor'],
+    async (dying, doom, turn) => {
+      doom()
       for (const text of [`${turn}a`, `${turn}b`]) {
         await alice.write(bob.did, text)
         texts.push(text)
@@ -87,8 +82,6 @@ it('has each text once and in the same session, wherever the receiving process d
       await isAtRest(back)
     },
   )
-  // Journal, session, progress; then the cursor, and the rows of the timeline.
-  expect(deaths).toMatch(/rows .*dr\.session .*dr\.chainn .*chat\.cursor .*rows/)
   expect(handshakes(net)).toBe(1)
 }, 120_000)
 
@@ -97,12 +90,15 @@ it('has each text once and in the same session, wherever the sending process die
   await alice.write(bob.did, 'hello')
   await areAll(alice, bob, 'delivered', ['hello'])
 
-  const deaths = await dieEverywhere(
+  await dieEverywhere(
     net,
     alice,
-    async (dying, turn) => {
+    ['rows', 'dr.session', 'chat.seq', 'publish'],
+    async (dying, doom, turn) => {
       await dying.start()
-      await dying.write(bob.did, `${turn}`)
+      await dying.caughtUp()
+      doom()
+      await dying.write(bob.did, turn)
       await isAtRest(dying)
     },
     async (back) => {
@@ -116,7 +112,5 @@ it('has each text once and in the same session, wherever the sending process die
       )
     },
   )
-  // The text, session, number, the number on the text; and before the answer is written down.
-  expect(deaths).toMatch(/rows .*dr\.session .*chat\.seq .*rows .*publish .*rows/)
   expect(handshakes(net)).toBe(1)
 }, 120_000)

@@ -87,10 +87,7 @@ describe('a relay that', { timeout: 30_000 }, () => {
     const { net, alice, bob } = await aliceAndBob()
     const fault = net.faults.on({ push: true, account: alice.did, times: 2 }, action)
     await Promise.all(['1', '2'].map((text) => alice.write(bob.did, text)))
-    await eventually(async () => {
-      const lines = await bob.received(alice.did)
-      expect(lines.map(({ text }) => text).sort()).toEqual(['1', '2'])
-    })
+    await arrive(bob, alice, ['1', '2'])
     expect(fault.hits).toBe(2)
     await eventually(async () => expect(await alice.waiting()).toBe(0))
     await areAll(alice, bob, 'delivered', ['1', '2'])

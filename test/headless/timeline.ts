@@ -1,7 +1,7 @@
 import type { Exclusions, ReceiptMark } from '@quorl/app-core/domains/message/chat/receipts'
 import type { HostPorts, SentMessage } from '@quorl/app-core/domains/message/chat/runtime'
 import type { ChatMessage, MessageStatus } from '@quorl/app-core/domains/message/timeline'
-import { didKey, LOCAL_DEV } from '@quorl/app-core/lib'
+import { didKey, hasCode, LOCAL_DEV } from '@quorl/app-core/lib'
 import { createChatDao } from '@quorl/persistence/dao'
 import type { DbWrite, DesktopDatabase } from '@quorl/persistence/database'
 
@@ -52,11 +52,14 @@ export function createTimeline(db: DesktopDatabase, dbWrite: DbWrite, look: DbWr
     const steps = changes
     changes = []
     if (steps.length === 0) return
-    void dbWrite(() =>
+    dbWrite(() =>
       db.withTransactionAsync(async () => {
         for (const step of steps) await step()
       }),
-    )
+    ).catch((error) => {
+      // What comes while the program ends is still in the journal or the outbox.
+      if (!hasCode(error, 'ERR_DB_CLOSED')) throw error
+    })
   }
 
   function change(step: () => Promise<unknown>): void {

@@ -27,7 +27,7 @@ function run(db: DesktopDatabase, rows: Row[], reason = 'ERR_WAKU_TIMEOUT') {
   const dao = createOutboxDao({ dbWrite, serverTimeNow: Date.now, decodeOutboxPayload })
   const sends: { at: number; id: string; reuseSeq?: number }[] = []
   const failures: string[] = []
-  const here = { db: db as DesktopDatabase | null, reason }
+  const here = { db: db as DesktopDatabase | null, reason, breaksOff: false }
   const message = (_: string, id: string) => rows.find((row) => row.id === id)
   const change = (id: string, fields: Partial<Row>) => Object.assign(message('', id) ?? {}, fields)
 
@@ -55,6 +55,7 @@ function run(db: DesktopDatabase, rows: Row[], reason = 'ERR_WAKU_TIMEOUT') {
       },
       async resend(convId, id, reuseSeq) {
         sends.push({ at: Date.now() - START, id, reuseSeq })
+        if (here.breaksOff) throw new Error('the timeline is not loaded')
         change(id, { status: 'sending' })
         outbox.enqueue(convId, id, message('', id)?.text ?? '')
         await outbox.fail(convId, id, here.reason)
@@ -100,6 +101,16 @@ it('tries a text again and again under its first number, and then says that it f
   expect(new Set(sends.map(({ reuseSeq }) => reuseSeq))).toEqual(new Set([7]))
   expect([failures, row.status]).toEqual([['ERR_WAKU_TIMEOUT'], 'failed'])
   expect(await db.getAllAsync('SELECT * FROM outbox')).toEqual([])
+})
+
+it('holds up no text for good behind one whose attempt breaks off', async () => {
+  const { outbox, here, send } = run(await currentDatabase(), [])
+  await outbox.resume()
+  await send(text('m1'))
+  await outbox.fail('c', 'm1', 'ERR_WAKU_TIMEOUT')
+  here.breaksOff = true
+  await send(text('m2'))
+  await expect(outbox.turnOf('c', 'm2')).rejects.toThrow('the timeline is not loaded')
 })
 
 it('keeps the number of a text that was on its way when the program ended', async () => {

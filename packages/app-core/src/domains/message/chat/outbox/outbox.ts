@@ -126,6 +126,10 @@ export function createOutbox<Db, Message extends OutboxMessage>({
     return true
   }
 
+  async function fail(convId: string, msgId: string, reason: string): Promise<void> {
+    end(msgId, (await putOff(convId, msgId, reason)) ? reason : undefined)
+  }
+
   /** A file is never sent from here: its row goes, and the number moves to the message. */
   async function handOver(db: Db, { id, convId, sentSeq }: OutboxItem): Promise<void> {
     const message = media.message(convId, id)
@@ -154,7 +158,8 @@ export function createOutbox<Db, Message extends OutboxMessage>({
     }
     begin(id, db, earlyFor)
     // Nobody waits: the next text may go to somebody who can be reached.
-    messages.resend(convId, id, sentSeq).catch(logFailure)
+    // An attempt that breaks off must end too, or the texts behind it would wait for good.
+    messages.resend(convId, id, sentSeq).catch((error) => fail(convId, id, messageOf(error)))
   }
 
   async function tick(): Promise<void> {
@@ -185,11 +190,8 @@ export function createOutbox<Db, Message extends OutboxMessage>({
   }
 
   return {
+    fail,
     tick,
-
-    async fail(convId: string, msgId: string, reason: string): Promise<void> {
-      end(msgId, (await putOff(convId, msgId, reason)) ? reason : undefined)
-    },
 
     /**
      * No text overtakes an earlier one of its conversation: completes when those have left or were
