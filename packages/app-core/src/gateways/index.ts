@@ -61,7 +61,7 @@ export {
   type NameOutcome,
   type NamePorts,
 } from './names.ts'
-export { createPrekeyGateway, type PrekeyGateway } from './prekeys.ts'
+export { createPrekeyGateway, deviceCertOf, type PrekeyGateway } from './prekeys.ts'
 export {
   BATCH_PRESENCE_LIMIT,
   BatchPresenceUnavailable,

@@ -1,11 +1,22 @@
-import { type PreKeyBundle, verifyPreKeyBundle } from '@quorl/crypto-app-sdk'
-import { asHex, asList, asRecord, canonicalDid } from '../lib/index.ts'
+import { type DeviceCert, type PreKeyBundle, verifyPreKeyBundle } from '@quorl/crypto-app-sdk'
+import { asHex, asList, asRecord, canonicalDid, type JsonRecord } from '../lib/index.ts'
 import { ServiceError } from './http/index.ts'
 import { didFromB64, didToB64, type StorePorts } from './store/index.ts'
 
 export interface PrekeyPorts extends StorePorts {
   /** Told of public keys only. */
   keyDiagnostic(event: string, value: { deviceId: string; spkPub: string; opks: string[] }): void
+}
+
+/** Of a device as a store describes it; still to be verified. */
+export function deviceCertOf(device: JsonRecord): DeviceCert {
+  const cert = asRecord(device.devicecert)
+  return {
+    deviceId: asHex(cert.deviceId || device.deviceId),
+    ikPub: asHex(cert.deviceIkPub || device.deviceIkPub),
+    did: didFromB64(cert.did),
+    sigAcctIK: asHex(cert.sigAcctIk),
+  }
 }
 
 /** What is missing in the bundle stands in its certificate, or the reverse. */
@@ -20,12 +31,7 @@ function toSdkBundle(value: unknown): PreKeyBundle {
     spkPub: asHex(spk.pub),
     spkSig: asHex(spk.sig),
     opkPubs: opk ? [opk] : [],
-    cert: {
-      deviceId: asHex(cert.deviceId || device.deviceId),
-      ikPub: asHex(cert.deviceIkPub || device.deviceIkPub),
-      did: didFromB64(cert.did),
-      sigAcctIK: asHex(cert.sigAcctIk),
-    },
+    cert: deviceCertOf(device),
   }
 }
 

@@ -9,6 +9,8 @@ import {
 import type { MessageDeps } from '../dependencies.ts'
 import { createSessionStore } from '../session/index.ts'
 import { createAccountKeys } from './account-keys.ts'
+import { createHandshakeOrigins, type OriginPorts } from './handshake-origins.ts'
+import type { ParsedMessage } from './parsed-message.ts'
 
 /** The keys with which this device answers those who open a session with it. */
 export interface DeviceKeys {
@@ -61,6 +63,7 @@ export function createReceiveBatchLifetime() {
 export interface DecryptorPorts
   extends Pick<MessageDeps, 'chatKv' | 'chatSecure' | 'chatDeviceSession'>,
     Pick<AccountGateway, 'storeGetAccountIK'>,
+    OriginPorts,
     Pick<ServerClock, 'serverTimeNow'> {}
 
 export type DecryptorDeps = NonNullable<Awaited<ReturnType<typeof defaultDecryptorDeps>>>
@@ -71,6 +74,8 @@ export async function defaultDecryptorDeps(ports: DecryptorPorts) {
   const session = await devices.loadDeviceSession()
   if (!session) return null
   let keys = devKeysFromSession(session)
+  const { peerAccountIk, warmPeerAccountIks } = createAccountKeys(ports)
+  const { handshakeOrigin, warmHandshakeOrigins } = createHandshakeOrigins(ports, keys.deviceId)
 
   return {
     session,
@@ -82,7 +87,12 @@ export async function defaultDecryptorDeps(ports: DecryptorPorts) {
     },
     sessions: createSessionStore(ports, session.ikPub),
     receiveBatches: createReceiveBatchLifetime(),
-    ...createAccountKeys(ports),
+    peerAccountIk,
+    handshakeOrigin,
+    /** Reads the keys by which the senders of these messages are known. Never fails. */
+    async warmSenderKeys(messages: readonly ParsedMessage[]): Promise<void> {
+      await Promise.all([warmPeerAccountIks(messages), warmHandshakeOrigins(messages)])
+    },
     now: ports.serverTimeNow,
     dispose: devices.subscribeDeviceSessionSaved((saved) => {
       const isSame = saved.did === session.did && saved.deviceId === session.deviceId

@@ -40,6 +40,8 @@ export interface JournalPorts extends PlaceholderPort, Pick<MessageDeps, 'chatDi
   sameAccount(session: DeviceSession): boolean
   /** Whether what is shown now will be there after a restart. */
   isPersistReady(): boolean
+  /** Whether all that was shown until now has been written. Never fails. */
+  flushWrites(): Promise<boolean>
   mergeDecrypted(message: ReceivedMessage, self16: Uint8Array, source: MessageSource): Promise<void>
   /** What is shown between the two is stored and announced once. */
   beginMergeBatch(): void
@@ -142,11 +144,12 @@ export function createInboundJournal(ports: JournalPorts) {
     }
   }
 
-  /** Nobody waits for it: the database does its work in order, the timeline's rows before this. */
-  function settle({ session }: DecryptorDeps, merged: readonly ReceivedMessage[]): void {
+  /** Nobody waits for it. Where a row could not be written, the journal has the only copy. */
+  async function settle({ session }: DecryptorDeps, merged: readonly ReceivedMessage[]) {
     const ids = merged.filter(({ plaintext }) => plaintext).map(({ id }) => id)
     if (ids.length === 0 || !sameAccount(session) || !isPersistReady()) return
-    openJournal(session.did)
+    if (!(await ports.flushWrites())) return
+    await openJournal(session.did)
       ?.deleteMany(ids)
       .catch((error) => {
         console.warn('[journal] 删已合入的账失败(下次重放按 id 去重):', messageOf(error))
@@ -167,7 +170,7 @@ export function createInboundJournal(ports: JournalPorts) {
     const show = () => mergeEach(deps, messages, source)
     // The window stands still during a batch, and a single message may wait for the network.
     const merged = await (messages.length > 1 ? inBatch(show) : show())
-    if (wasReady) settlements.push(() => settle(deps, merged))
+    if (wasReady) settlements.push(() => void settle(deps, merged))
     if (openBatches === 0) for (const settlement of settlements.splice(0)) settlement()
     return sameAccount(deps.session)
   }

@@ -10,16 +10,15 @@ import {
   x3dhRespond,
 } from '@quorl/crypto-app-sdk'
 import { bytesToHex } from '../../../../lib/index.ts'
-import type { Hello } from '../../../../lib/proto/index.ts'
 import type { ArchivedSession } from '../session/index.ts'
 import {
   drHeaderForDevice,
-  findWrapHello,
   hasWrapForDevice,
   initFromHello,
   wireBundleToSdk,
 } from '../wire/index.ts'
 import type { DecryptorDeps, DeviceKeys } from './decryptor-deps.ts'
+import { helloFor } from './handshake-origins.ts'
 import type { FailReason, ParsedMessage } from './parsed-message.ts'
 import type { PeerDevice } from './peer-device.ts'
 
@@ -45,10 +44,6 @@ export interface Opened {
   /** It begins a chain, and tells that the one before had messages which have not come. */
   readonly followsGap?: boolean
 }
-
-/** A message's own first words stand in its wrap. Those of the whole message may be for another device. */
-const helloFor = ({ bundle, helloParams }: ParsedMessage, deviceId: string): Hello | undefined =>
-  hasWrapForDevice(bundle, deviceId) ? findWrapHello(bundle, deviceId) : helloParams
 
 type Attempt = (session: RatchetSession) => Uint8Array | undefined
 
@@ -164,6 +159,9 @@ export function openMessage(
   if (session && highWater === 'unavailable') {
     throw fail('水位读不到,无法判断握手新旧,暂不处理', 'storage')
   }
+  const origin = deps.handshakeOrigin(message, bundle.grant.signerPub, accountIk)
+  if (origin === 'forged') throw new OpenFailure('forged', "the handshake is not the device's")
+  if (origin === 'unknown') throw new OpenFailure('no-ik', "the device's certificate is not known")
   const init = initFromHello(hello)
   const { ekPub: id, opkPub } = init
   if (id === device.currentId || device.archived.some((entry) => entry.id === id)) {
@@ -175,6 +173,9 @@ export function openMessage(
   const answered = answer(init, keys, attempt)
   if (!answered) throw fail('握手解不开这条')
   const opened = (how: string): Opened => ({ plaintext: answered.plaintext, how })
+
+  // What it wrote while it belonged to the account is shown, but nothing is ever sealed for it.
+  if (origin === 'departed') return opened('a device that has left: no session kept')
 
   if (session && (!isNewer || keepsOwnSession(device, deps))) {
     const entry = { id, gen: device.generation, at: now, s: answered.session }

@@ -13,7 +13,7 @@ import { bytesToDid } from '../wire/index.ts'
 export type ParsedMessage = PulledMessage
 
 export type FailReason =
-  /** The sender's account has no key that could be had. */
+  /** The key of the sender's account, or the certificate of its device, could not be had. */
   | 'no-ik'
   /** The sessions cannot be read now. */
   | 'storage'

@@ -139,9 +139,7 @@ describe('a stranger', () => {
   ])('who claims a device of somebody else hides none of its messages: %s', async (_, isShown) => {
     const { world, alice, bob, a, b } = await aliceAndBob()
     const mallory = world.accounts.createAccount('c')
-    const disk = await diskOf(mallory)
-    const { deviceId } = a.deps.session
-    const m = await start(world, { ...disk, session: { ...disk.session, deviceId } })
+    const m = await start(world, await diskOf(mallory, a.deps.session.deviceId))
 
     const merge = vi.spyOn(b.host, 'mergeDecrypted')
     if (!isShown) merge.mockRejectedValue(new Error('busy'))

@@ -146,7 +146,7 @@ export function createBatchReceiver(ports: BatchPorts) {
   ): Promise<ReceivedBatch> {
     const { priority, trace } = options
     const messages = arrived.filter((message) => !isOwnEcho(message, deps.self16, deps.deviceId16))
-    await timing.timed('prepareIk', () => deps.warmPeerAccountIks(messages))
+    await timing.timed('prepareIk', () => deps.warmSenderKeys(messages))
     trace?.('lock_wait')
     const answer = Promise.withResolvers<ReceivedBatch>()
     const request = { deps, messages, options, answer }

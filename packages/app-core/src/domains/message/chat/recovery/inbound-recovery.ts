@@ -16,6 +16,7 @@ import {
   type RealtimeIngress,
   type ReceivedMessage,
   receivedFrom,
+  retryDue,
 } from '../receive/index.ts'
 import type { PlaintextSender } from '../send/index.ts'
 import type { SessionLock } from '../session/index.ts'
@@ -149,10 +150,10 @@ export function createInboundRecovery(ports: RecoveryPorts) {
     deps: DecryptorDeps,
     store: JournalStore,
     peerDid: string,
-    row: JournalRow,
+    rows: readonly JournalRow[],
   ): Promise<boolean> {
-    const { senderHex, deviceHex } = row
-    await deps.warmPeerAccountIks(receivedFrom(row))
+    const [{ senderHex, deviceHex }] = rows
+    await deps.warmSenderKeys(rows.filter((row) => retryDue(row, deps.now())).flatMap(receivedFrom))
     const { recovered, stillPending, maxTries, hopeless } = await withSessionLock(() =>
       retryPendingFor(ports, deps, store, senderHex, deviceHex),
     )
@@ -209,9 +210,9 @@ export function createInboundRecovery(ports: RecoveryPorts) {
       const store = openJournal(deps.session.did)
       const rows = (await store?.listByPeer(peerDid).catch(() => [])) ?? []
       const waiting = rows.filter(({ plaintext }) => !plaintext)
-      const devices = new Map(waiting.map((row) => [keyOf(row.senderHex, row.deviceHex), row]))
-      for (const row of devices.values()) {
-        if (!store || !(await retryDevice(deps, store, peerDid, row))) return
+      const devices = Map.groupBy(waiting, (row) => keyOf(row.senderHex, row.deviceHex))
+      for (const own of devices.values()) {
+        if (!store || !(await retryDevice(deps, store, peerDid, own))) return
       }
     },
 

@@ -45,7 +45,7 @@ export function createAccounts() {
     storeListDevices: async (did: string) =>
       accountOf(did).devices.map(({ session: { deviceId, signerPub } }) => ({
         deviceId: hexToB64(deviceId),
-        signerPub,
+        signerPub: hexToB64(signerPub),
         revoked: false,
       })),
     async getPrekeyBundle(did: string) {
@@ -58,8 +58,12 @@ export function createAccounts() {
   }
 }
 
-export async function addDevice({ did, ik, devices }: Account): Promise<DeviceSession> {
-  const keys = generateDeviceKeys()
+/** An account may certify any id, also that of somebody else's device. */
+export async function addDevice(
+  { did, ik, devices }: Account,
+  deviceId?: string,
+): Promise<DeviceSession> {
+  const keys = { ...generateDeviceKeys(), ...(deviceId && { deviceId }) }
   const signer = generateSignerKey()
   const cert = signDeviceCert(ik, keys, did)
   const grant = signGrant(ik, bytesToHex(signer.publicKey), did)

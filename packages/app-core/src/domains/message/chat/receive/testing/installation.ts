@@ -71,6 +71,8 @@ export async function start(
   const deps = await defaultDecryptorDeps({
     ...ports,
     storeGetAccountIK: (account) => accounts.storeGetAccountIK(account),
+    storeListDevices: (account) => accounts.storeListDevices(account),
+    getPrekeyBundle: (account) => accounts.getPrekeyBundle(account),
     serverTimeNow,
   })
   if (!deps) throw new Error('no device')
@@ -103,7 +105,7 @@ export async function start(
     /** What was confirmed, as ids. */
     receipts: [] as string[],
   }
-  const state = { isCurrent: true, isPersistReady: true, mayReceive: true }
+  const state = { isCurrent: true, isPersistReady: true, isWritten: true, mayReceive: true }
   const shownRows: [peerDid: string, row: ChatMessage][] = []
   let batches = 0
 
@@ -132,6 +134,7 @@ export async function start(
     sameAccount: () => state.isCurrent,
     openJournal: () => journal,
     isPersistReady: () => state.isPersistReady,
+    flushWrites: async () => state.isWritten,
     beginMergeBatch: () => void batches++,
     endMergeBatch() {
       batches--

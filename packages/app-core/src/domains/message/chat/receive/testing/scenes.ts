@@ -19,10 +19,10 @@ export function quiet(): void {
 }
 
 /** A new device of the account. */
-export async function diskOf(account: Account): Promise<Disk> {
+export async function diskOf(account: Account, deviceId?: string): Promise<Disk> {
   const disk = createDisk()
   return {
-    session: await addDevice(account),
+    session: await addDevice(account, deviceId),
     db: await currentDatabase(),
     dbWrite: createJobQueue(),
     storage: (life) => ({

@@ -1,0 +1,123 @@
+import { asList, asRecord } from '@quorl/app-core/lib'
+import { describe, expect, it } from 'vitest'
+import { createEngineStorage } from './messaging/engine-storage.ts'
+import { type Attacker, bytesOf, createAttacker, victimOf } from './testing/attacker.ts'
+import {
+  aliceAndBob,
+  chatWith,
+  eventually,
+  listOf,
+  openNetwork,
+  openOnly,
+  type Person,
+  signedIn,
+} from './testing/chats.ts'
+
+/** Mallory needs no more of somebody than one message that they have written to her. */
+async function writtenTo(mallory: Attacker, { desk }: Person) {
+  const chat = await chatWith(desk, mallory.did)
+  await chat.write('for Mallory')
+  return eventually(mallory.received)
+}
+
+/** Completes when everything that was published before has been dealt with. */
+async function settled(mallory: Attacker, line: ReturnType<Attacker['lineTo']>, { desk }: Person) {
+  mallory.publish(line.seal('the end'))
+  await eventually(async () => {
+    const previews = (await listOf(desk)).map(({ preview }) => preview?.text)
+    expect(previews).toContain('the end')
+  })
+}
+
+async function waitingAt({ desk }: Person, peerDid: string): Promise<number | undefined> {
+  const { database, serverTimeNow } = desk.data()
+  const journal = createEngineStorage(database, serverTimeNow).openJournal()
+  return (await journal?.listByPeer(peerDid))?.length
+}
+
+const withoutCertificates = ({ devices }: Record<string, unknown>) => ({
+  devices: asList(devices)
+    .map(asRecord)
+    .map(({ deviceId, signerPub, revoked }) => ({ deviceId, signerPub, revoked })),
+})
+
+describe('a handshake in the name of another device', () => {
+  it.each([
+    ["the peer's device", 'alice', 'desktop'],
+    ["the peer's device, at a store whose rosters hold no certificates", 'alice', 'desktop', true],
+    ["the peer's phone", 'alice', 'phone'],
+    ['a device that the peer never had', 'alice', 'made up'],
+    ['the own phone', 'bob', 'phone'],
+  ] as const)('shows nothing and learns nothing: %s', async (_, who, which, isBare?: true) => {
+    const { net, ...people } = await aliceAndBob()
+    const { alice, bob } = people
+    if (isBare) net.faults.on({ path: '/v1/devices' }, { reply: withoutCertificates })
+    const named = people[who]
+    const mallory = createAttacker(net)
+    const signed = await writtenTo(mallory, named)
+    const deviceId = {
+      desktop: victimOf(net, named.did).deviceId,
+      phone: named.phone.device.deviceId,
+      'made up': 'ab'.repeat(16),
+    }[which]
+    const line = mallory.lineTo(victimOf(net, bob.did))
+
+    mallory.publish(
+      line.rewrap(signed, {
+        sender: bytesOf(named.did),
+        receiver: bytesOf((named === bob ? alice : bob).did),
+        messageId: { senderDeviceId: bytesOf(deviceId), senderSeq: 1000 },
+      }),
+    )
+    await settled(mallory, mallory.lineTo(victimOf(net, bob.did)), bob)
+    await bob.chat.write('for Alice alone')
+    await eventually(async () => expect((await bob.chat.statuses()).at(-1)).not.toBe('sending'))
+
+    expect(line.readable(deviceId)).toBe(0)
+    expect(await bob.chat.texts()).toEqual(['hello', 'for Alice alone'])
+    await eventually(async () =>
+      expect(await alice.chat.texts()).toEqual(['hello', 'for Alice alone']),
+    )
+  })
+
+  it('waits while the devices cannot be read, and so does a true one', async () => {
+    const { net, alice, bob } = await aliceAndBob()
+    const [mallory, carol] = [createAttacker(net), createAttacker(net)]
+    const signed = await writtenTo(mallory, alice)
+    const victim = victimOf(net, bob.did)
+    const fault = net.faults.on({ path: '/v1/devices' }, { status: 500, code: 'ERR_INTERNAL' })
+    const waiting = () => Promise.all([alice, carol].map(({ did }) => waitingAt(bob, did)))
+
+    mallory.publish(mallory.lineTo(victim).rewrap(signed, { sender: bytesOf(alice.did) }))
+    carol.publish(carol.lineTo(victim).seal('from Carol'))
+    await eventually(async () => expect(await waiting()).toEqual([1, 1]))
+    fault.lift()
+    const withCarol = await chatWith(bob.desk, carol.did)
+    for (const chat of [bob.chat, withCarol]) await chat.look()
+
+    await eventually(async () => expect(await waiting()).toEqual([0, 0]))
+    expect([await bob.chat.texts(), await withCarol.texts()]).toEqual([['hello'], ['from Carol']])
+  })
+})
+
+describe('a device that the store no longer lists', () => {
+  it('has its last texts shown, and gets nothing if its id is listed again', async () => {
+    const net = await openNetwork()
+    const bob = await signedIn(net)
+    const carol = createAttacker(net)
+    const devices = net.state.accounts.get(carol.did)?.devices
+    const listed = devices?.get(carol.deviceId)
+    if (!devices || !listed) throw new Error('there is no device')
+    const line = carol.lineTo(victimOf(net, bob.did))
+    devices.delete(carol.deviceId)
+
+    for (const text of ['one', 'two']) carol.publish(line.seal(text))
+    const chat = await openOnly(bob.desk)
+    await eventually(async () => expect(await chat.texts()).toEqual(['one', 'two']))
+    devices.set(carol.deviceId, listed)
+    await chat.write('an answer')
+    await eventually(async () => expect((await chat.statuses()).at(-1)).toBe('sent'))
+
+    expect(line.readable(carol.deviceId)).toBe(0)
+  })
+})
