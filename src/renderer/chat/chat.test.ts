@@ -87,6 +87,18 @@ describe('scrolling', () => {
     },
   )
 
+  it('goes on loading for a reader who holds the view at the start', async () => {
+    const { viewport, bubble } = await open(fakeHistory(150))
+    await viewport.evaluate((element) => {
+      const hold = () => {
+        element.scrollBy(0, -1e6)
+        requestAnimationFrame(hold)
+      }
+      hold()
+    })
+    await bubble('m0').waitFor({ state: 'attached' })
+  })
+
   it('reaches older history although the first page is too short to scroll', async () => {
     const { page, bubble } = await open(fakeHistory(200), { height: 3000 })
     await bubble('m110').waitFor({ state: 'attached' })

@@ -41,13 +41,18 @@ export function followScrolling(
   thumb: HTMLElement,
   { onReachHistoryStart, onFit }: ScrollPorts,
 ): () => void {
-  let wasAtStart = false
+  /** How long the content was when its start was reached. Older messages make another start. */
+  let reachedAt: number | undefined
   let timer: ReturnType<typeof setTimeout> | undefined
 
+  function noteArrival(): void {
+    const before = reachedAt
+    reachedAt = isAtStart(viewport) ? viewport.scrollHeight : undefined
+    if (reachedAt !== undefined && reachedAt !== before) onReachHistoryStart()
+  }
+
   function scroll(): void {
-    const hasArrived = !wasAtStart && isAtStart(viewport)
-    wasAtStart = isAtStart(viewport)
-    if (hasArrived) onReachHistoryStart()
+    noteArrival()
     if (!positionScrollThumb(viewport, thumb)) return
     thumb.dataset.shown = 'true'
     clearTimeout(timer)
@@ -60,7 +65,7 @@ export function followScrolling(
   }
 
   const sizes = new ResizeObserver(() => {
-    wasAtStart &&= isAtStart(viewport) // older messages move the start away without any scrolling
+    noteArrival()
     if (!positionScrollThumb(viewport, thumb)) onFit()
   })
   for (const element of [viewport, ...viewport.children]) sizes.observe(element)
