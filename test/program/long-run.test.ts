@@ -27,7 +27,7 @@ function createWriter(name: string, desk: Desk, first: Running) {
   return {
     written,
     lines: () => running.lines(),
-    memory: () => memoryOf(running.program.pid),
+    memory: () => memoryOf(running.program.pid, 'Pss_Anon'),
 
     async write(): Promise<void> {
       const text = `${name} ${written.length}`
@@ -46,7 +46,7 @@ function createWriter(name: string, desk: Desk, first: Running) {
     async historyAfterRestart(): Promise<Line[]> {
       expect(await running.program.quit()).toBe(0)
       await start()
-      await running.scrollBackTo('hello')
+      await running.scrollBackTo('hello', SETTLING.timeout)
       return running.lines()
     },
   }

@@ -55,14 +55,16 @@ export function onScreen(page: Page) {
       ),
 
     /** Loads older messages until the chat begins with this text. */
-    async scrollBackTo(first: string): Promise<void> {
+    async scrollBackTo(first: string, timeout: number): Promise<void> {
       await page.waitForFunction(
         (first) => {
-          document.querySelector('.desktop-messages-viewport')?.scrollBy(0, -1e9)
+          const viewport = document.querySelector('.desktop-messages-viewport')
+          // Like a wheel, it leaves the start and comes back.
+          viewport?.scrollBy(0, Math.random() < 0.5 ? -1e9 : 10)
           return document.querySelector('.message .bubble')?.firstChild?.textContent === first
         },
         first,
-        { timeout: 0 },
+        { timeout },
       )
     },
 

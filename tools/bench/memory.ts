@@ -10,10 +10,14 @@ function read(pid: number, file: string): string {
 }
 
 const parentOf = (pid: number) => Number(/^PPid:\s+(\d+)/m.exec(read(pid, 'status'))?.[1])
-const kibOf = (pid: number) => Number(/^Pss:\s+(\d+)/m.exec(read(pid, 'smaps_rollup'))?.[1] ?? 0)
 
-/** What a process and all that it has started take up, in MiB. What they share counts once. */
-export function memoryOf(root: number): number {
+/**
+ * What a process and all that it has started take up, in MiB. What they share counts once.
+ * `Pss_Anon` leaves out mapped files, whose share changes with whatever else runs on the machine.
+ */
+export function memoryOf(root: number, kind: 'Pss' | 'Pss_Anon' = 'Pss'): number {
+  const line = new RegExp(`^${kind}:\\s+(\\d+)`, 'm')
+  const kibOf = (pid: number) => Number(line.exec(read(pid, 'smaps_rollup'))?.[1] ?? 0)
   const family = new Set([root])
   const pids = readdirSync('/proc').map(Number).filter(Number.isInteger)
   for (const pid of pids.sort((a, b) => a - b)) if (family.has(parentOf(pid))) family.add(pid)
