@@ -146,6 +146,16 @@ describe('the connection', () => {
     ).toEqual([reconnects, 1 - reconnects, 1])
   })
 
+  it('is made anew when it is lost while nobody looks at the window', async () => {
+    const { runtime, world, health, enter } = started()
+    await settled()
+    enter('inactive')
+    world.waku = 'reconnecting'
+    health.emit(false)
+    await settled()
+    expect(runtime.reconnect).toHaveBeenCalledOnce()
+  })
+
   it('is made anew once for several reasons at a time, as no part of a send', async () => {
     const { pipeline, runtime, world, events, health, work } = started()
     await settled()

@@ -201,9 +201,9 @@ export function createPipelineLifecycle(ports: PipelineLifecyclePorts) {
       if (core.state !== 'started') return
       if (event.type === 'network' && event.onlineHint) reconnectAndPull()
     }),
+    // Also while nobody looks: texts that wait, and receipts, have no other way out.
     transport.onFilterHealth(() => {
-      if (core.state !== 'started' || core.appState() !== 'active') return
-      if (transport.state === 'reconnecting') reconnectAndPull()
+      if (core.state === 'started' && transport.state === 'reconnecting') reconnectAndPull()
     }),
   ]
   runtime.setRealtimeNeeded(() => !isStopped && core.appState() === 'active')
