@@ -1,7 +1,7 @@
-import { describe, expect, it, vi } from 'vitest'
-import { BOB } from '../testing/account.ts'
+import { describe, expect, it, onTestFinished, vi } from 'vitest'
+import { ALICE, BOB } from '../testing/account.ts'
 import { chat, fromBob } from '../testing/chat.ts'
-import { OWN_DEVICE } from '../testing/messenger.ts'
+import { createMessenger, OWN_DEVICE, scriptedSender } from '../testing/messenger.ts'
 
 it('sends a failed text again under its number, at its place', async () => {
   const { sendMessage, markSendFailed, resend, convId, lines, rows, clock, attempts } = await chat()
@@ -50,6 +50,28 @@ describe('a text behind one that waits', () => {
       expect(attempts).toHaveLength(index + 1)
       attempts[index].ack(index + 1)
     }
+  })
+
+  it('stays behind it, although both were tried before the queue was resumed', async () => {
+    const first = await waiting()
+    await first.leave()
+    const { sender, attempts } = scriptedSender()
+    const alice = createMessenger(first.installation.start())
+    onTestFinished(alice.leave)
+    const fail = vi.spyOn(alice.outbox, 'fail')
+    await alice.storage.loadChatForDid(ALICE)
+    alice.clock.now += 1
+    alice.sendMessage(first.convId, 'two')
+    await vi.waitFor(() => expect(fail).toHaveResolvedTimes(1))
+    alice.clock.now += 1000
+    await alice.outbox.tick()
+    await vi.waitFor(() => expect(fail).toHaveResolvedTimes(3))
+
+    alice.far.text = sender
+    alice.clock.now += 4000
+    await alice.outbox.resume()
+    for (const index of [0, 1]) (await vi.waitUntil(() => attempts[index])).ack(index + 1)
+    expect(attempts.map(({ text }) => text)).toEqual(['one', 'two'])
   })
 
   it('fails with it, at the cost of none of its attempts', async () => {

@@ -31,6 +31,8 @@ interface Attempt<Db> {
   readonly end: PromiseWithResolvers<string | undefined>
   /** Of an attempt that a later text has asked for: when the text's own next one is due. */
   readonly earlyFor?: number
+  /** Fails where the text could not be queued. */
+  stored?: Promise<void>
 }
 
 const LEFT_BEHIND = '上次未发送完成,点按重发'
@@ -210,12 +212,18 @@ export function createOutbox<Db, Message extends OutboxMessage>({
 
     enqueue(convId: string, msgId: string, text: string): void {
       const db = store.current()
-      if (!inFlight.has(msgId)) begin(msgId, db)
-      queued.set(msgId, convId)
+      // A text that is sent again from here has its place, which may be that of an earlier run.
+      if (!inFlight.has(msgId)) {
+        begin(msgId, db)
+        queued.set(msgId, convId)
+      }
       if (!db) return
       const payload = encodeOutboxPayload({ msgId, text })
       const nextAt = serverTimeNow() + (backoffMs(0) ?? 0)
-      store.enqueue(db, { id: msgId, convId, payload, nextAt }).catch(logFailure)
+      const stored = store.enqueue(db, { id: msgId, convId, payload, nextAt })
+      stored.catch(logFailure)
+      const attempt = inFlight.get(msgId)
+      if (attempt) attempt.stored = stored
     },
 
     /**
@@ -227,7 +235,8 @@ export function createOutbox<Db, Message extends OutboxMessage>({
       const queue = inFlight.get(msgId)?.db
       if (queue && queue !== db)
         throw new Error('account library not open: cannot store the number')
-      if (db) await store.rememberSeq(db, msgId, seq)
+      // Without its row a text has no place among those that wait, and may be ahead of its turn.
+      if (db) await Promise.all([inFlight.get(msgId)?.stored, store.rememberSeq(db, msgId, seq)])
     },
 
     done(msgId: string): void {
