@@ -140,6 +140,7 @@ export async function openMessenger(desk: MessengerHome, clockOffMs = 0) {
     ...createEngineStorage({ ...accountDb, dbWrite }, serverTimeNow),
     ...desk.device,
     isPersistReady: () => current() !== null,
+    flushWrites: async () => true,
     conversationDids: timeline.conversationDids,
     contactDids: () => [],
     hasPrivacyHistory: () => false,

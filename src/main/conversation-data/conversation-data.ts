@@ -139,6 +139,7 @@ export function createConversationData(core: AppCore, options: ConversationDataO
     listeners.clear()
     releaseSystem()
     await ready
+    await messages.flushWrites()
     state.clear()
     prefs.clearConvPrefsInMemory()
     await database.closeAccountDb()

@@ -32,6 +32,7 @@ export function createHostPorts(parts: HostParts): HostPorts {
     ...storage,
     ...services.device,
     isPersistReady: data.messages.isPersistReady,
+    flushWrites: data.messages.flushWrites,
     beginMergeBatch: messages.beginMergeBatch,
     endMergeBatch: messages.endMergeBatch,
     conversationDids: () => messages.conversationDids().filter((did) => did !== ''),

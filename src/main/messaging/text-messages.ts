@@ -56,7 +56,7 @@ export function createTextMessages(
 ) {
   const { senders, work, contacts, privacy, noteReceiptState } = ports
   const { chats, messages, prefs } = data
-  const { persistMsg: writeMessage, persistDelMsg: deleteMessage } = messages
+  const { persistMsg: writeMessage, persistDelMsg: deleteMessage, changeStoredRows } = messages
   const owner = () => state.ownerDid ?? ''
   const isPrivacyKnown = () => privacy.privacyPrefsLoadedFor(owner())
 
@@ -108,6 +108,7 @@ export function createTextMessages(
   })
   const incoming = createIncomingMessages(state, {
     writeMessage,
+    changeStoredRows,
     allowsIncoming: (peerDid) => isPrivacyKnown() && reads.allowsIncomingMsg(peerDid),
     ensureConversation: timeline.addConversation,
     reviveConversation: timeline.reviveConv,
@@ -119,6 +120,7 @@ export function createTextMessages(
   const mutations = createMessageMutations(state, {
     accountDid: owner,
     writeMessage,
+    changeStoredRows,
     editSender: () => senders.edit,
     reactionSender: () => senders.reaction,
     applyReactionLocal: incoming.applyReactionLocal,
@@ -132,7 +134,7 @@ export function createTextMessages(
     ...reads,
     ...incoming,
     ...mutations,
-    ...createReceiptApplication(state, { writeMessage, noteReceiptState }),
+    ...createReceiptApplication(state, { writeMessage, changeStoredRows, noteReceiptState }),
     outbox: queue,
 
     /** Fails at once while the account sends nothing, so that the caller can keep the text. */

@@ -3,7 +3,7 @@ import { describe, expect, it } from 'vitest'
 import type { DesktopDatabase, SqlValue } from '../database/index.ts'
 import { context, currentDatabase, dbWrite } from '../testing/database.ts'
 import { createChatDao } from './chat.ts'
-import { cursorOf, newestPage } from './message-pages.ts'
+import { cursorOf, newestPage, unreadBeside } from './message-pages.ts'
 
 const ALICE = 'did:vq:a11ce'
 const DEVICE = 'd1'.repeat(16)
@@ -361,11 +361,18 @@ it('never reads through all messages to find a few', async () => {
   await chats.loadOlderMessages(explained, 'c1', cursorOf(text('m1', 1)))
   await chats.recentSentFiles(explained)
   await chats.peerDidBySenderDevice(explained, DEVICE)
-  expect(plans).toEqual([
+  await unreadBeside(explained, 'c1', { messages: [], hasMore: true }, 1)
+  for (const which of [{ id: 'm1' }, { sentBy: [DEVICE], statuses: ['sent'] }] as const) {
+    await chats.changeMessages(explained, 'c1', which, (message) => message)
+  }
+  expect(plans.filter((step) => !/json_each|LIST SUBQUERY|BLOOM/.test(step))).toEqual([
     'SEARCH message USING INDEX idx_msg_conv_order (conv_id=?)',
     'SEARCH message USING INDEX idx_msg_conv_order (conv_id=? AND <expr><?)',
     'SCAN message USING INDEX idx_msg_own',
     'SEARCH m USING COVERING INDEX idx_msg_device (order_dev=?)',
     'SEARCH c USING INDEX sqlite_autoindex_conversation_1 (id=?)',
+    'SEARCH message USING INDEX idx_msg_conv_ts (conv_id=? AND ts>?)',
+    'SEARCH message USING INDEX sqlite_autoindex_message_1 (id=?)',
+    'SEARCH message USING INDEX idx_msg_status (conv_id=? AND sent_dev=? AND status=?)',
   ])
 })

@@ -1,8 +1,20 @@
-import type { ChatMessage, Conversation, MediaFrame } from '@quorl/app-core/domains/message'
+import type {
+  ChatMessage,
+  Conversation,
+  MediaFrame,
+  RowChange,
+  RowSelection,
+} from '@quorl/app-core/domains/message'
 import type { MessageOrder } from '@quorl/app-core/lib'
 import type { DbWrite, DesktopDatabase } from '../database/index.ts'
 import { decodeBody, encodeBody } from '../migrations/index.ts'
-import { type MessagePage, newestPage, pageBefore } from './message-pages.ts'
+import {
+  type MessagePage,
+  newestPage,
+  pageBefore,
+  selectedMessages,
+  unreadBeside,
+} from './message-pages.ts'
 import { type MessageRow, MSG_COLS, rowToMessage } from './message-row.ts'
 import { searchMessages } from './message-search.ts'
 import { type MessageTexts, messageColumns } from './message-write.ts'
@@ -24,6 +36,13 @@ const SAME_ORIGIN = `
       AND (message.from_me = excluded.from_me OR message.undecryptable = 1)
     )
   )`
+
+const MESSAGE = {
+  table: 'message',
+  key: ['id'],
+  kept: ['conv_id', 'key_epoch', 'server_seq', 'created_at'],
+  where: SAME_ORIGIN,
+}
 
 export interface RecentFile {
   msgId: string
@@ -78,6 +97,17 @@ const conversationOf = (row: ConversationRow, page: MessagePage): Conversation =
   ...page,
 })
 
+async function loadChat(db: DesktopDatabase, row: ConversationRow): Promise<Conversation> {
+  const page = await newestPage(db, row.id)
+  const conversation = conversationOf(row, page)
+  const watermark = row.last_read_ts ?? 0
+  // The count is written after the rows, and the program may have ended in between.
+  const mayHaveMore = row.unread > 0 || (watermark > 0 && page.messages[0]?.ts > watermark)
+  if (!page.hasMore || !mayHaveMore) return conversation
+  const unreadAbove = await unreadBeside(db, row.id, page, watermark)
+  return unreadAbove.length > 0 ? { ...conversation, unreadAbove } : conversation
+}
+
 /** The timeline's rows. Every operation is one job of the account's queue. */
 export function createChatDao(ports: ChatDaoPorts) {
   const { dbWrite, parseMedia, mediaFrameReady, mediaItemSize } = ports
@@ -90,7 +120,7 @@ export function createChatDao(ports: ChatDaoPorts) {
       dbWrite(async () => {
         const conversations: Conversation[] = []
         for (const row of await readConversations(db)) {
-          conversations.push(conversationOf(row, await newestPage(db, row.id)))
+          conversations.push(await loadChat(db, row))
         }
         return conversations
       }),
@@ -139,15 +169,28 @@ export function createChatDao(ports: ChatDaoPorts) {
       message: ChatMessage,
     ): Promise<boolean> {
       const row = messageColumns(convId, message, ports)
-      const target = {
-        table: 'message',
-        key: ['id'],
-        kept: ['conv_id', 'key_epoch', 'server_seq', 'created_at'],
-        where: SAME_ORIGIN,
-      }
-      const { changes } = await dbWrite(() => upsert(db, target, row), convId, db)
+      const { changes } = await dbWrite(() => upsert(db, MESSAGE, row), convId, db)
       return changes > 0
     },
+
+    /** Answers the ids of those that changed. */
+    changeMessages: (
+      db: DesktopDatabase,
+      convId: string,
+      which: RowSelection,
+      change: RowChange,
+    ): Promise<string[]> =>
+      dbWrite(async () => {
+        const before = await selectedMessages(db, convId, which)
+        const changed = before.map(change).filter((message, index) => message !== before[index])
+        if (changed.length === 0) return []
+        await db.withTransactionAsync(async () => {
+          for (const message of changed) {
+            await upsert(db, MESSAGE, messageColumns(convId, message, ports))
+          }
+        })
+        return changed.map(({ id }) => id)
+      }, convId),
 
     conversationHasMessages: (db: DesktopDatabase, convId: string): Promise<boolean> =>
       dbWrite(() => exists(db, 'conv_id', convId)),

@@ -1,4 +1,4 @@
-import type { ChatMessage } from '@quorl/app-core/domains/message'
+import type { ChatMessage, RowSelection } from '@quorl/app-core/domains/message'
 import { LOCAL_DEV, type MessageOrder } from '@quorl/app-core/lib'
 import type { DesktopDatabase } from '../database/index.ts'
 import { ORDER_KEY } from '../migrations/index.ts'
@@ -18,6 +18,11 @@ const OLDER = `${OF_CONVERSATION}
   AND coalesce(order_l, ts) <= ? AND (${ORDER_KEY}) < (?, ?, ?, ?) ${NEWEST_FIRST}`
 
 const AT_PLACE = `${OF_CONVERSATION} AND (${ORDER_KEY}) = (?, ?, ?, ?) ORDER BY rowid`
+
+const RECEIVED_SINCE = `${OF_CONVERSATION} AND ts > ? AND from_me = 0`
+
+const AWAITING_RECEIPT = `${OF_CONVERSATION} AND from_me = 1
+  AND sent_dev IN (SELECT value FROM json_each(?)) AND status IN (SELECT value FROM json_each(?))`
 
 export interface MessagePage {
   /** The oldest first. */
@@ -62,3 +67,28 @@ export const pageBefore = async (
   cursor: MessageOrder,
 ): Promise<MessagePage> =>
   pageOf(db, convId, await db.getAllAsync<MessageRow>(OLDER, convId, cursor.l, ...valuesOf(cursor)))
+
+/** What others wrote after the watermark and is not in the page. */
+export async function unreadBeside(
+  db: DesktopDatabase,
+  convId: string,
+  { messages }: MessagePage,
+  watermark: number,
+): Promise<ChatMessage[]> {
+  const loaded = new Set(messages.map(({ id }) => id))
+  const rows = await db.getAllAsync<MessageRow>(RECEIVED_SINCE, convId, watermark)
+  return rows.filter(({ id }) => !loaded.has(id)).map(rowToMessage)
+}
+
+export async function selectedMessages(
+  db: DesktopDatabase,
+  convId: string,
+  which: RowSelection,
+): Promise<ChatMessage[]> {
+  const [sql, ...values] =
+    'id' in which
+      ? [`${OF_CONVERSATION} AND id = ?`, which.id]
+      : [AWAITING_RECEIPT, JSON.stringify(which.sentBy), JSON.stringify(which.statuses)]
+  const rows = await db.getAllAsync<MessageRow>(sql, convId, ...values)
+  return rows.map(rowToMessage)
+}

@@ -11,4 +11,5 @@ export const LOOKUP_INDEXES = `
   CREATE INDEX IF NOT EXISTS idx_msg_conv_order ON message(conv_id, ${ORDER_KEY});
   CREATE INDEX IF NOT EXISTS idx_msg_device ON message(order_dev, ts, conv_id);
   CREATE INDEX IF NOT EXISTS idx_msg_own ON message(ts) WHERE from_me = 1;
+  CREATE INDEX IF NOT EXISTS idx_msg_status ON message(conv_id, sent_dev, status) WHERE from_me = 1;
 `

@@ -66,6 +66,8 @@ export {
   type MessageStoragePorts,
   privacyMessageRowId,
   privacyReadReference,
+  type RowChange,
+  type RowSelection,
   rowOf,
   withUnread,
 } from './timeline/index.ts'

@@ -13,7 +13,7 @@ import {
   withRow,
   withUnread,
 } from '../timeline/index.ts'
-import { createReactions } from './reactions.ts'
+import { createReactions, type ReactionPorts } from './reactions.ts'
 
 export interface ArrivedMessage {
   /** The sending device in hex, a colon and the message's number. */
@@ -34,8 +34,7 @@ interface IncomingNotice {
   readonly text: string
 }
 
-export interface IncomingPorts extends Pick<MessageDeps, 'chatDiag'> {
-  writeMessage(convId: string, row: ChatMessage): void
+export interface IncomingPorts extends ReactionPorts, Pick<MessageDeps, 'chatDiag'> {
   allowsIncoming(peerDid: string): boolean
   /** Makes it when there is none. */
   ensureConversation(peerDid: string): string
@@ -75,7 +74,7 @@ export type IncomingMessages = ReturnType<typeof createIncomingMessages>
 /** Where opened one-to-one messages become rows. A message that comes again changes nothing. */
 export function createIncomingMessages(state: MessageState, ports: IncomingPorts) {
   const { writeMessage, chatDiag, ensureConversation } = ports
-  const applyReactionLocal = createReactions(state, writeMessage)
+  const applyReactionLocal = createReactions(state, ports)
 
   /** Earlier builds put their reactions into texts. Without an emoji, all of them are taken back. */
   function applyReactionIn(text: string, peerDid: string, reactorId: string): boolean {

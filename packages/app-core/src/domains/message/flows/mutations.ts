@@ -17,6 +17,8 @@ import {
   conversationOfGroup,
   conversationWith,
   type MessageState,
+  type MessageStorage,
+  type RowChange,
   rowOf,
 } from '../timeline/index.ts'
 import type { ApplyReaction, ReactionChange } from './reactions.ts'
@@ -51,7 +53,7 @@ export type ReactionSender = (
 ) => Promise<void>
 
 /** What is changed while a sender is missing stays on this device. */
-export interface MutationPorts {
+export interface MutationPorts extends Pick<MessageStorage, 'changeStoredRows'> {
   /** Empty while nobody is signed in. */
   accountDid(): string
   writeMessage(convId: string, row: ChatMessage): void
@@ -125,27 +127,34 @@ export function createMessageMutations(state: MessageState, ports: MutationPorts
   function applyIncomingEdit(convId: string, targetId: string, ...edit: Edit): void {
     const [newText, editedAt, editor, preview] = edit
     const conversation = conversationOf(state, convId)
-    const row = rowOf(conversation, targetId)
-    if (!conversation || !row) return
-    const isAuthor = editorMatchesAuthor({
-      editorDid: editor.did,
-      editorDeviceHex: editor.deviceHex,
-      authorDid: authorOf(conversation, row),
-      authorDeviceHex: anchorFromLocalId(targetId)?.deviceHex,
-      privacy: editor.privacy,
-    })
-    if (!isAuthor) {
-      const who = editor.did ?? editor.deviceHex ?? '(未知)'
-      console.warn(`[chat] 丢弃非原作者的编辑:target=${targetId} editor=${who}`)
-    } else if (preview && newText === row.text) {
-      change(convId, targetId, (before) => ({ ...before, linkPreview: preview }))
-    } else if (editedAt > (row.editedAt ?? 0)) {
-      change(convId, targetId, (before) => ({
-        ...withEdit(before, newText, editedAt),
-        ...(preview && { linkPreview: preview }),
-      }))
-      state.persistConversation(convId)
+    if (!conversation) return
+
+    const apply: RowChange = (row) => {
+      const isAuthor = editorMatchesAuthor({
+        editorDid: editor.did,
+        editorDeviceHex: editor.deviceHex,
+        authorDid: authorOf(conversation, row),
+        authorDeviceHex: anchorFromLocalId(targetId)?.deviceHex,
+        privacy: editor.privacy,
+      })
+      if (!isAuthor) {
+        const who = editor.did ?? editor.deviceHex ?? '(未知)'
+        console.warn(`[chat] 丢弃非原作者的编辑:target=${targetId} editor=${who}`)
+        return row
+      }
+      if (preview && newText === row.text) {
+        return row.linkPreview === preview ? row : { ...row, linkPreview: preview }
+      }
+      if (editedAt <= (row.editedAt ?? 0)) return row
+      return { ...withEdit(row, newText, editedAt), ...(preview && { linkPreview: preview }) }
     }
+
+    const row = rowOf(conversation, targetId)
+    if (!row) return ports.changeStoredRows(convId, { id: targetId }, apply)
+    const edited = apply(row)
+    if (edited === row) return
+    change(convId, targetId, () => edited)
+    state.persistConversation(convId)
   }
 
   async function attachPreview(convId: string, rowId: string, text: string): Promise<void> {

@@ -1,12 +1,15 @@
 import {
   type ChatMessage,
   changeRow,
-  conversationOf,
   type MessageState,
-  rowOf,
+  type MessageStorage,
 } from '../timeline/index.ts'
 
 export type ReactionChange = 'add' | 'remove'
+
+export interface ReactionPorts extends Pick<MessageStorage, 'changeStoredRows'> {
+  writeMessage(convId: string, row: ChatMessage): void
+}
 
 export type ApplyReaction = ReturnType<typeof createReactions>
 
@@ -17,6 +20,7 @@ function withReaction(
   change: ReactionChange,
 ): ChatMessage {
   const emojis = new Set(row.reactions?.[reactorId])
+  if (emojis.has(emoji) === (change === 'add')) return row
   if (change === 'add') emojis.add(emoji)
   else emojis.delete(emoji)
   const { [reactorId]: _, ...others } = row.reactions ?? {}
@@ -26,7 +30,7 @@ function withReaction(
 
 /** The reactor is 'me' for this account on any of its devices. */
 export const createReactions =
-  (state: MessageState, writeMessage: (convId: string, row: ChatMessage) => void) =>
+  (state: MessageState, ports: ReactionPorts) =>
   (
     convId: string,
     targetId: string,
@@ -34,9 +38,9 @@ export const createReactions =
     emoji: string,
     change: ReactionChange,
   ): void => {
-    if (!reactorId || !emoji || !rowOf(conversationOf(state, convId), targetId)) return
-    const row = changeRow(state, convId, targetId, (before) =>
-      withReaction(before, reactorId, emoji, change),
-    )
-    if (row) writeMessage(convId, row)
+    if (!reactorId || !emoji) return
+    const react = (before: ChatMessage) => withReaction(before, reactorId, emoji, change)
+    const row = changeRow(state, convId, targetId, react)
+    if (row) ports.writeMessage(convId, row)
+    else ports.changeStoredRows(convId, { id: targetId }, react)
   }

@@ -7,6 +7,7 @@ import {
   conversationOf,
   type MessageState,
   privacyReadReference,
+  rowsToRead,
   watermarkFor,
   watermarkForMarkUnread,
   withUnread,
@@ -119,10 +120,10 @@ export function createMessageReads(state: MessageState, ports: ReadPorts) {
   }
 
   function fireReadReceipt(conversation: Conversation): void {
-    const { id, kind, did, groupId, messages } = conversation
+    const { id, kind, did, groupId } = conversation
     held.delete(id)
     if (ports.privacy().hideReadReceipt) return
-    const received = messages.filter(({ fromMe, system }) => !fromMe && !system)
+    const received = rowsToRead(conversation).filter(({ fromMe, system }) => !fromMe && !system)
     if (kind === 'privacy') {
       if (groupId) tellPrivacyGroup(groupId, received)
     } else if (kind === 'group') {
@@ -144,8 +145,8 @@ export function createMessageReads(state: MessageState, ports: ReadPorts) {
   function markRead(convId: string, { sendReceipt = true } = {}): void {
     const conversation = conversationOf(state, convId)
     if (!conversation) return
-    const { messages, lastReadTs = 0, unread } = conversation
-    const watermark = watermarkFor(messages, lastReadTs)
+    const { lastReadTs = 0, unread } = conversation
+    const watermark = watermarkFor(rowsToRead(conversation), lastReadTs)
     if (unread > 0 || watermark !== lastReadTs) {
       moveWatermark(conversation, watermark)
       ports.advanceReadWatermark(conversation, watermark)
@@ -179,7 +180,7 @@ export function createMessageReads(state: MessageState, ports: ReadPorts) {
     /** On this device alone: elsewhere the watermark only moves forward. */
     markUnread(convId: string): boolean {
       const conversation = conversationOf(state, convId)
-      const watermark = conversation && watermarkForMarkUnread(conversation.messages)
+      const watermark = conversation && watermarkForMarkUnread(rowsToRead(conversation))
       if (!conversation || watermark === undefined) return false
       moveWatermark(conversation, watermark)
       return true

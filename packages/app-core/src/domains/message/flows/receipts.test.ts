@@ -79,7 +79,7 @@ describe('in a group', () => {
   ])('%s', (_, kind, messages, references, status) => {
     const state = new MessageState({ serverTimeNow: Date.now })
     state.conversations = [{ id: 'c1', did: '', groupId: 'g', kind, messages, unread: 0 }]
-    const ports = { writeMessage() {}, noteReceiptState() {} }
+    const ports = { writeMessage() {}, changeStoredRows() {}, noteReceiptState() {} }
     const marks = [{ deviceHex: KEY.toUpperCase(), seq: 8 }]
     createReceiptApplication(state, ports).markGroupSentRead('g', marks, references)
     expect(state.snapshot()[0].messages[0].status).toBe(status)

@@ -12,15 +12,21 @@ import {
   conversationOfGroup,
   conversationWith,
   type MessageState,
+  type MessageStorage,
   privacyReadReference,
+  type RowChange,
   rankOf,
 } from '../timeline/index.ts'
 
-export interface ReceiptApplicationPorts extends Pick<ReceiptDiagnostics, 'noteReceiptState'> {
+export interface ReceiptApplicationPorts
+  extends Pick<ReceiptDiagnostics, 'noteReceiptState'>,
+    Pick<MessageStorage, 'changeStoredRows'> {
   writeMessage(convId: string, row: ChatMessage): void
 }
 
 type Target = 'delivered' | 'read'
+
+const BELOW = { delivered: ['sending', 'sent'], read: ['sending', 'sent', 'delivered'] } as const
 
 interface Receipt {
   readonly target: Target
@@ -83,24 +89,24 @@ export function createReceiptApplication(state: MessageState, ports: ReceiptAppl
     const { id: convId, groupId } = conversation
     const confirmationOf = confirmation(conversation, receipt)
     const targetRank = rankOf(target) ?? 0
-    const raised: ChatMessage[] = []
 
-    const messages = conversation.messages.map((row) => {
+    const raise: RowChange = (row) => {
       const { fromMe, sentSeq, status } = row
       const rank = rankOf(status) ?? -1
       if (!fromMe || sentSeq === undefined || rank < 0 || rank >= targetRank) return row
       const confirmed = confirmationOf(row, sentSeq)
-      if (!confirmed) return row
-      const next = { ...row, status: target, sentDev: confirmed.device }
-      raised.push(next)
-      return next
-    })
+      return confirmed ? { ...row, status: target, sentDev: confirmed.device } : row
+    }
 
+    const messages = conversation.messages.map(raise)
+    const raised = messages.filter((row, index) => row !== conversation.messages[index])
     state.replace(convId, (latest) => ({ ...latest, messages }))
     for (const row of raised) {
       if (!groupId) noteReceiptState(row.id, row.sentDev, row.sentSeq ?? 0, target)
       writeMessage(convId, row)
     }
+    const sentBy = marks.map(({ deviceHex }) => deviceHex.toLowerCase())
+    ports.changeStoredRows(convId, { sentBy, statuses: BELOW[target] }, raise)
     coreLog().trace('tx.receipt', {
       conv: convId.slice(0, 8),
       kind: target,

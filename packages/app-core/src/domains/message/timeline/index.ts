@@ -1,5 +1,11 @@
 /** The rows and conversations of the signed-in account, in memory and in its database. */
-export type { ChatMessage, Conversation, MessageStatus } from './message.ts'
+export type {
+  ChatMessage,
+  Conversation,
+  MessageStatus,
+  RowChange,
+  RowSelection,
+} from './message.ts'
 export { isConfirmed, rankOf } from './message.ts'
 export { type Command, MessageState, type MessageStatePorts } from './message-state.ts'
 export {
@@ -17,6 +23,7 @@ export {
   dropRow,
   orderOfNewRow,
   rowOf,
+  rowsToRead,
   withOwnRow,
   withRow,
   withUnread,

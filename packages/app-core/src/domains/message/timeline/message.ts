@@ -60,7 +60,20 @@ export interface Conversation {
   readonly muted?: boolean
   /** Older rows may be stored. */
   readonly hasMore?: boolean
+  /**
+   * Stored rows above the loaded ones that had not been read. They are here to be counted and
+   * confirmed, and are shown when their page is loaded.
+   */
+  readonly unreadAbove?: readonly ChatMessage[]
 }
+
+/** Which stored rows of a conversation are meant: one, or own ones that wait for a receipt. */
+export type RowSelection =
+  | { readonly id: string }
+  | { readonly sentBy: readonly string[]; readonly statuses: readonly MessageStatus[] }
+
+/** Answers the same row where there is nothing to change, also when it is applied a second time. */
+export type RowChange = (row: ChatMessage) => ChatMessage
 
 /** How far an own row has come; undefined for those that no receipt concerns. */
 export const rankOf = (status: MessageStatus | undefined): number | undefined =>

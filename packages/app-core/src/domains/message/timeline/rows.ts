@@ -47,8 +47,13 @@ function append(rows: Rows, row: ChatMessage): Rows {
   return longer
 }
 
+/** All that looking at the conversation makes read. */
+export const rowsToRead = ({ messages, unreadAbove }: Conversation): Rows =>
+  unreadAbove ? [...unreadAbove, ...messages] : messages
+
 export const withUnread = (conversation: Conversation): Conversation => {
-  const unread = unreadCountOf(conversation.messages, conversation.lastReadTs ?? 0)
+  const { messages, unreadAbove = [], lastReadTs = 0 } = conversation
+  const unread = unreadCountOf(messages, lastReadTs) + unreadCountOf(unreadAbove, lastReadTs)
   return unread === conversation.unread ? conversation : { ...conversation, unread }
 }
 
@@ -91,12 +96,21 @@ export function withOwnRow(conversation: Conversation, row: ChatMessage): Conver
  * hide whatever is stored in between.
  */
 export function withRow(conversation: Conversation, row: ChatMessage): Conversation {
-  const { messages, hasMore, lastReadTs = 0 } = conversation
-  const isNews = countsAsUnread(row) && row.ts > lastReadTs
-  if (hasMore && !isNews && messages.length > 0 && cmpMessage(row, messages[0]) < 0) {
-    return conversation
-  }
-  return withOwnRow(conversation, row)
+  const { messages, hasMore, unreadAbove = [], lastReadTs = 0 } = conversation
+  const isAbove = hasMore && messages.length > 0 && cmpMessage(row, messages[0]) < 0
+  if (!isAbove) return withOwnRow(conversation, row)
+  if (!countsAsUnread(row) || row.ts <= lastReadTs) return conversation
+  return { ...conversation, unreadAbove: [...unreadAbove.filter(({ id }) => id !== row.id), row] }
+}
+
+export function withOlderPage(
+  conversation: Conversation,
+  page: { readonly messages: Rows; readonly hasMore: boolean },
+): Conversation {
+  const older = page.messages.filter(({ id }) => !rowOf(conversation, id))
+  const messages = [...older, ...conversation.messages]
+  const unreadAbove = conversation.unreadAbove?.filter(({ id }) => !indexOf(messages).has(id))
+  return { ...conversation, messages, hasMore: page.hasMore, ...(unreadAbove && { unreadAbove }) }
 }
 
 /** Stands below all that is shown, even where another device's clock runs ahead. */

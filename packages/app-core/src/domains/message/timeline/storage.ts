@@ -1,9 +1,10 @@
-import { messageOf } from '../../../lib/index.ts'
-import type { ChatMessage, Conversation } from './message.ts'
+import { messageOf, singleFlight } from '../../../lib/index.ts'
+import type { ChatMessage, Conversation, RowChange, RowSelection } from './message.ts'
 import type { MessageState } from './message-state.ts'
 import { suffixedRowId } from './privacy-rows.ts'
-import { changeRow, conversationOf, dropRow, rowOf, withUnread } from './rows.ts'
+import { changeRow, conversationOf, dropRow, rowOf, withOlderPage, withUnread } from './rows.ts'
 import { watermarkFor } from './unread.ts'
+import { createWrites } from './writes.ts'
 
 const NOT_READY_LOG_MS = 10_000
 /** A ringing call waits for it. */
@@ -16,6 +17,8 @@ export interface MessageStoragePorts<Db> {
   /** False where a message of another origin holds the row's id. */
   upsertMessage(db: Db, convId: string, row: ChatMessage): Promise<boolean>
   deleteMessage(db: Db, rowId: string): Promise<void>
+  /** Reads, changes and writes in one step. Answers the ids of the rows that changed. */
+  changeMessages(db: Db, convId: string, which: RowSelection, change: RowChange): Promise<string[]>
   loadChats(db: Db): Promise<readonly Conversation[]>
   loadConversationShells(db: Db): Promise<readonly Conversation[]>
   daoLoadOlder(
@@ -62,7 +65,7 @@ export function createMessageStorage<Db>(state: MessageState, ports: MessageStor
   const writes = new WeakMap<Conversation, object>()
   /** The ids of those that it has at all: a row cannot be written before its conversation. */
   const stored = new Set<string>()
-  const pagesOnTheWay = new Set<string>()
+  const background = createWrites(logWriteFailure)
   let notReadyLoggedAt = Number.NEGATIVE_INFINITY
   let generation = 0
 
@@ -102,14 +105,26 @@ export function createMessageStorage<Db>(state: MessageState, ports: MessageStor
         writes.delete(conversation)
         stored.delete(conversation.id)
       }
-      logWriteFailure(error)
+      throw error
     }
   }
 
+  /** A write that is made again later has no place once its account or its conversation is gone. */
+  function writeIn(
+    convId: string,
+    key: unknown,
+    write: (db: Db, conversation: Conversation) => Promise<void>,
+  ): void {
+    const db = persistable()
+    if (!db) return
+    background.start(key, async () => {
+      const conversation = conversationOf(state, convId)
+      if (conversation && ports.getAccountDb() === db) await write(db, conversation)
+    })
+  }
+
   function persistConvNow(convId: string): void {
-    const conversation = conversationOf(state, convId)
-    const db = conversation && persistable()
-    if (db) void writeConversation(db, conversation)
+    if (conversationOf(state, convId)) writeIn(convId, `conversation ${convId}`, writeConversation)
   }
 
   /** Device ids can be claimed by anybody, so two accounts' messages may come under one id. */
@@ -120,13 +135,21 @@ export function createMessageStorage<Db>(state: MessageState, ports: MessageStor
     await ports.upsertMessage(db, convId, renamed ?? { ...refused, id })
   }
 
-  async function writeRow(db: Db, convId: string, row: ChatMessage): Promise<void> {
-    try {
+  function persistMsg(convId: string, row: ChatMessage): void {
+    writeIn(convId, `row ${row.id}`, async (db) => {
+      if (!stored.has(convId)) persistConvNow(convId)
       const isWritten = await ports.upsertMessage(db, convId, row)
       if (!isWritten) await writeUnderOwnId(db, convId, row)
-    } catch (error) {
-      logWriteFailure(error)
-    }
+    })
+  }
+
+  /** Its page may have been read just before the stored row was changed. */
+  function changeIfLoaded(convId: string, rowId: string, change: RowChange): void {
+    const row = rowOf(conversationOf(state, convId), rowId)
+    const changed = row && change(row)
+    if (!changed || changed === row) return
+    changeRow(state, convId, rowId, () => changed)
+    persistMsg(convId, changed)
   }
 
   async function load(did: string, isCurrent: () => boolean): Promise<void> {
@@ -153,6 +176,10 @@ export function createMessageStorage<Db>(state: MessageState, ports: MessageStor
   return {
     persistable,
     persistConvNow,
+    persistMsg,
+
+    /** Whether the database has all that was shown until now. It is asked again for what it refused. */
+    flushWrites: background.flush,
 
     isPersistReady: (): boolean => isGateOpen() && ports.getAccountDb() !== null,
 
@@ -161,16 +188,21 @@ export function createMessageStorage<Db>(state: MessageState, ports: MessageStor
 
     persistConv: (convId: string): void => state.persistConversation(convId),
 
-    persistMsg(convId: string, row: ChatMessage): void {
-      const db = persistable()
-      if (!db) return
-      if (!stored.has(convId)) persistConvNow(convId)
-      void writeRow(db, convId, row)
+    /** For rows that are not loaded: receipts, edits and reactions concern them too. */
+    changeStoredRows(convId: string, which: RowSelection, change: RowChange): void {
+      if (!conversationOf(state, convId)?.hasMore) return
+      writeIn(convId, Symbol(), async (db) => {
+        const changed = await ports.changeMessages(db, convId, which, change)
+        for (const rowId of changed) changeIfLoaded(convId, rowId, change)
+      })
     },
 
     persistDelMsg(rowId: string): void {
       const db = persistable()
-      if (db) ports.deleteMessage(db, rowId).catch(logWriteFailure)
+      if (!db) return
+      background.start(`row ${rowId}`, async () => {
+        if (ports.getAccountDb() === db) await ports.deleteMessage(db, rowId)
+      })
     },
 
     async loadChatForDid(did: string): Promise<void> {
@@ -221,30 +253,20 @@ export function createMessageStorage<Db>(state: MessageState, ports: MessageStor
       }
     },
 
-    async loadOlderMessages(convId: string): Promise<void> {
+    /** Who asks while the page is on its way waits for the same one. */
+    loadOlderMessages: singleFlight(async (convId: string): Promise<void> => {
       const before = conversationOf(state, convId)
       const oldest = before?.messages[0]
       const db = ports.getAccountDb()
-      if (!before?.hasMore || !oldest || !db || pagesOnTheWay.has(convId)) return
+      if (!before?.hasMore || !oldest || !db) return
       const current = generation
-      pagesOnTheWay.add(convId)
       try {
         const page = await ports.daoLoadOlder(db, convId, oldest)
         if (current !== generation) return
-        state.replace(convId, (conversation) => {
-          const known = new Set(conversation.messages.map(({ id }) => id))
-          const older = page.messages.filter(({ id }) => !known.has(id))
-          return {
-            ...conversation,
-            messages: [...older, ...conversation.messages],
-            hasMore: page.hasMore,
-          }
-        })
+        state.replace(convId, (conversation) => withOlderPage(conversation, page))
       } catch (error) {
         console.warn('[chat] 加载更早失败:', messageOf(error))
-      } finally {
-        pagesOnTheWay.delete(convId)
       }
-    },
+    }),
   }
 }

@@ -21,6 +21,7 @@ it('shows as missing what the timeline refuses three times', async () => {
 
 it.each([
   ['the timeline has not loaded', 'isPersistReady'],
+  ['the timeline cannot write its rows', 'isWritten'],
   ['another account has come', 'isCurrent'],
   ['nobody knows who is blocked', 'mayReceive'],
 ] as const)('keeps messages for later while %s', async (_, condition) => {

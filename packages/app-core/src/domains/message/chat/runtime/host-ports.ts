@@ -17,7 +17,12 @@ export interface TimelinePorts
     >,
     Pick<
       JournalPorts,
-      'openJournal' | 'isPersistReady' | 'appendUndecryptable' | 'beginMergeBatch' | 'endMergeBatch'
+      | 'openJournal'
+      | 'isPersistReady'
+      | 'flushWrites'
+      | 'appendUndecryptable'
+      | 'beginMergeBatch'
+      | 'endMergeBatch'
     > {
   conversationDids(): readonly string[]
   hasPrivacyHistory(): boolean
