@@ -150,9 +150,9 @@ export function createMessageMutations(state: MessageState, ports: MutationPorts
     }
 
     const row = rowOf(conversation, targetId)
-    if (!row) return ports.changeStoredRows(convId, { id: targetId }, apply)
-    const edited = apply(row)
-    if (edited === row) return
+    if (!row) ports.changeStoredRows(convId, { id: targetId }, apply)
+    const edited = row && apply(row)
+    if (!edited || edited === row) return
     change(convId, targetId, () => edited)
     state.persistConversation(convId)
   }
