@@ -16,6 +16,7 @@ import type {
 } from '../../bridge/index.ts'
 import type { ChatActions, ConversationData } from '../conversation-data/index.ts'
 import { DesktopSessionError } from '../owner/index.ts'
+import { excerpt } from './excerpt.ts'
 import { messageContent } from './message-content.ts'
 import { authorOf } from './message-views.ts'
 
@@ -81,7 +82,7 @@ export function createComposer(ports: ComposerPorts) {
     return {
       messageId,
       available: row !== undefined,
-      summary: row ? messageContent(row).summary : '消息已删除',
+      summary: row ? excerpt(messageContent(row).summary) : '消息已删除',
       author: row ? authorOf(row, peerName) : peerName,
     }
   }

@@ -6,6 +6,7 @@ import type {
   MessageStatus,
   ReactionGroup,
 } from '../../bridge/index.ts'
+import { excerpt } from './excerpt.ts'
 import { describeMessage } from './message-content.ts'
 
 /** In the order in which they are offered. */
@@ -67,8 +68,8 @@ export function messageView(
     ...(isQuote && {
       reply: {
         messageId: quote.id,
-        author: author ?? quote.sender,
-        summary: quote.digest,
+        author: author ?? excerpt(quote.sender),
+        summary: excerpt(quote.digest),
         available: author !== undefined,
       },
     }),

@@ -11,7 +11,7 @@ import {
 } from '@quorl/app-core/domains/conversation'
 import type { ChatMessage, Conversation } from '@quorl/app-core/domains/message'
 import type { ConversationEntry, ConversationListData, EntryPreview } from '../../bridge/index.ts'
-import { messageContent, statusOf } from '../chat/index.ts'
+import { excerpt, messageContent, statusOf } from '../chat/index.ts'
 import { type ConversationData, conversationName } from '../conversation-data/index.ts'
 
 /** How the account keeps a conversation; nothing for one that is not in its list. */
@@ -33,7 +33,7 @@ export function listedConversationPref(
 function previewText(row: ChatMessage): string {
   if (row.undecryptable) return '无法解密'
   const text = row.system ? row.text : messageContent(row).summary
-  return text.includes('\0') ? '' : text
+  return text.includes('\0') ? '' : excerpt(text)
 }
 
 function receiptOf(row: ChatMessage): EntryPreview['receipt'] {

@@ -106,10 +106,11 @@ export function createTextMessages(
       if (sessionId) prefs.advanceReadWatermark(sessionId, watermark)
     },
   })
+  const allowsIncoming = (peerDid: string) => isPrivacyKnown() && reads.allowsIncomingMsg(peerDid)
   const incoming = createIncomingMessages(state, {
     writeMessage,
     changeStoredRows,
-    allowsIncoming: (peerDid) => isPrivacyKnown() && reads.allowsIncomingMsg(peerDid),
+    allowsIncoming,
     ensureConversation: timeline.addConversation,
     reviveConversation: timeline.reviveConv,
     isForeground: ports.isForeground,
@@ -119,6 +120,7 @@ export function createTextMessages(
   })
   const mutations = createMessageMutations(state, {
     accountDid: owner,
+    allowsIncoming,
     writeMessage,
     changeStoredRows,
     editSender: () => senders.edit,

@@ -174,6 +174,20 @@ describe('bubbles', () => {
     expect((await boxOf(page.getByRole('button', { name: '展开' }))).top).toBe(pressed.top)
   })
 
+  it('reach the engine in pieces, however long a stranger makes them', async () => {
+    const text = 'aא'.repeat(100_000)
+    const { page, bubble } = await open([fakeMessage({ id: 'huge', text })])
+    const pieces = () =>
+      bubble('huge')
+        .locator('.folded-text')
+        .evaluate(({ childNodes }) => Array.from(childNodes, (node) => node.textContent ?? ''))
+    expect((await pieces()).map(({ length }) => length)).toEqual([6000])
+
+    await page.getByRole('button', { name: '展开' }).click()
+    const whole = await pieces()
+    expect([whole.length, whole.join('') === text]).toEqual([20, true])
+  })
+
   it('are neither touched nor measured while the user types', async () => {
     const { page, viewport, input } = await open([
       ...fakeHistory(299),

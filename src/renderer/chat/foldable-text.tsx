@@ -7,6 +7,21 @@ const PREVIEW_LINES = 30
 /** Fewer characters than any wrapped line of a bubble holds on average. */
 const SHORTEST_LINE = 14
 
+/**
+ * The engine lays out all that it is given, also what is hidden, and for some texts the time grows
+ * with the square of their length. So a folded text is cut here, far behind its last visible line.
+ */
+const FOLDED_LENGTH = 6000
+
+/** Only a text far beyond what a composer takes is unfolded in pieces, each laid out by itself. */
+const WHOLE_LENGTH = 100_000
+const PIECE = /.{1,10000}/gsu
+
+function unfolded(text: string): ReactNode {
+  if (text.length <= WHOLE_LENGTH) return text
+  return Array.from(text.matchAll(PIECE), ({ 0: piece, index }) => <span key={index}>{piece}</span>)
+}
+
 /** Whether it could be longer than its preview. Only such a text is worth measuring. */
 export const canFold = (text: string): boolean =>
   text.length > PREVIEW_LINES &&
@@ -24,10 +39,11 @@ export function FoldableText({ text, meta }: FoldableTextProps) {
   const body = useRef<HTMLParagraphElement>(null)
   const [isLong, setIsLong] = useState(true)
   const [isExpanded, setIsExpanded] = useState(false)
+  const isCut = text.length > FOLDED_LENGTH
 
   useLayoutEffect(() => {
-    if (body.current) setIsLong(body.current.scrollHeight > body.current.clientHeight)
-  }, [])
+    if (body.current && !isCut) setIsLong(body.current.scrollHeight > body.current.clientHeight)
+  }, [isCut])
 
   /** What the user looks at stays in place: the text while it grows, the button when it shrinks. */
   function toggle(button: HTMLElement): void {
@@ -56,7 +72,7 @@ export function FoldableText({ text, meta }: FoldableTextProps) {
         data-expanded={isExpanded}
         style={{ WebkitLineClamp: PREVIEW_LINES }}
       >
-        {text}
+        {isExpanded ? unfolded(text) : text.slice(0, FOLDED_LENGTH)}
       </p>
       <button
         type="button"

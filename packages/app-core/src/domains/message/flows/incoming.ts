@@ -185,6 +185,7 @@ export function createIncomingMessages(state: MessageState, ports: IncomingPorts
       peerDid: string,
       { id, ts, order }: Pick<ArrivedMessage, 'id' | 'ts'> & Partial<ArrivedMessage>,
     ): void {
+      if (!ports.allowsIncoming(peerDid)) return
       const convId = ensureConversation(peerDid)
       ports.reviveConversation(convId)
       if (rowOf(conversationOf(state, convId), id)) return

@@ -56,6 +56,8 @@ export type ReactionSender = (
 export interface MutationPorts extends Pick<MessageStorage, 'changeStoredRows'> {
   /** Empty while nobody is signed in. */
   accountDid(): string
+  /** Somebody whose messages are refused puts no words on the screen by changing old ones. */
+  allowsIncoming(peerDid: string): boolean
   writeMessage(convId: string, row: ChatMessage): void
   editSender(): EditSender | null | undefined
   reactionSender(): ReactionSender | null | undefined
@@ -173,7 +175,9 @@ export function createMessageMutations(state: MessageState, ports: MutationPorts
 
     applyIncomingEditByPeer(peerDid: string, targetId: string, ...edit: Edit): void {
       const conversation = conversationWith(state, peerDid)
-      if (!conversation) return
+      const [, , { did = '' }] = edit
+      const isOwn = didKey(did) === didKey(ports.accountDid())
+      if (!conversation || !(isOwn || ports.allowsIncoming(peerDid))) return
       applyIncomingEdit(conversation.id, rowIdFor(conversation, targetId), ...edit)
     },
 
@@ -191,7 +195,7 @@ export function createMessageMutations(state: MessageState, ports: MutationPorts
       op: ReactionChange,
     ): void {
       const conversation = conversationWith(state, peerDid)
-      if (!conversation) return
+      if (!conversation || !(reactorId === 'me' || ports.allowsIncoming(peerDid))) return
       applyReactionLocal(conversation.id, rowIdFor(conversation, targetId), reactorId, emoji, op)
     },
 

@@ -29,8 +29,8 @@ import {
   displayTime,
   isFrom,
   messageIdOf,
-  orderOf,
   type ReceivedMessage,
+  whenShown,
 } from './parsed-message.ts'
 
 interface IncomingRow {
@@ -205,7 +205,7 @@ export function createMessageDispatcher(ports: DispatcherPorts) {
     ports.advanceRecvHlc(address, hlc.l, hlc.c, serverTimeNow()).catch((error) => {
       console.warn('[merge] 对端时钟不采纳:', messageOf(error))
     })
-    const row = { id, text: decodeText(body), ts: displayTime(message), order: orderOf(message) }
+    const row = { id, text: decodeText(body), ...whenShown(message) }
     if (fromMe) return ports.appendSyncedSent(peerDid, { ...row, seq })
 
     const verdict = ports.appendIncomingMessage(peerDid, { ...row, ref: refOf(message) })

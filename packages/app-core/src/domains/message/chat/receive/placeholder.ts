@@ -2,7 +2,7 @@ import type { MessageOrder } from '../../../../lib/index.ts'
 import { decodeMessage } from '../../../../lib/proto/index.ts'
 import type { JournalRow } from '../dependencies.ts'
 import { wantsPlaceholder } from './journal-policy.ts'
-import { displayTime, envelopeFromMessage, orderOf } from './parsed-message.ts'
+import { envelopeFromMessage, whenShown } from './parsed-message.ts'
 
 export interface PlaceholderPort {
   /** Shows that a message could not be received, unless something with this id is there. */
@@ -14,8 +14,7 @@ export interface PlaceholderPort {
 
 function whenSent({ wire, firstSeen }: JournalRow): { ts: number; order?: MessageOrder } {
   try {
-    const message = envelopeFromMessage(decodeMessage(wire))
-    return { ts: displayTime(message), order: orderOf(message) }
+    return whenShown(envelopeFromMessage(decodeMessage(wire)))
   } catch {
     return { ts: firstSeen }
   }
