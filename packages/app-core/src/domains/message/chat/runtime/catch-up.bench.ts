@@ -16,12 +16,19 @@ import { type BenchRow, median } from '../../../../../../../tools/bench/compare.
 import { runMigrations } from '../../../../../../persistence/src/migrations/index.ts'
 import { selectCipher } from '../../../../../../platform-desktop/src/sql/cipher.ts'
 import { testEncryption } from '../../../../../../platform-desktop/src/storage/testing/encryption.ts'
-import { createServiceClient } from '../../../../gateways/index.ts'
-import { asRecord, bytesToB64, type JsonRecord, sessionAddr, utf8 } from '../../../../lib/index.ts'
+import { createServiceClient, did16 } from '../../../../gateways/index.ts'
+import {
+  asRecord,
+  bytesToB64,
+  hexToB64,
+  type JsonRecord,
+  sessionAddr,
+  utf8,
+} from '../../../../lib/index.ts'
 import { decodeMessage, type Message } from '../../../../lib/proto/index.ts'
 import { createKv } from '../../../../storage/index.ts'
 import type { DeviceSession } from '../../../identity/device/index.ts'
-import { addDevice, createAccounts } from '../receive/testing/accounts.ts'
+import { type Accounts, addDevice, createAccounts } from '../receive/testing/accounts.ts'
 import { start } from '../receive/testing/installation.ts'
 import { memoryStorage } from '../session/testing/storage.ts'
 
@@ -83,19 +90,27 @@ function createStore() {
   }
 }
 
-/** A relay that everybody has at hand. */
+/** With the certificates, as stores answer it. */
+async function rosterOf({ storeListDevices, getPrekeyBundle }: Accounts, did: string) {
+  const [[device], { devices }] = await Promise.all([storeListDevices(did), getPrekeyBundle(did)])
+  const [{ cert }] = devices
+  const devicecert = {
+    deviceIkPub: hexToB64(cert.ikPub),
+    did: bytesToB64(did16(did)),
+    sigAcctIk: hexToB64(cert.sigAcctIK),
+  }
+  return [{ ...device, devicecert }]
+}
+
+/** A relay that takes everything at once, and brings nothing. */
 function createRelay() {
-  let hear = (_: Uint8Array) => {}
   const published: Uint8Array[] = []
   const waku = {
     state: 'connected',
     connect: async () => {},
     disconnect: async () => {},
     publish: async (_: string, payload: Uint8Array) => void published.push(payload),
-    subscribe(_: string, callback: typeof hear) {
-      hear = callback
-      return () => {}
-    },
+    subscribe: () => () => {},
     onFilterHealth(callback: (isHealthy: boolean) => void) {
       callback(true)
       return () => {}
@@ -105,7 +120,7 @@ function createRelay() {
     refreshSubscriptions: async () => {},
     refreshIfLost: async () => {},
   }
-  return { waku, published, hear: (payload: Uint8Array) => hear(payload) }
+  return { waku, published }
 }
 
 /** The least that anybody would have to do: check, open and store each text, a hundred at a time. */
@@ -179,7 +194,7 @@ async function createScene(directory: string) {
         resolveStoreForDid: async () => '',
       },
     },
-    gateway: accounts,
+    gateway: { ...accounts, storeListDevices: (did: string) => rosterOf(accounts, did) },
     waku: relay.waku,
   } as unknown as MessengerHome
   const desk = await openMessenger(home)
@@ -201,8 +216,7 @@ async function createScene(directory: string) {
     })
     const hello = await peer.send(me.did, 'hello')
     store.keep([decodeMessage(hello)])
-    relay.hear(hello)
-    while ((await desk.received(account.did)).length === 0) await new Promise(setImmediate)
+    await desk.runtime.pullPeerNow(account.did)
     await desk.write(account.did, 'hi')
     await peer.hear(relay.published.at(-1) ?? hello)
     peers.push(peer)
