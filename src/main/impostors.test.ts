@@ -1,7 +1,14 @@
 import { asList, asRecord } from '@quorl/app-core/lib'
+import type { ServiceNetwork } from '@quorl/dev-network'
 import { describe, expect, it } from 'vitest'
 import { createEngineStorage } from './messaging/engine-storage.ts'
-import { type Attacker, bytesOf, createAttacker, victimOf } from './testing/attacker.ts'
+import {
+  type Attacker,
+  bytesOf,
+  createAttacker,
+  type Victim,
+  victimOf,
+} from './testing/attacker.ts'
 import {
   aliceAndBob,
   chatWith,
@@ -12,6 +19,7 @@ import {
   type Person,
   signedIn,
 } from './testing/chats.ts'
+import { startDesk } from './testing/headless.ts'
 
 /** Mallory needs no more of somebody than one message that they have written to her. */
 async function writtenTo(mallory: Attacker, { desk }: Person) {
@@ -21,8 +29,9 @@ async function writtenTo(mallory: Attacker, { desk }: Person) {
 }
 
 /** Completes when everything that was published before has been dealt with. */
-async function settled(mallory: Attacker, line: ReturnType<Attacker['lineTo']>, { desk }: Person) {
-  mallory.publish(line.seal('the end'))
+async function settled(net: ServiceNetwork, victim: Victim, { desk }: Person) {
+  const other = createAttacker(net)
+  other.publish(other.lineTo(victim).seal('the end'))
   await eventually(async () => {
     const previews = (await listOf(desk)).map(({ preview }) => preview?.text)
     expect(previews).toContain('the end')
@@ -69,7 +78,7 @@ describe('a handshake in the name of another device', () => {
         messageId: { senderDeviceId: bytesOf(deviceId), senderSeq: 1000 },
       }),
     )
-    await settled(mallory, mallory.lineTo(victimOf(net, bob.did)), bob)
+    await settled(net, victimOf(net, bob.did), bob)
     await bob.chat.write('for Alice alone')
     await eventually(async () => expect((await bob.chat.statuses()).at(-1)).not.toBe('sending'))
 
@@ -119,5 +128,51 @@ describe('a device that the store no longer lists', () => {
     await eventually(async () => expect((await chat.statuses()).at(-1)).toBe('sent'))
 
     expect(line.readable(carol.deviceId)).toBe(0)
+  })
+})
+
+describe("a store that lists somebody else's device for an account", () => {
+  it.each(['alice', 'bob'] as const)(
+    'gets nothing sealed for it, nor heard from it: %s',
+    async (who) => {
+      const { net, ...people } = await aliceAndBob()
+      const { alice, bob } = people
+      const { did } = people[who]
+      const victim = victimOf(net, bob.did)
+      const mallory = createAttacker(net)
+      const signed = await writtenTo(mallory, people[who])
+      const device = net.state.accounts.get(mallory.did)?.devices.get(mallory.deviceId)
+      if (!device) throw new Error('there is no device')
+      const devicecert = {
+        ...asRecord(device.bundle.devicecert),
+        did: Buffer.from(bytesOf(did)).toString('base64'),
+      }
+      const planted = { ...device, bundle: { ...device.bundle, devicecert } }
+      net.state.accounts.get(did)?.devices.set(mallory.deviceId, planted)
+      const header = { sender: bytesOf(did), receiver: bytesOf((who === 'bob' ? alice : bob).did) }
+      const before = mallory.sealedFor(mallory.deviceId).length
+
+      mallory.publish(mallory.lineTo(victim).rewrap(signed, header))
+      mallory.publish(mallory.lineTo(victim).seal('signed by Mallory', header))
+      await settled(net, victim, bob)
+      await bob.chat.write('for Alice alone')
+      await eventually(async () => expect(await alice.chat.texts()).toContain('for Alice alone'))
+
+      expect(mallory.sealedFor(mallory.deviceId)).toHaveLength(before)
+      expect(await bob.chat.texts()).toEqual(['hello', 'for Alice alone'])
+    },
+  )
+})
+
+describe('a grant from somebody who has seen the code', () => {
+  it('lets the program into no account whose key has not signed it', async () => {
+    const net = await openNetwork()
+    const [alice, mallory] = [net.phone.createAccount(), net.phone.createAccount()]
+    const desk = await startDesk(net)
+
+    await expect(desk.signIn({ ...mallory, did: alice.did })).rejects.toThrow('failed')
+
+    expect(desk.session().account).toBeNull()
+    expect(net.state.accounts.get(alice.did)?.devices.size).toBe(1)
   })
 })

@@ -17,7 +17,7 @@ import {
   sealEnvelope,
   x3dhRespond,
 } from '@quorl/crypto-app-sdk'
-import type { PhoneAccount, ServiceNetwork } from '@quorl/dev-network'
+import type { ServiceNetwork } from '@quorl/dev-network'
 import { inboxTopic } from '../../../dev-network/src/lib/addresses.ts'
 import type { Json } from '../../../dev-network/src/state.ts'
 import { createIntake } from '../../../dev-network/src/store/intake.ts'
@@ -54,11 +54,8 @@ interface Received {
 }
 
 /** Somebody with an account like any other, and a client that sends whatever they like. */
-export function createAttacker(
-  net: ServiceNetwork,
-  phone: PhoneAccount = net.phone.createAccount(),
-) {
-  const { did, device, signer, grant } = phone
+export function createAttacker(net: ServiceNetwork) {
+  const { did, device, signer, grant } = net.phone.createAccount()
   const intake = createIntake({ state: net.state, now: Date.now })
   let seq = 0
 
@@ -129,6 +126,7 @@ export function createAttacker(
     did,
     deviceId: device.deviceId,
     lineTo,
+    sealedFor,
 
     /** The first text that somebody has written to this account. */
     received(): Received {
@@ -147,10 +145,6 @@ export function createAttacker(
       const topic = inboxTopic(decodeMessage(payload).receiver)
       for (const delivery of intake.take(topic, payload)) net.relays[0].deliver(delivery)
     },
-
-    /** As only a relay can: straight to the account, whatever the bytes say. */
-    inject: (to: string, payload: Uint8Array): void =>
-      net.relays[0].deliver({ contentTopic: inboxTopic(bytesOf(to)), payload }),
   }
 }
 
