@@ -21,7 +21,6 @@ it('shows as missing what the timeline refuses three times', async () => {
 
 it.each([
   ['the timeline has not loaded', 'isPersistReady'],
-  ['the timeline cannot write its rows', 'isWritten'],
   ['another account has come', 'isCurrent'],
   ['nobody knows who is blocked', 'mayReceive'],
 ] as const)('keeps messages for later while %s', async (_, condition) => {
@@ -33,6 +32,17 @@ it.each([
   await b.pullPeer(alice)
   expect(b.log.merged.slice(-2)).toEqual(['1', '2'])
   expect(await b.shown(alice)).toEqual(['1', '2'])
+  expect(await b.journal.listByPeer(alice)).toEqual([])
+})
+
+it('keeps a message until the timeline has written its row', async () => {
+  const { alice, bob, a, b } = await aliceAndBob()
+  b.state.isWritten = false
+  await b.hear(await a.send(bob, '1'))
+  await b.pullPeer(alice)
+  expect(await b.journal.listByPeer(alice)).toHaveLength(1)
+  b.state.isWritten = true
+  await b.pullPeer(alice)
   expect(await b.journal.listByPeer(alice)).toEqual([])
 })
 
