@@ -3,10 +3,13 @@ import type { Reporter } from 'vitest/node'
 
 /** The closing line that CI reads. */
 const summary: Reporter = {
-  onTestRunEnd(modules) {
-    const count = { passed: 0, failed: 0, skipped: 0, pending: 0 }
+  onTestRunEnd(modules, unhandledErrors) {
+    const count = { passed: 0, failed: unhandledErrors.length, skipped: 0, pending: 0 }
     for (const module of modules) {
-      if (module.state() === 'failed' && module.children.size === 0) count.failed++
+      // A file that cannot be loaded, or a hook around its tests, fails without any test failing.
+      for (const suite of [module, ...module.children.allSuites()]) {
+        if (suite.errors().length > 0) count.failed++
+      }
       for (const test of module.children.allTests()) count[test.result().state]++
     }
     console.log(`\n${count.passed} passed, ${count.failed} failed, ${count.skipped} skipped`)

@@ -2,9 +2,10 @@
 // This file alone runs on whatever Node the machine brought.
 import { spawn, spawnSync } from 'node:child_process'
 import { existsSync, readFileSync } from 'node:fs'
-import { delimiter, join, resolve } from 'node:path'
+import { delimiter, join } from 'node:path'
+import { fileURLToPath } from 'node:url'
 
-const root = resolve(import.meta.dirname, '..')
+const root = fileURLToPath(new URL('..', import.meta.url)) // `import.meta.dirname` came with 20.11
 const bin = join(root, 'node_modules/.bin')
 
 // What the page's engine and the desktop services need, and the file that tells whether it is there.
@@ -21,14 +22,14 @@ const SYSTEM_PACKAGES = {
   'xdg-utils': '/usr/bin/xdg-mime',
   wmctrl: '/usr/bin/wmctrl',
   xdotool: '/usr/bin/xdotool',
+  procps: '/usr/bin/pgrep',
   'zbar-tools': '/usr/bin/zbarimg',
   'fonts-noto-cjk': '/usr/share/fonts/opentype/noto/NotoSansCJK-Regular.ttc',
+  'fonts-noto-color-emoji': '/usr/share/fonts/truetype/noto/NotoColorEmoji.ttf',
 }
 
-function run(command, args) {
-  const { status } = spawnSync(command, args, { cwd: root, stdio: 'inherit' })
-  if (status !== 0) fail(`"${command} ${args.join(' ')}" failed.`)
-}
+const succeeds = (command, ...args) =>
+  spawnSync(command, args, { cwd: root, stdio: 'inherit' }).status === 0
 
 function fail(sentence) {
   console.error(sentence)
@@ -46,35 +47,45 @@ function packagesMissing() {
 }
 
 function installPackages() {
-  run('npm', ['ci', '--ignore-scripts', '--no-audit', '--no-fund', '--loglevel=error'])
-  run('npm', ['rebuild', 'node', 'esbuild', '--loglevel=error'])
+  console.log("Installing the project's packages. That takes a minute, once.")
+  const npm = (...args) => succeeds('npm', ...args, '--no-audit', '--no-fund', '--loglevel=error')
+  // npm 10 does not know `allowScripts`, and would compile what comes ready-made.
+  const isInstalled = npm('ci', '--ignore-scripts') && npm('rebuild', 'node', 'esbuild')
+  if (!isInstalled) fail("The project's packages could not be installed.")
+}
+
+/** Where somebody sits at the terminal, `sudo` may ask for the password. */
+function maySudo() {
+  if (spawnSync('sudo', ['-n', 'true']).status === 0) return true
+  return (
+    process.stdin.isTTY && succeeds('sudo', '-p', 'Password of %p, to install packages: ', 'true')
+  )
 }
 
 function installSystemPackages(missing) {
-  const asRoot = process.getuid?.() === 0 ? [] : ['sudo']
-  const allowed = asRoot.length === 0 || spawnSync('sudo', ['-n', 'true']).status === 0
-  if (!existsSync('/usr/bin/apt-get') || (!allowed && !process.stdin.isTTY)) {
-    fail(`Please install these packages, then try again: ${missing.join(' ')}`)
-  }
-  const aptGet = (...args) => {
-    const [command, ...rest] = [...asRoot, 'env', 'DEBIAN_FRONTEND=noninteractive', 'apt-get']
-    run(command, [...rest, '-qq', ...args])
-  }
-  aptGet('update')
-  aptGet('install', '-y', '--no-install-recommends', ...missing)
+  const names = missing.join(' ')
+  const giveUp = () => fail(`Please install these Debian packages, then try again: ${names}`)
+  const sudo = process.getuid() === 0 ? [] : ['sudo']
+  if (!existsSync('/usr/bin/apt-get') || (sudo.length > 0 && !maySudo())) giveUp()
+  console.log(`Installing the system's packages: ${names}`)
+  const aptGet = (...args) =>
+    succeeds(...sudo, 'env', 'DEBIAN_FRONTEND=noninteractive', 'apt-get', '-qq', ...args)
+  aptGet('update') // one source that does not answer need not be one of these packages
+  if (!aptGet('install', '-y', '--no-install-recommends', ...missing)) giveUp()
 }
 
 const [tool, ...args] = process.argv.slice(2)
-if (packagesMissing()) installPackages()
+// What may ask for a password comes first, while the person is still looking.
 if (process.platform === 'linux' && /(start|test|bench|phone\/main)\.ts$/.test(tool)) {
   const missing = Object.keys(SYSTEM_PACKAGES).filter((name) => !existsSync(SYSTEM_PACKAGES[name]))
   if (missing.length > 0) installSystemPackages(missing)
 }
+if (packagesMissing()) installPackages()
 
 const child = spawn(join(bin, 'node'), [join(root, tool), ...args], {
   cwd: root,
   stdio: 'inherit',
   env: { ...process.env, PATH: bin + delimiter + process.env.PATH },
 })
-for (const signal of ['SIGINT', 'SIGTERM']) process.on(signal, () => child.kill(signal))
+for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, () => child.kill(signal))
 child.on('exit', (code) => process.exit(code ?? 1))

@@ -1,72 +1,108 @@
 // Builds the program and runs it for a person, on a local network unless it has been given one.
 import { once } from 'node:events'
-import { existsSync, openSync, readFileSync, writeFileSync } from 'node:fs'
-import { join } from 'node:path'
-import { openLauncher, type RunOptions } from './desktop/launch.ts'
+import { existsSync, mkdirSync, openSync, rmSync, writeFileSync, writeSync } from 'node:fs'
+import { join, resolve } from 'node:path'
+import { createInterface } from 'node:readline'
+import { DISPLAY_FILE } from '../dev-network/src/phone/screen.ts'
+import { buildProgram } from './build/program.ts'
+import { openLauncher } from './desktop/launch.ts'
 import {
   isRunning,
   NETWORK_DIR,
   networkNameIn,
-  openLocalNetwork,
-  PORTS,
+  openOnUsualPorts,
   servicesFileIn,
 } from './local-network/local-network.ts'
 import { standIn } from './local-network/stand-in.ts'
-import './build.ts'
 
 const LOG = '.dev/program.log'
 const PICTURE = '.dev/chat.png'
 
-const launcher = await openLauncher()
+// Unlike a signal's own way, `exit` closes the virtual desktop and removes its files.
+let stop: () => void = () => process.exit(1)
+for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, () => stop())
 
-async function run(options: RunOptions): Promise<number> {
-  const program = launcher.launch('out', { ...options, args: process.argv.slice(2) })
-  for (const signal of ['SIGINT', 'SIGTERM'] as const) process.on(signal, () => program.kill())
+mkdirSync('.dev', { recursive: true })
+await buildProgram('out')
+const launcher = await openLauncher()
+const { DISPLAY = '' } = launcher.env
+const where = launcher.isVirtual ? `on a virtual display (${DISPLAY})` : 'in its window'
+
+/** Until the program ends. What it writes goes to the log; the person gets what concerns them. */
+async function run(env: NodeJS.ProcessEnv, onReady: (isSignedIn: boolean) => void) {
+  const args = process.argv.slice(2)
+  const program = launcher.launch('out', { args, env, stdio: ['ignore', 'pipe', 'pipe'] })
+  let isStopped = false
+  stop = () => {
+    isStopped = true
+    program.kill()
+  }
+
+  const log = openSync(LOG, 'a')
+  function hear(line: string): void {
+    writeSync(log, `${line}\n`)
+    if (line.startsWith('[desktop] startup_failed')) console.error(line)
+    if (line.startsWith('[desktop] second_instance_forwarded')) console.log('Quorl runs already.')
+    if (line.startsWith('[desktop] runtime_ready')) {
+      writeFileSync(DISPLAY_FILE, DISPLAY)
+      process.on('exit', () => rmSync(DISPLAY_FILE, { force: true }))
+      onReady(!line.includes('unauthenticated'))
+    }
+  }
+  for (const output of [program.stdout, program.stderr]) {
+    if (output) createInterface(output).on('line', hear)
+  }
+  // Not 'close': a browser that the program has opened may keep its output open.
   const [code] = await once(program, 'exit')
-  return code ?? 1
+  if (code === 0 || isStopped) return 0
+  console.error(`Quorl has failed: see ${LOG}`)
+  return 1
+}
+
+function leadIntoChat(isSignedIn: boolean): void {
+  if (isSignedIn) {
+    console.log(`Quorl runs ${where}, signed in as before. Ctrl+C here ends it all.`)
+  } else {
+    const who = launcher.isVirtual ? 'A stand-in presses' : 'Press'
+    console.log(`1. Quorl runs ${where}. ${who} "Get started" (开始使用) for the sign-in code.`)
+    console.log('2. Run "npm run phone" in another terminal: it reads the code and signs you in.')
+    console.log('3. Ada writes to you then, and answers. Ctrl+C here ends it all.')
+  }
+  if (!launcher.isVirtual) return
+  void standIn(launcher, NETWORK_DIR, { isSignedIn }).then((picture) => {
+    writeFileSync(PICTURE, picture)
+    console.log(`A stand-in has written for you, and Ada has answered: see ${PICTURE}`)
+  })
 }
 
 async function runOnLocalNetwork(): Promise<number> {
   const dir = NETWORK_DIR
-  const network = (await isRunning(dir)) ? undefined : await openLocalNetwork({ dir, ports: PORTS })
-  const { DISPLAY } = launcher.env
-  console.log(
-    launcher.isVirtual
-      ? `1. There is no display for Quorl, so it opens on a virtual one (${DISPLAY}).`
-      : '1. Quorl opens on a network of its own. Press "Get started" to see the sign-in code.',
-  )
-  console.log('2. Run "npm run phone" in another terminal: it reads the code and signs you in.')
-  console.log('3. Ada writes to you then, and answers. Ctrl+C here ends it all.')
-
-  if (launcher.isVirtual && network) {
-    void standIn(launcher, network).then((picture) => {
-      writeFileSync(PICTURE, picture)
-      console.log(`A stand-in has written back for you, and Ada has answered: see ${PICTURE}`)
-    })
+  const network = (await isRunning(dir)) ? undefined : await openOnUsualPorts(dir)
+  if (network) rmSync(LOG, { force: true })
+  const env = {
+    QUORL_SERVICES_FILE: launcher.readable(servicesFileIn(dir)),
+    // A profile for this network alone: any other would tell its accounts that they don't exist.
+    XDG_CONFIG_HOME: join(launcher.home, '.local/state/quorl', networkNameIn(dir).slice(-8)),
   }
-  const log = openSync(LOG, network ? 'w' : 'a')
-  const code = await run({
-    stdio: ['ignore', log, log],
-    env: {
-      QUORL_SERVICES_FILE: launcher.readable(servicesFileIn(dir)),
-      // A profile for this network alone: any other would tell its accounts that they don't exist.
-      XDG_CONFIG_HOME: join(launcher.home, '.local/state/quorl', networkNameIn(dir).slice(-8)),
-    },
-  })
-  if (code !== 0) console.error(readFileSync(LOG, 'utf8').trimEnd().split('\n').at(-1))
+  const code = await run(env, leadIntoChat)
   await network?.close()
   return code
 }
 
-function start(): Promise<number> {
+async function start(): Promise<number> {
+  const announce = (file: string) => () => console.log(`Quorl runs ${where}, with ${file}.`)
   const named = process.env.QUORL_SERVICES_FILE
   if (named) {
-    const file = existsSync(named) ? launcher.readable(named) : named
-    return run({ stdio: 'inherit', env: { QUORL_SERVICES_FILE: file } })
+    // npm runs its scripts in the project's root, wherever the command was typed.
+    const file = resolve(process.env.INIT_CWD ?? '', named)
+    if (existsSync(file))
+      return run({ QUORL_SERVICES_FILE: launcher.readable(file) }, announce(file))
+    console.error(`QUORL_SERVICES_FILE names ${file}, which does not exist.`)
+    return 1
   }
   const config = launcher.env.XDG_CONFIG_HOME || join(launcher.home, '.config')
-  const hasOwn = existsSync(join(config, 'Quorl Desktop/services.json'))
-  return hasOwn ? run({ stdio: 'inherit' }) : runOnLocalNetwork()
+  const own = join(config, 'Quorl Desktop/services.json')
+  return existsSync(own) ? run({}, announce(own)) : runOnLocalNetwork()
 }
 
 process.exit(await start())

@@ -72,7 +72,7 @@ function createLauncher(user: OrdinaryUser, home: string, desktop: Desktop): Lau
 /** For a person: on the display that is there, else on a virtual one. */
 export async function openLauncher(): Promise<Launcher> {
   const user = ordinaryUser()
-  if (user.ids === undefined && process.env.DISPLAY !== undefined) {
+  if (user.ids === undefined && process.env.DISPLAY) {
     return createLauncher(user, user.home, { env: process.env, close() {} })
   }
   const { env, close } = await openVirtualDesktop(user, user.home)

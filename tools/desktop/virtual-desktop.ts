@@ -51,15 +51,18 @@ export async function openVirtualDesktop(user: OrdinaryUser, home: string): Prom
   }
 
   function close(): void {
-    for (const service of services.reverse()) service.kill()
+    for (const service of services.reverse()) {
+      // Given any time, the bus makes its directory anew once that is removed.
+      service.kill(service.spawnfile === 'dbus-daemon' ? 'SIGKILL' : 'SIGTERM')
+    }
     rmSync(runtime, { recursive: true, force: true, maxRetries: 5 })
   }
 
   try {
     const screen = ['-screen', '0', '1600x1000x24', '-nolisten', 'tcp', '-noreset']
     env.DISPLAY = `:${await start('Xvfb', '-displayfd', '1', ...screen)}`
-    const bus = await start('dbus-daemon', '--session', '--nofork', '--print-address')
-    env.DBUS_SESSION_BUS_ADDRESS = bus
+    const bus = ['--session', '--nofork', `--address=unix:path=${runtime}/bus`, '--print-address']
+    env.DBUS_SESSION_BUS_ADDRESS = await start('dbus-daemon', ...bus)
     // A window that appears while its manager still starts may never be taken in hand.
     await Promise.all([
       start('openbox', '--startup', 'echo ready'),

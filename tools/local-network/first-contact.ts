@@ -17,7 +17,8 @@ const tell = (message: FromContact) => process.send?.(message)
 const [servicesFile, profile] = process.argv.slice(2)
 const services = JSON.parse(readFileSync(servicesFile, 'utf8'))
 const program = await openWindowless({ services, profile })
-process.on('SIGINT', () => {}) // whoever started it says when it ends
+// Whoever started it says when it ends, not the terminal.
+for (const signal of ['SIGINT', 'SIGHUP']) process.on(signal, () => {})
 process.on('disconnect', () => void program.close().finally(() => process.exit()))
 
 // The program keeps its connection alive only for somebody who is looking.

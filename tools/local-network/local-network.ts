@@ -1,16 +1,20 @@
 import { fork } from 'node:child_process'
-import { EventEmitter, once } from 'node:events'
-import { existsSync, openSync, readFileSync, rmSync } from 'node:fs'
+import { once } from 'node:events'
+import { existsSync, openSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { type NetworkOptions, type ServiceNetwork, startServiceNetwork } from '@quorl/dev-network'
-import type { ContactEvent, FromContact, ToContact } from './first-contact.ts'
+import type { FromContact, ToContact } from './first-contact.ts'
 
 /** Git ignores it. Deleting it gives a new network, with new accounts. */
 export const NETWORK_DIR = join(import.meta.dirname, '../../.dev/network')
 
-export const PORTS = { relay: 47_800, store: 47_801, waku: 47_810 }
+/** Below those that the system hands out by itself, any of which may be in use for a moment. */
+const PORTS = { relay: 27_800, store: 27_801, waku: 27_810 }
 
 export const servicesFileIn = (dir: string): string => join(dir, 'services.json')
+
+/** It names the last of the first contact's texts that has arrived, for whichever process asks. */
+export const arrivalFileIn = (dir: string): string => join(dir, 'last-arrival')
 
 /** The name of its relay, which a network keeps for life. */
 export function networkNameIn(dir: string): string {
@@ -39,8 +43,6 @@ function letContactIn({ phone, state }: ServiceNetwork, code: string): void {
   phone.endorse(ada, code)
 }
 
-export type LocalNetwork = Awaited<ReturnType<typeof openLocalNetwork>>
-
 /** The service network of a folder, with a first contact who greets everybody that signs in. */
 export async function openLocalNetwork(options: NetworkOptions & { readonly dir: string }) {
   const { dir, routed } = options
@@ -48,7 +50,8 @@ export async function openLocalNetwork(options: NetworkOptions & { readonly dir:
   if (!existsSync(join(dir, 'state.json'))) rmSync(profile, { recursive: true, force: true })
   const net = await startServiceNetwork(options)
 
-  const log = openSync(join(dir, 'first-contact.log'), 'w')
+  const logFile = join(dir, 'first-contact.log')
+  const log = openSync(logFile, 'w')
   const child = fork(
     join(import.meta.dirname, 'first-contact.ts'),
     [servicesFileIn(dir), profile],
@@ -59,12 +62,14 @@ export async function openLocalNetwork(options: NetworkOptions & { readonly dir:
         : process.env,
     },
   )
-  const exited = once(child, 'exit')
-  const contact = new EventEmitter<Record<ContactEvent, []>>()
-  const ready = once(contact, 'ready')
+  const exited = once(child, 'exit').then(([code]) => {
+    if (code) console.error(`Ada has failed and will not answer: see ${logFile}`)
+  })
+  const { promise: ready, resolve: setReady } = Promise.withResolvers<void>()
   child.on('message', (message: FromContact) => {
     if ('signInCode' in message) letContactIn(net, message.signInCode)
-    else contact.emit(message.event)
+    else if (message.event === 'ready') setReady()
+    else writeFileSync(arrivalFileIn(dir), message.event)
   })
   net.phone.onSignIn((did) => {
     if (!net.state.phones.has(did)) return
@@ -73,13 +78,24 @@ export async function openLocalNetwork(options: NetworkOptions & { readonly dir:
 
   return {
     net,
-    /** Tells when one of her texts has arrived. */
-    contact,
 
     async close(): Promise<void> {
       if (child.connected) child.disconnect()
       await exited
       await net.close()
     },
+  }
+}
+
+/** For a command: on the usual ports, and where one is taken it ends with a sentence. */
+export async function openOnUsualPorts(dir: string, routed = false) {
+  try {
+    return await openLocalNetwork({ dir, ports: PORTS, routed })
+  } catch (error) {
+    // The relay's library names the cause in its text alone.
+    const [, port] = /EADDRINUSE.*:(\d+)/.exec(String(error)) ?? []
+    if (port === undefined) throw error
+    console.error(`The local network needs port ${port}, which another program has taken.`)
+    process.exit(1)
   }
 }

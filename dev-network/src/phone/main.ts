@@ -1,40 +1,42 @@
 // The phone that is signed in: reads the program's sign-in code and lets the program in.
 import { existsSync, readFileSync } from 'node:fs'
-import { dirname, join } from 'node:path'
+import { dirname, join, resolve } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { getCACertificates, setDefaultCACertificates } from 'node:tls'
 import { parseArgs } from 'node:util'
 import { PHONE_PATH } from './row.ts'
-import { allDisplays, codeIn, codeOnScreen } from './screen.ts'
+import { codeIn, codeOnScreen, programDisplays } from './screen.ts'
 
 const LOOKS = 60
 
 const { values, positionals } = parseArgs({
   allowPositionals: true,
   options: {
-    services: {
-      type: 'string',
-      default: process.env.QUORL_SERVICES_FILE ?? '.dev/network/services.json',
-    },
+    services: { type: 'string', default: process.env.QUORL_SERVICES_FILE },
     display: { type: 'string' },
     new: { type: 'boolean', default: false },
   },
 })
 
+/** npm runs its scripts in the project's root, wherever the command was typed. */
+const asTyped = (path: string): string => resolve(process.env.INIT_CWD ?? '', path)
+
 async function findCode(): Promise<string> {
   const [given] = positionals
   if (given?.startsWith('{')) return given
-  if (given !== undefined)
-    return codeIn(readFileSync(given)) ?? fail(`${given} shows no sign-in code.`)
+  if (given !== undefined) {
+    if (!existsSync(asTyped(given))) fail(`There is no file ${given}.`)
+    return codeIn(readFileSync(asTyped(given))) ?? fail(`${given} shows no sign-in code.`)
+  }
   console.log('Looking for the sign-in code on the screen ...')
   for (let look = 0; look < LOOKS; look++) {
-    for (const display of values.display ? [values.display] : allDisplays()) {
+    for (const display of values.display ? [values.display] : programDisplays()) {
       const code = await codeOnScreen(display)
       if (code) return code
     }
     await wait(1000)
   }
-  return fail('There is none. Give its picture or its text: npm run phone -- code.png')
+  return fail('None is to be seen. Show it, or give its picture: npm run phone -- code.png')
 }
 
 function fail(sentence: string): never {
@@ -44,12 +46,14 @@ function fail(sentence: string): never {
 
 const NO_NETWORK = 'The local network does not run. Start it with the program: npm start'
 
-if (!existsSync(values.services)) fail(NO_NETWORK)
-const { nameBaseUrl } = JSON.parse(readFileSync(values.services, 'utf8'))
+const services = values.services ? asTyped(values.services) : '.dev/network/services.json'
+if (!existsSync(services)) fail(NO_NETWORK)
+const { nameBaseUrl } = JSON.parse(readFileSync(services, 'utf8'))
 if (nameBaseUrl.startsWith('https:')) {
-  const authority = readFileSync(join(dirname(values.services), 'authority.pem'), 'utf8')
+  const authority = readFileSync(join(dirname(services), 'authority.pem'), 'utf8')
   setDefaultCACertificates([...getCACertificates('default'), authority])
 }
+await fetch(nameBaseUrl).catch(() => fail(NO_NETWORK)) // said now, not after a minute of looking
 const body = JSON.stringify({ code: await findCode(), newAccount: values.new })
 const request = fetch(nameBaseUrl + PHONE_PATH, { method: 'POST', body })
 const response = await request.catch(() => fail(NO_NETWORK))

@@ -1,8 +1,14 @@
 import { spawnSync } from 'node:child_process'
-import { existsSync, readdirSync } from 'node:fs'
+import { existsSync, readFileSync } from 'node:fs'
 import { createRequire } from 'node:module'
+import { join } from 'node:path'
+import { promisify } from 'node:util'
+
+type Reply<T> = (error: unknown, reply: T) => void
 
 interface XClient {
+  QueryTree(window: number, done: Reply<{ children: number[] }>): void
+  GetGeometry(window: number, done: Reply<{ width: number; height: number }>): void
   GetImage(
     format: number,
     window: number,
@@ -11,7 +17,7 @@ interface XClient {
     width: number,
     height: number,
     planes: number,
-    done: (error: unknown, image?: { data: Buffer }) => void,
+    done: Reply<{ data: Buffer }>,
   ): void
   terminate(): void
   on(event: 'error', listener: (error: unknown) => void): void
@@ -19,19 +25,19 @@ interface XClient {
 
 interface XDisplay {
   client: XClient
-  screen: { root: number; pixel_width: number; pixel_height: number }[]
+  screen: { root: number }[]
 }
 
 interface X11 {
-  createClient(
-    options: { display: string },
-    done: (error: unknown, display?: XDisplay) => void,
-  ): XClient
+  createClient(options: { display: string }, done: Reply<XDisplay>): XClient
 }
 
 const Z_PIXMAP = 2
 const ALL_PLANES = 0xffffffff
-const SOCKETS = '/tmp/.X11-unix'
+const SMALLEST_CODE = 200
+
+/** Where `npm start` notes the display of the program, for as long as that runs. */
+export const DISPLAY_FILE = join(import.meta.dirname, '../../../.dev/display')
 
 export interface Screenshot {
   readonly width: number
@@ -39,27 +45,33 @@ export interface Screenshot {
   readonly rgb: Buffer
 }
 
-export async function captureScreen(display: string): Promise<Screenshot> {
+async function onDisplay<T>(display: string, use: (client: XClient, root: number) => Promise<T>) {
   const x11: X11 = createRequire(import.meta.url)('x11')
-  const { promise, resolve, reject } = Promise.withResolvers<Screenshot>()
-  const opening = x11.createClient({ display }, (error, opened) => {
-    const [screen] = opened?.screen ?? []
-    if (!opened || !screen) return reject(error)
-    const { client } = opened
-    const { root, pixel_width: width, pixel_height: height } = screen
-    client.GetImage(Z_PIXMAP, root, 0, 0, width, height, ALL_PLANES, (failure, image) => {
-      client.terminate()
-      if (!image) return reject(failure)
-      const rgb = Buffer.alloc(width * height * 3)
-      for (let pixel = 0; pixel < width * height; pixel++) {
-        rgb.writeUIntBE(image.data.readUIntLE(pixel * 4, 3), pixel * 3, 3)
-      }
-      resolve({ width, height, rgb })
-    })
+  const { client, screen } = await new Promise<XDisplay>((resolve, reject) => {
+    x11
+      .createClient({ display }, (error, opened) => (error ? reject(error) : resolve(opened)))
+      .on('error', reject)
   })
-  opening.on('error', reject)
-  return promise
+  try {
+    return await use(client, screen[0].root)
+  } finally {
+    client.terminate()
+  }
 }
+
+async function capture(client: XClient, window: number): Promise<Screenshot> {
+  const { width, height } = await promisify(client.GetGeometry.bind(client))(window)
+  const { data } = await promisify((done: Reply<{ data: Buffer }>) =>
+    client.GetImage(Z_PIXMAP, window, 0, 0, width, height, ALL_PLANES, done),
+  )()
+  const rgb = Buffer.alloc(width * height * 3)
+  for (let pixel = 0; pixel < width * height; pixel++) {
+    rgb.writeUIntBE(data.readUIntLE(pixel * 4, 3), pixel * 3, 3)
+  }
+  return { width, height, rgb }
+}
+
+export const captureScreen = (display: string): Promise<Screenshot> => onDisplay(display, capture)
 
 /** The sign-in code in a picture, in any form that the reader knows. */
 export function codeIn(picture: Uint8Array): string | undefined {
@@ -72,17 +84,27 @@ export function codeIn(picture: Uint8Array): string | undefined {
   return stdout.split('\n').find((line) => line.includes('"channelId"'))
 }
 
-export async function codeOnScreen(display: string): Promise<string | undefined> {
-  // A screen that is not ours to see holds no program of ours either.
-  const shot = await captureScreen(display).catch(() => undefined)
-  if (!shot) return
-  const header = `P6 ${shot.width} ${shot.height} 255\n`
-  return codeIn(Buffer.concat([Buffer.from(header), shot.rgb]))
+/** Each by itself: under Wayland, the screen as a whole is not to be had. */
+async function captureWindows(client: XClient, root: number): Promise<Screenshot[]> {
+  const { children } = await promisify(client.QueryTree.bind(client))(root)
+  const shots = await Promise.allSettled(children.map((window) => capture(client, window)))
+  return shots.flatMap((shot) => (shot.status === 'fulfilled' ? [shot.value] : []))
 }
 
-/** The own display first, then the others of this machine: the program may be on a virtual one. */
-export function allDisplays(): string[] {
-  const sockets = existsSync(SOCKETS) ? readdirSync(SOCKETS) : []
-  const others = sockets.map((name) => name.replace('X', ':'))
-  return [...new Set([process.env.DISPLAY ?? [], others].flat())]
+export async function codeOnScreen(display: string): Promise<string | undefined> {
+  // A display that is not ours to see holds no program of ours either.
+  const windows = await onDisplay(display, captureWindows).catch(() => [])
+  // X refuses a window that reaches beyond the screen's edge.
+  const screen = await captureScreen(display).catch(() => [])
+  for (const { width, height, rgb } of [windows, screen].flat()) {
+    if (Math.min(width, height) < SMALLEST_CODE) continue
+    const code = codeIn(Buffer.concat([Buffer.from(`P6 ${width} ${height} 255\n`), rgb]))
+    if (code) return code
+  }
+}
+
+/** No others: a code on some other display would be that of another network's program. */
+export function programDisplays(): string[] {
+  const noted = existsSync(DISPLAY_FILE) ? readFileSync(DISPLAY_FILE, 'utf8') : []
+  return [...new Set([noted, process.env.DISPLAY ?? []].flat())]
 }
