@@ -8,6 +8,7 @@ import { eventually, onDesktop } from './testing/launch.ts'
 const BODY = `<style>body { margin: 0 } header { height: 32px; app-region: drag }
   button { app-region: no-drag; float: left }</style>
   <header><button>menu</button></header><input autofocus value="text">
+  <dialog onkeydown="console.log(event.key)"><button>close</button></dialog>
   <script>addEventListener('mousedown', () => console.log('pressed'), true)</script>`
 
 /** The engine drops what a person does to a page that it hasn't drawn yet. */
@@ -55,21 +56,36 @@ onDesktop('lets the page move its window, and gives the program F10', async (des
   await drag(onButton, [70, 70], [x, y, width, height])
   await drag(onTitle, [40, 30], [x + 40, y + 30, width, height])
   await drag(onEdge, [100, 0], [x + 140, y + 30, width - 100, height])
-  await desktop.sh(`xdotool mousemove ${x + 600} ${y + 40} click --repeat 2 --delay 1 1`)
-  await expectHeard('pressed', 'pressed', 'maximize')
 
   const isOpen = (open: boolean) =>
     eventually(async () => {
-      expect(await page.evaluate('document.activeElement.matches("html > div")')).toBe(open)
+      expect(await page.evaluate('document.activeElement.matches("div")')).toBe(open)
     })
-  await desktop.sh('xdotool key F10')
-  await isOpen(true)
-  await desktop.sh('xdotool key Escape')
-  await isOpen(false)
-  await desktop.sh('xdotool key F10')
-  await isOpen(true)
-  await desktop.sh('xdotool key Down key Return')
-  await expectHeard('quit')
+  async function quitByMenu(): Promise<void> {
+    await desktop.sh('xdotool key F10')
+    await isOpen(true)
+    await desktop.sh('xdotool key Escape')
+    await isOpen(false)
+    await desktop.sh('xdotool key F10')
+    await isOpen(true)
+    await desktop.sh('xdotool key Down key Return')
+    await expectHeard('quit')
+  }
+  await quitByMenu()
+
+  // A modal dialog holds up the page, but not the window around it.
+  await page.evaluate('document.querySelector("dialog").showModal()')
+  await quitByMenu()
+  await desktop.sh(`xdotool mousemove ${x + 400} ${y + 300}`)
+  await page.waitForSelector('dialog > div', { state: 'attached' })
+  await drag([x + 141, y + 300], [50, 0], [x + 190, y + 30, width - 150, height])
+  await page.evaluate('document.querySelector("dialog:modal").remove()')
+  await desktop.sh(`xdotool mousemove ${x + 600} ${y + 40}`)
+  await page.waitForSelector('html > div', { state: 'attached' })
+  await drag([x + 191, y + 300], [-50, 0], [x + 140, y + 30, width - 100, height])
+
+  await desktop.sh(`xdotool mousemove ${x + 600} ${y + 40} click --repeat 2 --delay 1 1`)
+  await expectHeard('pressed', 'pressed', 'maximize')
 })
 
 onDesktop('keeps the keys of the engine from doing anything but editing', async (desktop) => {

@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto'
 import type { WindowOptions } from '../../api.ts'
 import type { EngineSession } from '../../engine/index.ts'
 import { BRIDGE_WORLD } from '../frames.ts'
+import { frontLayer } from './front-layer.ts'
 import { createHost, type HostFacts } from './host.ts'
 import { joinWorlds } from './join-worlds.ts'
 import { keepPage } from './keep-page.ts'
@@ -40,8 +41,8 @@ export async function installScripts(session: EngineSession, options: ScriptOpti
       onTop(
         call(keepPage),
         `(${createHost})(${JSON.stringify(facts)}, ${call(joinWorlds, key, true)})`,
-        frame ? '' : call(addWindowHandles),
-        labels ? call(addWindowMenu, labels) : '',
+        frame ? '' : `(${addWindowHandles})(${frontLayer})`,
+        labels ? `(${addWindowMenu})(${JSON.stringify(labels)}, ${frontLayer})` : '',
       ),
       BRIDGE_WORLD,
     ),

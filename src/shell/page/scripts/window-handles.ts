@@ -4,7 +4,7 @@ import type { Note } from './host.ts'
  * What moves and resizes a window that the desktop gives no frame: the page's drag regions and the
  * window's edges. The window itself is moved by the program. Travels as text.
  */
-export function addWindowHandles(): void {
+export function addWindowHandles(frontLayer: () => Element): void {
   const send = globalThis.hostNote
   const note = (content: Note) => send(JSON.stringify(content))
 
@@ -51,16 +51,24 @@ export function addWindowHandles(): void {
 
   addEventListener('DOMContentLoaded', () => {
     const holder = document.createElement('div')
+    holder.style.display = 'contents'
     const root = holder.attachShadow({ mode: 'closed' })
     for (const [edge, place] of Object.entries(EDGES)) {
       const handle = document.createElement('div')
       handle.style.cssText = `position: fixed; z-index: 2147483647; ${place}; cursor: ${edge}-resize`
       handle.addEventListener('pointerdown', (event) => {
         event.stopPropagation()
+        isPressed = false
         if (event.isTrusted && event.button === 0) follow(handle, event, edge)
       })
       root.append(handle)
     }
     document.documentElement.append(holder)
+    // A dialog that comes or goes changes what lies under the pointer.
+    const keepInFront = () => {
+      const layer = frontLayer()
+      if (holder.parentNode !== layer) layer.append(holder)
+    }
+    addEventListener('pointerover', keepInFront, { capture: true })
   })
 }

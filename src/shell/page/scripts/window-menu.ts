@@ -4,10 +4,11 @@ import type { Note } from './host.ts'
  * The menu that F10 opens over the page. The page can neither see into it nor press its buttons.
  * A separator has no label. Travels as text.
  */
-export function addWindowMenu(labels: readonly (string | null)[]): void {
+export function addWindowMenu(labels: readonly (string | null)[], frontLayer: () => Element): void {
   const send = globalThis.hostNote
   const note = (content: Note) => send(JSON.stringify(content))
   const holder = document.createElement('div')
+  holder.style.display = 'contents'
   const menu = document.createElement('div')
   const root = holder.attachShadow({ mode: 'closed' })
   const style = new CSSStyleSheet()
@@ -43,6 +44,7 @@ export function addWindowMenu(labels: readonly (string | null)[]): void {
   }
 
   menu.addEventListener('keydown', (event) => {
+    event.stopPropagation() // a dialog around it would take Escape for itself
     const step = { ArrowDown: 1, ArrowUp: -1 }[event.key]
     if (step === undefined) return
     const buttons = [...menu.querySelectorAll('button')]
@@ -59,7 +61,7 @@ export function addWindowMenu(labels: readonly (string | null)[]): void {
     event.preventDefault()
     event.stopImmediatePropagation()
     if (event.repeat || holder.isConnected) return
-    document.documentElement.append(holder)
+    frontLayer().append(holder)
     menu.showPopover()
     menu.querySelector('button')?.focus()
   }
