@@ -1,5 +1,5 @@
 import { expect } from 'vitest'
-import { onDesktop } from './testing/launch.ts'
+import { eventually, onDesktop } from './testing/launch.ts'
 import { movie } from './testing/movie.ts'
 
 onDesktop(
@@ -101,5 +101,106 @@ onDesktop(
       window.page.runHidden(() => fetch('https://quorl-media.invalid/other').then(() => 0)),
     )
     await expect(failure).rejects.toThrow('Failed to fetch')
+  },
+)
+
+onDesktop('carries ranges and refusals between a page and a scheme', async (desktop) => {
+  const program = await desktop.start()
+
+  const seen = await program.run(async ({ shell, open, mediaUrl }) => {
+    const { window } = await open('<p>page</p>')
+    shell.session.setFilter(() => true)
+    const remove = shell.session.handleScheme('quorl-media', ({ method, range }) => {
+      const headers = { 'Access-Control-Allow-Origin': '*', 'Content-Type': `text/${method}` }
+      if (range === 'bytes=1000-') return { status: 416, headers }
+      if (range === 'bytes=13-') throw new Error('ERR_FILE_READ')
+      const body = method === 'HEAD' ? undefined : Buffer.from(`${range}`)
+      return { status: range ? 206 : 200, headers, body }
+    })
+    const ask = (request: RequestInit) =>
+      window.page.runHidden(
+        (url, request) =>
+          fetch(url, request).then(
+            async (reply) =>
+              `${reply.status} ${reply.headers.get('Content-Type')} ${await reply.text()}`,
+            () => 'failed',
+          ),
+        mediaUrl('quorl-media://asset/1'),
+        request,
+      )
+
+    const ranges = ['bytes=0-99', 'bytes=1000-', 'bytes=13-']
+    const answers = await Promise.all(ranges.map((Range) => ask({ headers: { Range } })))
+    answers.push(await ask({ method: 'HEAD' }))
+    remove()
+    return [...answers, await ask({})]
+  })
+
+  expect(seen).toEqual([
+    '206 text/GET bytes=0-99',
+    '416 text/GET ',
+    'failed',
+    '200 text/HEAD ',
+    'failed',
+  ])
+})
+
+onDesktop(
+  'decodes pictures in the hidden page, also after one has brought it down',
+  async (desktop) => {
+    const program = await desktop.start()
+    await program.run(({ open }) => open('<p>page</p>').then(() => {}))
+    const page = await program.page()
+    const webp = await page.evaluate(() => {
+      const canvas = Object.assign(document.createElement('canvas'), { width: 30, height: 20 })
+      const context = canvas.getContext('2d')
+      if (context) context.fillStyle = 'lime'
+      context?.fillRect(0, 0, 30, 20)
+      return canvas.toDataURL('image/webp').split(',')[1]
+    })
+    const svg = btoa(`<svg xmlns="http://www.w3.org/2000/svg" width="1000" height="500">
+    <rect width="1000" height="500" fill="red"/></svg>`)
+
+    /** Its size and its colour, which a canvas tells only of a picture that it may export. */
+    const decode = (base64: string, type = '') =>
+      program.run(
+        ({ window }, ...picture) =>
+          window.page.runHidden(
+            async (base64, type) => {
+              const bytes = Uint8Array.from(atob(base64), (letter) => letter.charCodeAt(0))
+              const image = new Image()
+              image.src = URL.createObjectURL(new Blob([bytes], { type }))
+              await image.decode()
+              const context = new OffscreenCanvas(1, 1).getContext('2d')
+              context?.drawImage(image, 0, 0, 1, 1)
+              const colour = [...(context?.getImageData(0, 0, 1, 1).data ?? [])]
+              return [image.naturalWidth, image.naturalHeight, colour.map((value) => value >> 6)]
+            },
+            ...picture,
+          ),
+        base64,
+        type,
+      )
+
+    expect(await decode(svg, 'image/svg+xml')).toEqual([1000, 500, [3, 0, 0, 3]])
+    await expect(decode(btoa('no picture'))).rejects.toThrow('ERR_SHELL_HIDDEN')
+
+    const engine = await page.context().browser()?.newBrowserCDPSession()
+    const hidden = async () => {
+      const found = await engine?.send('Target.getTargets', { filter: [{}] })
+      return found?.targetInfos.filter(({ type }) => type === 'other') ?? []
+    }
+    const [{ targetId }] = await hidden()
+    const stuck = program.run(({ window }) => window.page.runHidden(() => new Promise(() => {})))
+    const failed = expect(stuck).rejects.toThrow('ERR_SHELL')
+    await decode(webp) // by now the other function runs
+    const attached = await engine?.send('Target.attachToTarget', { targetId })
+    const message = JSON.stringify({ id: 1, method: 'Page.crash' })
+    await engine?.send('Target.sendMessageToTarget', { ...attached, message })
+    await failed
+
+    expect(await decode(webp)).toEqual([30, 20, [0, 3, 0, 3]])
+    await eventually(async () => expect(await hidden()).toHaveLength(1))
+    expect(await page.textContent('p')).toBe('page')
   },
 )

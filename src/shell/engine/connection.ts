@@ -30,6 +30,11 @@ interface Message {
   error?: { message: string }
 }
 
+interface Call {
+  readonly sessionId: string | undefined
+  settle(answer: Pick<Message, 'error' | 'result'>): void
+}
+
 /** Messages are JSON, each ended by a zero byte. */
 function readMessages(input: Readable, onMessage: (message: Message) => void): void {
   let pieces: Buffer[] = []
@@ -47,7 +52,7 @@ function readMessages(input: Readable, onMessage: (message: Message) => void): v
 
 /** Everything that is on its way when the pipe ends fails with `ERR_SHELL_ENGINE_GONE`. */
 export function connect(output: Writable, input: Readable): Connection {
-  const calls = new Map<number, (answer: Pick<Message, 'error' | 'result'>) => void>()
+  const calls = new Map<number, Call>()
   const listeners = new Map<string, ((payload: never) => void)[]>()
   let lastId = 0
   let gone = false
@@ -59,13 +64,13 @@ export function connect(output: Writable, input: Readable): Connection {
       const heard = listeners.get(key(message.sessionId, message.method)) ?? []
       for (const listener of heard) listener(message.params as never)
     } else {
-      calls.get(message.id)?.(message)
+      calls.get(message.id)?.settle(message)
       calls.delete(message.id)
     }
   })
   input.on('close', () => {
     gone = true
-    for (const settle of calls.values()) settle({})
+    for (const { settle } of calls.values()) settle({})
     calls.clear()
   })
   // A pipe breaks when the engine ends with commands unread; the input's closing tells of that.
@@ -81,11 +86,12 @@ export function connect(output: Writable, input: Readable): Connection {
       if (Buffer.byteLength(message) > MAX_MESSAGE) {
         return fail('ERR_SHELL_TOO_LARGE', 'too much at once')
       }
-      calls.set(id, ({ result, error }) => {
+      const settle: Call['settle'] = ({ result, error }) => {
         if (error) fail('ERR_SHELL_ENGINE', error.message)
         else if (result === undefined) fail('ERR_SHELL_ENGINE_GONE', 'the engine has ended')
         else resolve(result as Answer<M>)
-      })
+      }
+      calls.set(id, { sessionId, settle })
       output.write(`${message}\0`)
     })
   }
@@ -98,5 +104,14 @@ export function connect(output: Writable, input: Readable): Connection {
     },
   })
 
-  return { browser: session(), session }
+  const browser = session()
+  // The engine never answers what a closed page had been asked.
+  browser.on('Target.detachedFromTarget', ({ sessionId }) => {
+    for (const [id, call] of calls) {
+      if (call.sessionId !== sessionId) continue
+      calls.delete(id)
+      call.settle({ error: { message: 'its page has gone' } })
+    }
+  })
+  return { browser, session }
 }

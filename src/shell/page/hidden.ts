@@ -14,6 +14,7 @@ export function createHiddenRunner(
     const session = await open()
     session.on('Inspector.targetCrashed', () => {
       page = undefined
+      session.send('Target.closeTarget', { targetId: session.targetId }).catch(() => {})
     })
     ruleRequests(session, { rules, pageId, mayNavigate: () => false })
     await session.send('Fetch.enable', { patterns: [{ urlPattern: '*' }] })
