@@ -7,6 +7,7 @@ import { PATIENCE } from '../../test/program/screen.ts'
 import { seat, writeFirst } from '../../test/program/two-people.ts'
 import type { DesktopGlobals } from '../bridge/index.ts'
 import { openDesktop } from './testing/launch.ts'
+import { openPanel } from './testing/panel.ts'
 import { readSecrets } from './testing/profile.ts'
 
 /** What the page's scripts see. */
@@ -66,6 +67,35 @@ it(
 
     expect(await program.quit()).toBe(0)
     expect(program.lines.at(-1)).toBe('[desktop] resources_released')
+  },
+  TIMEOUT_MS,
+)
+
+it(
+  'hides in the tray where the desktop has one, and comes back or quits from there',
+  async () => {
+    const desktop = await openDesktop()
+    const panel = await openPanel(desktop)
+    const program = desktop.start()
+    await program.said('runtime_ready')
+    const page = await program.page()
+    const expectWindow = (state: object) =>
+      expect.poll(() => windowOf(page), PATIENCE).toMatchObject(state)
+    const [OPEN, QUIT] = [1, 4]
+    await expectWindow({ focused: true, closeBehavior: 'hide-to-tray' })
+
+    desktop.run('wmctrl', { args: ['-c', ':ACTIVE:'] }) // as Alt+F4 does
+    await expectWindow({ visible: false, minimized: false })
+    panel.clickIcon()
+    await expectWindow({ visible: true, focused: true })
+
+    await page.evaluate(() => (globalThis as Scope).desktopWindow.closeWindow())
+    await expectWindow({ visible: false })
+    panel.choose(OPEN)
+    await expectWindow({ visible: true, focused: true })
+
+    panel.choose(QUIT)
+    expect(await program.exited).toBe(0)
   },
   TIMEOUT_MS,
 )

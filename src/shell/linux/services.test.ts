@@ -1,4 +1,10 @@
-import { expect, it } from 'vitest'
+import { randomBytes } from 'node:crypto'
+import { once } from 'node:events'
+import { mkdirSync, writeFileSync } from 'node:fs'
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { join } from 'node:path'
+import { expect, it, onTestFinished } from 'vitest'
 import { eventually, onDesktop } from '../testing/launch.ts'
 import { openBus } from './bus.ts'
 import { openSafeStorage } from './safe-storage.ts'
@@ -42,7 +48,7 @@ it('encrypts nothing where there is no keyring', async () => {
 onDesktop('puts an icon with its menu where the desktop shows them', async (desktop) => {
   const program = await desktop.start()
 
-  const result = await program.run(async ({ shell, openBus, own, heard }) => {
+  const result = await program.run(async ({ shell, openBus, playPanel, heard }) => {
     const tray = () =>
       shell.createTray({
         icon: { width: 1, height: 1, pixels: Uint8Array.of(10, 20, 30, 40) },
@@ -51,34 +57,14 @@ onDesktop('puts an icon with its menu where the desktop shows them', async (desk
       })
     const refused = await tray().catch(() => 'refused')
 
-    const bus = await openBus()
-    const name = 'org.kde.StatusNotifierWatcher'
-    const { promise: registered, resolve } = Promise.withResolvers<string>()
-    const description = {
-      name,
-      methods: { RegisterStatusNotifierItem: ['s', ''] },
-      properties: { IsStatusNotifierHostRegistered: 'b' },
-    } as const
-    bus.serve('/StatusNotifierWatcher', description, {
-      IsStatusNotifierHostRegistered: true,
-      RegisterStatusNotifierItem: (_: string, { sender }: { sender: string }) => resolve(sender),
-    })
-    await own(bus, name)
+    const panel = await playPanel(await openBus())
     const icon = await tray()
     icon.on('click', () => heard.push('clicked'))
 
-    const owner = await registered
-    const item = {
-      name: owner,
-      path: '/StatusNotifierItem',
-      interface: 'org.kde.StatusNotifierItem',
-    }
-    const menu = { name: owner, path: '/MenuBar', interface: 'com.canonical.dbusmenu' }
-    await bus.call(item, 'Activate', 'ii', 0, 0)
-    const [, layout] = await bus.call(menu, 'GetLayout', 'iias', 0, -1, [])
-    await bus.call(menu, 'Event', 'isvu', 1, 'clicked', ['s', ''], 0)
-    const properties = { ...item, interface: 'org.freedesktop.DBus.Properties' }
-    const [pixels] = await bus.call(properties, 'Get', 'ss', item.interface, 'IconPixmap')
+    const shown = await panel.icon
+    await shown.click()
+    await shown.choose(1)
+    const [layout, pixels] = await Promise.all([shown.layout(), shown.pixels()])
     icon.destroy()
     return { refused, heard, layout: JSON.stringify(layout), pixels: JSON.stringify(pixels) }
   })
@@ -135,6 +121,22 @@ onDesktop('shows notifications and counts, and hears of sleep', async (desktop) 
   })
 })
 
+onDesktop('takes a notification back', async (desktop) => {
+  const program = await desktop.start()
+  await desktop.sh('dunstctl set-paused true') // or it would go by itself after a while
+  const expectShown = (count: string) =>
+    eventually(async () => expect(await desktop.sh('dunstctl count waiting')).toBe(count))
+
+  await program.run(({ shell }) => {
+    const notification = shell.notifications.create({ title: 'Quorl', body: '', silent: true })
+    shell.on('activate', () => notification.close())
+    notification.show()
+  })
+  await expectShown('1')
+  await program.run(({ shell }) => shell.emit('activate'))
+  await expectShown('0')
+})
+
 onDesktop('reads what was copied and copies text', async (desktop) => {
   const program = await desktop.start()
   const read = (format: string) =>
@@ -153,6 +155,16 @@ onDesktop('reads what was copied and copies text', async (desktop) => {
   await expectCopied('text/plain', '复制\n')
   await desktop.sh('printf file:///a | xclip -selection clipboard -t text/uri-list -i >/dev/null')
   await expectCopied('text/uri-list', 'file:///a')
+
+  // A picture is no text, and so large that the display hands it over in pieces.
+  const picture = randomBytes(3 * 1024 * 1024)
+  writeFileSync(join(desktop.home, 'picture'), picture)
+  await desktop.sh('xclip -selection clipboard -t image/png -i picture >/dev/null')
+  await eventually(async () => expect(await read('text/plain')).toEqual([['image/png'], '']))
+  const pasted = await program.run(async ({ shell }) =>
+    Buffer.from(await shell.clipboard.read('image/png')).toString('base64'),
+  )
+  expect(picture.equals(Buffer.from(pasted, 'base64'))).toBe(true)
 })
 
 onDesktop('asks for files in dialogs of the desktop', async (desktop) => {
@@ -205,4 +217,65 @@ onDesktop("opens the program's own links, files and nothing that isn't there", a
 
   const missing = program.run(({ shell }) => shell.system.openPath('/nowhere/file.txt'))
   await expect(missing).rejects.toThrow('ERR_SHELL_OPEN')
+})
+
+onDesktop(
+  'opens a file, and shows it in the file manager or else opens its folder',
+  async (desktop) => {
+    const folder = join(desktop.home, 'saved 文件')
+    const file = join(folder, 'a#1.txt')
+    mkdirSync(folder)
+    writeFileSync(file, 'text')
+    await desktop.sh(`entries=.local/share/applications; mkdir -p $entries .config
+    printf '#!/bin/sh\\necho "$1" >> ~/opened' > viewer; chmod +x viewer
+    printf '[Desktop Entry]\\nType=Application\\nExec=%s/viewer %%f\\n' "$HOME" > $entries/viewer.desktop
+    xdg-mime default viewer.desktop text/plain inode/directory`)
+    const program = await desktop.start()
+
+    const shown = await program.run(async ({ shell, openBus, own }, file) => {
+      await shell.system.openPath(file)
+      await shell.system.reveal(file)
+
+      const bus = await openBus()
+      const name = 'org.freedesktop.FileManager1'
+      const items: string[] = []
+      bus.serve(
+        '/org/freedesktop/FileManager1',
+        { name, methods: { ShowItems: ['ass', ''] } },
+        {
+          ShowItems: (urls: string[]) => void items.push(...urls),
+        },
+      )
+      await own(bus, name)
+      await shell.system.reveal(file)
+      return items
+    }, file)
+
+    expect(shown).toEqual([`file://${desktop.home}/saved%20%E6%96%87%E4%BB%B6/a%231.txt`])
+    await eventually(async () => {
+      expect((await desktop.sh('cat opened')).split('\n').sort()).toEqual([folder, file])
+    })
+  },
+)
+
+onDesktop("names the session's proxy, and fetches through it", async (desktop) => {
+  const proxy = createServer((_, response) => response.end('proxied')).listen(0, '127.0.0.1')
+  onTestFinished(() => void proxy.close())
+  // Whoever asks for a tunnel is served by the proxy itself.
+  proxy.on('connect', (_, socket) => {
+    socket.write('HTTP/1.1 200 OK\r\n\r\n')
+    proxy.emit('connection', socket)
+  })
+  await once(proxy, 'listening')
+  const address = `127.0.0.1:${(proxy.address() as AddressInfo).port}`
+  Object.assign(desktop.env, { http_proxy: address, no_proxy: '.lan' })
+  const program = await desktop.start()
+
+  const seen = await program.run(async ({ shell }) => {
+    await shell.ready
+    const routes = ['http://store.invalid', 'http://nas.lan'].map(shell.system.proxyFor)
+    return Promise.all([...routes, (await fetch('http://store.invalid')).text()])
+  })
+
+  expect(seen).toEqual([`PROXY ${address}`, 'DIRECT', 'proxied'])
 })

@@ -11,7 +11,7 @@ import {
   type WindowEvents,
   type WindowOptions,
 } from '../index.ts'
-import type { Bus } from '../linux/bus.ts'
+import { own, playPanel } from './panel.ts'
 
 /** What the program's own pages carry. */
 const POLICY = `default-src 'none'; script-src 'self' 'unsafe-inline';
@@ -53,10 +53,8 @@ const program = {
   mediaUrl,
   /** A connection of its own, to play the desktop's part. */
   openBus: async () => (await import('../linux/bus.ts')).sessionBus(),
-  async own(bus: Bus, name: string) {
-    const daemon = { path: '/org/freedesktop/DBus', interface: 'org.freedesktop.DBus' }
-    await bus.call({ ...daemon, name: daemon.interface }, 'RequestName', 'su', name, 0)
-  },
+  own,
+  playPanel,
   /** What `listen` has heard, in order. */
   heard,
   listen(...events: (keyof WindowEvents)[]) {
