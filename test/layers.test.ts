@@ -73,10 +73,10 @@ function fault(files: ReadonlySet<string>, from: string, specifier: string): str
   if (forTests(to)) return 'something made for tests'
   const other = layerOf(to)
   if (other !== own && !layer.uses.includes(other ?? '')) return `the layer of ${to}`
-  const folder = join(to, '..')
-  const inside = from.startsWith(`${folder}/`)
-  if (!inside && files.has(`${folder}/index.ts`) && !to.endsWith('/index.ts')) {
-    return `${to} past its index.ts`
+  if (to.endsWith('/index.ts')) return
+  for (let folder = join(to, '..'); folder !== '.'; folder = join(folder, '..')) {
+    if (from.startsWith(`${folder}/`)) return
+    if (files.has(`${folder}/index.ts`)) return `${to} past ${folder}/index.ts`
   }
 }
 
@@ -111,6 +111,9 @@ describe('layers', () => {
     ['src/renderer/a.tsx', "const x = await import('../main/index.ts')"],
     ['src/main/a.ts', "import { x } from '@quorl/dev-network'"],
     ['src/main/a.ts', "import { x } from '../shell/window.ts'"],
+    ['src/main/a.ts', "import { x } from '../shell/engine/launch.ts'"],
+    ['src/main/a.ts', "import { x } from './testing/chats.ts'"],
+    ['src/main/a.ts', "import { x } from '../../tools/desktop/launch.ts'"],
   ])('are guarded: %s with %s', (file, text) => {
     const sources = new Map([
       [file, text],

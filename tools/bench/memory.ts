@@ -18,8 +18,9 @@ const parentOf = (pid: number) => Number(/^PPid:\s+(\d+)/m.exec(read(pid, 'statu
 export function memoryOf(root: number, kind: 'Pss' | 'Pss_Anon' = 'Pss'): number {
   const line = new RegExp(`^${kind}:\\s+(\\d+)`, 'm')
   const kibOf = (pid: number) => Number(line.exec(read(pid, 'smaps_rollup'))?.[1] ?? 0)
-  const family = new Set([root])
   const pids = readdirSync('/proc').map(Number).filter(Number.isInteger)
-  for (const pid of pids.sort((a, b) => a - b)) if (family.has(parentOf(pid))) family.add(pid)
+  const children = Map.groupBy(pids, parentOf)
+  const family = new Set([root])
+  for (const pid of family) for (const child of children.get(pid) ?? []) family.add(child)
   return [...family].reduce((kib, pid) => kib + kibOf(pid), 0) / 1024
 }
