@@ -75,6 +75,7 @@ function installSystemPackages(missing) {
 }
 
 const [tool, ...args] = process.argv.slice(2)
+if (process.platform !== 'linux' && tool.endsWith('start.ts')) fail('Quorl runs on Linux only.')
 // What may ask for a password comes first, while the person is still looking.
 if (process.platform === 'linux' && /(start|test|bench|phone\/main)\.ts$/.test(tool)) {
   const missing = Object.keys(SYSTEM_PACKAGES).filter((name) => !existsSync(SYSTEM_PACKAGES[name]))
