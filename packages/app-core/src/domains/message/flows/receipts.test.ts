@@ -40,6 +40,20 @@ describe('a receipt', () => {
     attempts[0].ack(7)
     await vi.waitFor(() => expect(lines()).toEqual([[`${OWN_DEVICE}:7`, 'hello', 'read']]))
   })
+
+  it('for a later text does not confirm one that is being sent again', async () => {
+    const { sendMessage, markSentRead, attempts, lines, rows, convId, sent, resend } = await chat()
+    sendMessage(convId, 'hello')
+    const [{ id }] = rows(convId)
+    await attempts[0].options.rememberSeq?.(7)
+    attempts[0].fail(new Error('ERR_CALL_NOT_ALLOWED'))
+    await vi.waitUntil(() => lines()[0][2] === 'failed')
+    await sent(8)
+
+    void resend(convId, id)
+    markSentRead(BOB, [{ deviceHex: OWN_DEVICE, seq: 8 }])
+    expect(lines().map(([, , status]) => status)).toEqual(['sending', 'read'])
+  })
 })
 
 describe('in a group', () => {

@@ -71,6 +71,8 @@ function confirmation(conversation: Conversation, receipt: Receipt) {
     const device = sendingDeviceOf(conversation, row)
     const watermark = device ? (highest.get(device.toLowerCase()) ?? -1) : forAnyDevice
     if (seq > watermark || shared.has(`${device}:${seq}`)) return
+    // A higher number says nothing of a text that is not known to have left: it was overtaken.
+    if (row.status === 'sending' && seq !== watermark) return
     if (read && !read.has(privacyReadReference(row) ?? '')) return
     if (isExcluded(exclusions[row.sentDev?.toLowerCase() ?? ''] ?? [], seq)) return
     return { device }
