@@ -176,7 +176,8 @@ onDesktop('asks for files in dialogs of the desktop', async (desktop) => {
       isOpen = false
     })
     closed.catch(() => {}) // told below
-    while (isOpen) await desktop.sh(`xdotool key ${key} sleep 0.3`)
+    // The engine's window may come up later than the dialog, and take the focus from it.
+    while (isOpen) await desktop.sh(`wmctrl -x -a zenity; xdotool key ${key} sleep 0.3`)
     return closed
   }
   const save = () =>
