@@ -213,6 +213,26 @@ it(
 )
 
 it(
+  'confirms what has arrived although its page never draws',
+  async () => {
+    const net = await startServiceNetwork()
+    onTestFinished(net.close)
+    const bob = await seat(net, onTestFinished)
+    expect(await bob.program.quit()).toBe(0)
+    const { desktop } = bob.desk
+    const script = join(desktop.readable(desktop.folder), 'page.js')
+    const sound = readFileSync(script)
+    onTestFinished(() => writeFileSync(script, sound))
+    writeFileSync(script, 'for (;;);')
+
+    desktop.start([], { QUORL_SERVICES_FILE: join(desktop.home, 'services.json') })
+
+    await writeFirst(net, net.phone.createAccount(), bob.account.did, 'hello', 'delivered')
+  },
+  TIMEOUT_MS,
+)
+
+it(
   'refuses to start without the sandbox',
   async () => {
     const { exited, lines } = (await openDesktop()).start(['--no-sandbox'])

@@ -11,6 +11,7 @@ export async function writeFirst(
   from: PhoneAccount,
   to: string,
   text: string,
+  awaited?: 'delivered',
 ) {
   const profile = mkdtempSync(join(tmpdir(), 'quorl-other-device-'))
   const device = await openWindowless({ services: net.services, profile })
@@ -19,7 +20,10 @@ export async function writeFirst(
     await device.until((messages) => messages.hasSynced())
     const id = device.core().messages.addConversation(to)
     device.core().messages.sendMessage(id, text)
-    await device.until((messages) => messages.getConversation(id)?.messages[0].status !== 'sending')
+    await device.until((messages) => {
+      const status = messages.getConversation(id)?.messages[0].status
+      return awaited ? status === awaited : status !== 'sending'
+    })
   } finally {
     await device.close()
     rmSync(profile, { recursive: true })

@@ -33,6 +33,8 @@ export interface LoginServicesOptions {
   readonly storage: Pick<DesktopStorage, 'preferences' | 'secureStorage'>
   readonly config: DesktopServices
   readonly attachConversations?: AttachConversations
+  /** A restored account leaves the network alone until this has settled. */
+  readonly firstScreen?: Promise<void>
   readonly cleanup?: CleanupFactory
   /** Of a program that shares its process with another one, as tests do. */
   readonly context?: IdentityContext
@@ -92,6 +94,7 @@ export function createLoginServices(options: LoginServicesOptions) {
     config,
     log,
     attachConversations,
+    firstScreen: options.firstScreen,
     transport: relays.transport,
   })
 

@@ -26,6 +26,7 @@ export interface LoginSourcePorts {
   readonly config: DesktopServices
   readonly log: LogPort
   readonly attachConversations?: AttachConversations
+  readonly firstScreen?: Promise<void>
   transport(): Promise<WakuTransport>
 }
 
@@ -33,6 +34,12 @@ export interface LoginSourcePorts {
 export function createLoginSource(ports: LoginSourcePorts): LoginSource {
   const { accounts, device, storage, config, log, attachConversations, transport } = ports
   const { context, refreshWalletCreationChain } = accounts
+
+  /** At every start: a device that stays signed in has to rotate its signed prekey too. */
+  async function refreshDevice(core: AppCore): Promise<void> {
+    await ports.firstScreen
+    if (core.state === 'started') await device.refreshDeviceActive()
+  }
 
   function followWallet(core: AppCore, lifecycle?: AppLifecyclePort): void {
     const refresh = () => void refreshWalletCreationChain()
@@ -67,8 +74,7 @@ export function createLoginSource(ports: LoginSourcePorts): LoginSource {
         identity: auth,
         ports: { config, log },
         async attach(core, lifecycle) {
-          // At every start: a device that stays signed in has to rotate its signed prekey too.
-          const refresh = () => void device.refreshDeviceActive()
+          const refresh = () => void refreshDevice(core)
           core.addDisposer('device.refresh', core.on('started', refresh))
           if (auth.method === 'wallet') followWallet(core, lifecycle)
           release = await attachConversations?.(core, did, session.deviceId, shared)

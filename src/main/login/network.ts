@@ -6,7 +6,7 @@ import {
   type ServiceClient,
   verifyRelayRecord,
 } from '@quorl/app-core/gateways'
-import type { WakuTransport } from '@quorl/platform-desktop/waku'
+import { createDesktopWaku, type WakuTransport } from '@quorl/platform-desktop/waku'
 import { DesktopSessionError } from '../owner/index.ts'
 import type { Relays } from '../services/index.ts'
 import type { DesktopStorage } from '../storage/index.ts'
@@ -48,8 +48,6 @@ export function createRelayNetwork(
   }
 
   async function openTransport(): Promise<WakuTransport> {
-    // Takes a while to load, which is time that the window needs when the program starts.
-    const { createDesktopWaku } = await import('@quorl/platform-desktop/waku')
     return createDesktopWaku({
       secureStorage,
       peers,

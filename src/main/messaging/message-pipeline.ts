@@ -21,6 +21,7 @@ export interface MessagePipelineOptions {
   readonly services: LoginServices
   readonly transport: WakuTransport
   readonly systemLifecycle: SystemEvents
+  readonly firstScreen?: Promise<void>
 }
 
 export type MessagePipeline = ReturnType<typeof createMessagePipeline>
@@ -59,6 +60,7 @@ export function createMessagePipeline(options: MessagePipelineOptions) {
     swarm,
     transport,
     systemLifecycle,
+    firstScreen: options.firstScreen,
     contacts,
     privacy,
     texts,

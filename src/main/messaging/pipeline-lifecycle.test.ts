@@ -18,7 +18,7 @@ const listeners = <Values extends unknown[]>() =>
   createListeners<Values>((error) => expect.unreachable(String(error)))
 
 /** An account whose core has started. The test holds its local data and its privacy settings. */
-function started({ isHeld = false } = {}) {
+function started({ isHeld = false, firstScreen = Promise.resolve() } = {}) {
   const [loading, privacy] = [Promise.withResolvers<void>(), Promise.withResolvers<void>()]
   if (!isHeld) for (const { resolve } of [loading, privacy]) resolve()
   const world = { phase: 'active' as AppState, waku: 'connected', hasPrivacy: true }
@@ -56,6 +56,7 @@ function started({ isHeld = false } = {}) {
     runtime,
     texts,
     transport,
+    firstScreen,
     data: {
       accountDid: 'did:vq:a11ce',
       loadError: undefined,
@@ -99,6 +100,24 @@ describe('the engine', () => {
     expect(await progress()).toEqual([1, 0, false])
     privacy.resolve()
     expect(await progress()).toEqual([1, 1, true])
+  })
+
+  it.each([
+    ['starts when it is drawn', 1],
+    ['stops without it', 0],
+  ])('leaves the network alone for the first screen, and %s', async (_, starts) => {
+    const screen = Promise.withResolvers<void>()
+    const { pipeline, runtime, events } = started({ firstScreen: screen.promise })
+    const calls = () =>
+      [runtime.onAccountChanged, runtime.reconnect].map(({ mock }) => mock.calls.length)
+    events.emit({ type: 'network', onlineHint: true, interfacesChanged: true })
+    await settled()
+    expect(calls()).toEqual([0, 0])
+
+    if (starts === 0) await pipeline.stop()
+    screen.resolve()
+    await settled()
+    expect(calls()).toEqual([starts, starts])
   })
 
   it('gets a new gate after a start that failed, also in a window that stays in front', async () => {

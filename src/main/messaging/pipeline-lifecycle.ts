@@ -25,6 +25,8 @@ export interface PipelineLifecyclePorts {
   readonly swarm: Pick<ServiceClient['swarm'], 'swarmLookup'>
   readonly transport: WakuTransport
   readonly systemLifecycle: SystemEvents
+  /** Until then the network is left alone, whose work would hold up the first screen. */
+  readonly firstScreen?: Promise<void>
   readonly contacts: Pick<
     AccountContacts,
     'clearContactsInMemory' | 'contactsLoadedFor' | 'loadContactsForDid' | 'waitForFreshBlocks'
@@ -61,7 +63,8 @@ export function createPipelineLifecycle(ports: PipelineLifecyclePorts) {
   const { accountDid, serverTimeNow } = data
   /** Whoever closes the account does not wait for a store that cannot be reached. */
   const end = Promise.withResolvers<never>()
-  end.promise.catch(() => {})
+  const ended = end.promise.catch(() => {})
+  const ready = Promise.all([data.ready, Promise.race([ports.firstScreen, ended])])
   let isStopped = false
   let starting: Promise<void> | undefined
   let retry: ReturnType<typeof setTimeout> | undefined
@@ -114,7 +117,7 @@ export function createPipelineLifecycle(ports: PipelineLifecyclePorts) {
   }
 
   async function start(): Promise<void> {
-    await data.ready
+    await ready
     if (isStopped || data.loadError) return
     void findStore('own')
     data.noteNetStep('blocks', 'pending')
@@ -143,7 +146,7 @@ export function createPipelineLifecycle(ports: PipelineLifecyclePorts) {
   }
 
   async function renewConnection(): Promise<void> {
-    await data.ready
+    await ready
     await runtime.whenSettled()
     if (isStopped || data.loadError) return
     if (!isStoreFound) void findStore('own')

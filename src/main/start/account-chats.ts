@@ -26,6 +26,8 @@ export interface AccountChatsOptions {
   /** Where the accounts' databases lie. */
   readonly databases: string
   readonly systemLifecycle: SystemEvents
+  /** Messages begin to pass once this has settled. Without it, they do at once. */
+  readonly firstScreen?: Promise<void>
   /** Of a program that shares its process with another one, as tests do. */
   readonly context?: IdentityContext
   /** Answers whether the desktop shows it. */
@@ -35,7 +37,7 @@ export interface AccountChatsOptions {
 
 /** Signing in, the chats of whichever account has, and the ways of the windows into them. */
 export function createAccountChats(options: AccountChatsOptions) {
-  const { storage, databases, systemLifecycle, setBadge, copyText } = options
+  const { storage, databases, systemLifecycle, firstScreen, setBadge, copyText } = options
   const { secureStorage } = storage
   const datas = new WeakMap<AppCore, ConversationData>()
   const findData = (core: AppCore) => datas.get(core)
@@ -61,7 +63,14 @@ export function createAccountChats(options: AccountChatsOptions) {
     const account = { driver, secureStorage, did, deviceId, systemLifecycle }
     const data = createConversationData(core, account)
     const services = login
-    const pipeline = createMessagePipeline({ core, data, services, transport, systemLifecycle })
+    const pipeline = createMessagePipeline({
+      core,
+      data,
+      services,
+      transport,
+      systemLifecycle,
+      firstScreen,
+    })
     const releaseBadge = showUnread(core, data)
     datas.set(core, data)
 

@@ -27,6 +27,9 @@ export interface ProgramOptions {
   readonly isDiagnostics: boolean
 }
 
+/** Messages wait no longer than this for a page that is slow to draw, or never does. */
+const FIRST_SCREEN_MS = 2000
+
 /** Makes everything that lives as long as the program, and says in which order it is closed. */
 export async function openProgram(options: ProgramOptions): Promise<void> {
   const { shell, profile, program, useTray, isDiagnostics } = options
@@ -49,6 +52,8 @@ export async function openProgram(options: ProgramOptions): Promise<void> {
   quit.closeLater(platform.close)
   const selfCheck = createSelfCheckHost(profile, program, shell.safe)
   quit.closeLater(selfCheck.close)
+  const firstScreen = Promise.withResolvers<void>()
+  setTimeout(firstScreen.resolve, FIRST_SCREEN_MS)
   const chats =
     services &&
     createAccountChats({
@@ -56,6 +61,7 @@ export async function openProgram(options: ProgramOptions): Promise<void> {
       storage,
       databases,
       systemLifecycle: platform.ports.systemLifecycle,
+      firstScreen: firstScreen.promise,
       setBadge: shell.setBadge,
       copyText: shell.clipboard.writeText,
     })
@@ -132,7 +138,7 @@ export async function openProgram(options: ProgramOptions): Promise<void> {
   }
 
   // Its page draws while the account comes back.
-  lifecycle.ensure()
+  lifecycle.ensure().once('ready', firstScreen.resolve)
   const offered = offerTray()
   await shell.ready
   try {
