@@ -34,6 +34,8 @@ export async function bundleProgram(entry: string, folder: string): Promise<void
     platform: 'node',
     target: 'node24',
     format: 'esm',
+    // The running program keeps its text, at two bytes a letter if a comment has a wide one.
+    minifyWhitespace: true,
     sourcemap: 'linked',
     metafile: true,
     external: WHOLE,
