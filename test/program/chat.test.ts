@@ -84,6 +84,7 @@ describe('two programs side by side', { timeout: 300_000 }, () => {
       before.alice.desk.start({ clockOffMs: 8 * HOUR_MS }),
       before.bob.desk.start({ clockOffMs: -3 * HOUR_MS }),
     ])
+    await Promise.all([alice.program.said('clock.offset'), bob.program.said('clock.offset')])
     await Promise.all([alice.openChat(), bob.openChat()])
     await alice.write('question')
     await shows(bob, ['question', 'theirs'])

@@ -8,8 +8,8 @@ import { aliceAndBob } from './two-people.ts'
 /** The long form: `QUORL_LONG_RUN_MINUTES=60 npm test -- long-run`. */
 const DURATION_MS = Number(process.env.QUORL_LONG_RUN_MINUTES ?? 2) * 60_000
 
-/** A text that was entered this shortly before a kill may not have reached the disk. */
-const UNSAVED_MS = 3_000
+/** A text that was entered this shortly before a kill may be gone, or come back as failed. */
+const UNSAVED_MS = 1_000
 
 const SETTLING = { timeout: 120_000, interval: 500 }
 
@@ -24,9 +24,12 @@ function createWriter(name: string, desk: Desk, first: Running) {
     await running.openChat()
   }
 
+  /** Without what has failed, which counts as never written. */
+  const lines = async () => (await running.lines()).filter(([, state]) => state !== 'failed')
+
   return {
     written,
-    lines: () => running.lines(),
+    lines,
     memory: () => memoryOf(running.program.pid, 'Pss_Anon'),
 
     async write(): Promise<void> {
@@ -47,7 +50,7 @@ function createWriter(name: string, desk: Desk, first: Running) {
       expect(await running.program.quit()).toBe(0)
       await start()
       await running.scrollBackTo('hello', SETTLING.timeout)
-      return running.lines()
+      return lines()
     },
   }
 }
