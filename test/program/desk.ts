@@ -4,6 +4,7 @@ import type { PhoneAccount, ServiceNetwork } from '@quorl/dev-network'
 import type { Page } from 'playwright-core'
 import { codeIn } from '../../dev-network/src/phone/screen.ts'
 import { createDesktop } from '../../src/main/testing/desktop.ts'
+import { memoryOf } from '../../tools/bench/memory.ts'
 import { onScreen } from './screen.ts'
 
 /** Takes what has to be done when the test or the measurement is over. */
@@ -17,10 +18,17 @@ interface StartOptions {
 export type Desk = Awaited<ReturnType<typeof openDesk>>
 export type Running = Awaited<ReturnType<Desk['start']>>
 
+const runningFirst = (script: string): string =>
+  `--import=data:text/javascript,${encodeURIComponent(script)}`
+
 const clockAhead = (ms: number): string =>
-  `--import=data:text/javascript,${encodeURIComponent(
-    `const { now } = Date; Date.now = () => now() + ${ms}`,
-  )}`
+  runningFirst(`const { now } = Date; Date.now = () => now() + ${ms}`)
+
+const COLLECT_ON_SIGNAL = `--expose-gc ${runningFirst(`let count = 0
+  process.on('SIGUSR2', () => {
+    gc({ type: 'major', flavor: 'last-resort' })
+    console.log('garbage collected', ++count, 'times')
+  })`)}`
 
 /** Somebody's computer, with the real program on it pointed at this network. */
 export async function openDesk(net: ServiceNetwork, onEnd: OnEnd) {
@@ -34,12 +42,21 @@ export async function openDesk(net: ServiceNetwork, onEnd: OnEnd) {
     async start({ clockOffMs }: StartOptions = {}) {
       const program = desktop.start([], {
         QUORL_SERVICES_FILE: file,
-        NODE_OPTIONS: clockOffMs ? clockAhead(clockOffMs) : undefined,
+        NODE_OPTIONS: `${COLLECT_ON_SIGNAL} ${clockOffMs ? clockAhead(clockOffMs) : ''}`,
       })
       await program.said('runtime_ready')
+      const page = await program.page()
+      let collections = 0
       return {
         program,
-        ...onScreen(await program.page()),
+        ...onScreen(page),
+
+        /** In MiB, without the garbage, which both sides let grow while there is room. */
+        async memoryInUse(): Promise<number> {
+          process.kill(program.pid, 'SIGUSR2')
+          await Promise.all([program.said(`collected ${++collections} times`), page.requestGC()])
+          return memoryOf(program.pid, 'Pss_Anon')
+        },
 
         /** No time is left for anything. */
         async kill(): Promise<void> {

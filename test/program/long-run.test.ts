@@ -1,6 +1,5 @@
 import { setTimeout as wait } from 'node:timers/promises'
 import { expect, it, onTestFinished } from 'vitest'
-import { memoryOf } from '../../tools/bench/memory.ts'
 import type { Desk, Running } from './desk.ts'
 import type { Line } from './screen.ts'
 import { aliceAndBob } from './two-people.ts'
@@ -30,7 +29,7 @@ function createWriter(name: string, desk: Desk, first: Running) {
   return {
     written,
     lines,
-    memory: () => memoryOf(running.program.pid, 'Pss_Anon'),
+    memory: () => running.memoryInUse(),
 
     async write(): Promise<void> {
       const text = `${name} ${written.length}`
@@ -96,7 +95,7 @@ it('ends with equal histories, whatever was killed on the way', {
   // Bob's program lives through the second half, so that a leak has time to show.
   const memoryAtFirst = wait(DURATION_MS * 0.7).then(bob.memory)
   await Promise.all([talk(alice, 1), talk(bob, 0.5), disturbRelay()])
-  const memory = { first: await memoryAtFirst, last: bob.memory() }
+  const memory = { first: await memoryAtFirst, last: await bob.memory() }
 
   const open = async () =>
     [...(await alice.lines()), ...(await bob.lines())].filter(
