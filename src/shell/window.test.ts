@@ -168,3 +168,15 @@ onDesktop('brings the first instance forward instead of starting twice', async (
   next.child.kill('SIGTERM')
   expect(await next.exited).toBe(0)
 })
+
+onDesktop("tells the page the desktop's language", async (desktop) => {
+  desktop.env.LANG = 'zh_TW.UTF-8'
+  const program = await desktop.start()
+
+  const languages = await program.run(async ({ shell, open }) => {
+    const { said } = await open('<script>console.log(navigator.languages[0])</script>')
+    return [await said, shell.locale()]
+  })
+
+  expect(languages).toEqual(['zh-TW', 'zh-TW'])
+})

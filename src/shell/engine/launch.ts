@@ -62,6 +62,8 @@ function spawnEngine(directory: string, switches: readonly string[]): ChildProce
     // Or it would save what is typed into the page, unencrypted, to restore it after a restart.
     '--incognito',
     '--ozone-platform=x11',
+    // Or its pages would hear of no language but those that the engine itself has texts for.
+    `--accept-lang=${new Intl.Collator().resolvedOptions().locale}`,
   ]
   return spawn(ENGINE, [...own, ...NO_NETWORK, ...QUIET, ...switches], {
     // Without a path it finds no program to hand the links of a page to.
