@@ -58,6 +58,24 @@ describe('unread texts above the loaded rows', () => {
     expect(alice.conversation()?.unread).toBe(71)
     expect(await allRows(alice)).toHaveLength(71)
   })
+
+  it.each([
+    ['within it', 1030, 30],
+    ['above all that is stored', 900, 0],
+  ])('show one that comes while a page is on the way: %s', async (_, ts, place) => {
+    const alice = await buried()
+    if (place === 0) await alice.storage.loadOlderMessages(alice.convId)
+    const page = alice.storage.loadOlderMessages(alice.convId)
+    const late = fromPhone(9, ts)
+    alice.appendIncomingMessage(BOB, late)
+    await page
+    const ids = (await allRows(alice)).map(({ id }) => id)
+    expect([ids.length, ids.indexOf(late.id), alice.conversation()?.unread]).toEqual([
+      71,
+      place,
+      71,
+    ])
+  })
 })
 
 describe('a row above the loaded ones', () => {

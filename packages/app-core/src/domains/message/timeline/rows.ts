@@ -91,14 +91,16 @@ export function withOwnRow(conversation: Conversation, row: ChatMessage): Conver
   return { ...conversation, messages: isLast ? append(messages, row) : insertSorted(messages, row) }
 }
 
+const isAbove = ({ messages, hasMore }: Conversation, row: ChatMessage): boolean =>
+  hasMore === true && messages.length > 0 && cmpMessage(row, messages[0]) < 0
+
 /**
  * An old row comes with its page when the user gets there: alone above the loaded ones, it would
  * hide whatever is stored in between.
  */
 export function withRow(conversation: Conversation, row: ChatMessage): Conversation {
-  const { messages, hasMore, unreadAbove = [], lastReadTs = 0 } = conversation
-  const isAbove = hasMore && messages.length > 0 && cmpMessage(row, messages[0]) < 0
-  if (!isAbove) return withOwnRow(conversation, row)
+  const { unreadAbove = [], lastReadTs = 0 } = conversation
+  if (!isAbove(conversation, row)) return withOwnRow(conversation, row)
   if (!countsAsUnread(row) || row.ts <= lastReadTs) return conversation
   return { ...conversation, unreadAbove: [...unreadAbove.filter(({ id }) => id !== row.id), row] }
 }
@@ -109,8 +111,13 @@ export function withOlderPage(
 ): Conversation {
   const older = page.messages.filter(({ id }) => !rowOf(conversation, id))
   const messages = [...older, ...conversation.messages]
-  const unreadAbove = conversation.unreadAbove?.filter(({ id }) => !indexOf(messages).has(id))
-  return { ...conversation, messages, hasMore: page.hasMore, ...(unreadAbove && { unreadAbove }) }
+  const paged = { ...conversation, messages, hasMore: page.hasMore }
+  if (!conversation.unreadAbove) return paged
+  const unloaded = conversation.unreadAbove.filter(({ id }) => !rowOf(paged, id))
+  const unreadAbove = unloaded.filter((row) => isAbove(paged, row))
+  // These came after the page was read, and no later page would bring them.
+  const missed = unloaded.filter((row) => !isAbove(paged, row))
+  return missed.reduce(withOwnRow, { ...paged, unreadAbove })
 }
 
 /** Stands below all that is shown, even where another device's clock runs ahead. */
