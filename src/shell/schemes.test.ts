@@ -92,8 +92,13 @@ onDesktop(
         Object.assign(video, { crossOrigin: 'anonymous', preload: 'auto', src: url })
         await new Promise((resolve) => video.addEventListener('loadeddata', resolve))
         const context = new OffscreenCanvas(1, 1).getContext('2d')
-        context?.drawImage(video, 0, 0)
-        return [...(context?.getImageData(0, 0, 1, 1).data ?? [])].map((value) => value >> 6)
+        // The event can come a moment before the frame, and until then nothing is drawn.
+        for (;;) {
+          context?.drawImage(video, 0, 0)
+          const rgba = [...(context?.getImageData(0, 0, 1, 1).data ?? [])]
+          if (rgba[3] !== 0) return rgba.map((value) => value >> 6)
+          await new Promise((resolve) => setTimeout(resolve, 20))
+        }
       }, mediaUrl('quorl-media://asset/1')),
     )
     expect(pixel).toEqual([3, 0, 0, 3])
