@@ -49,7 +49,7 @@ it(
     await page.waitForSelector('text=Quorl')
     await expect
       .poll(() => windowOf(page), PATIENCE)
-      .toMatchObject({ visible: true, closeBehavior: 'minimize' })
+      .toMatchObject({ visible: true, focused: true, closeBehavior: 'minimize' })
 
     await page.evaluate(() => (globalThis as Scope).desktopWindow.closeWindow())
     await expect.poll(() => windowOf(page), PATIENCE).toMatchObject({ minimized: true })

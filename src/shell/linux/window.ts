@@ -117,6 +117,8 @@ export async function adoptWindow(
       0,
     ])
 
+  const focus = () => request(window, '_NET_ACTIVE_WINDOW', [BY_USER, 0, 0, 0, 0])
+
   await withdraw()
   x.ConfigureWindow(window, { width: look.width, height: look.height })
   x.ChangeWindowAttributes(window, { eventMask: eventMask.PropertyChange })
@@ -139,6 +141,7 @@ export async function adoptWindow(
       x.MapWindow(window)
       await untilManaged(display, window, true, signal)
       isShown = true
+      focus() // a manager does not always give it to a window that it has seen before
       await refresh()
     },
     async hide() {
@@ -152,7 +155,7 @@ export async function adoptWindow(
     restore: () => x.MapWindow(window),
     setMaximized: (value) => changeState(value, ...MAXIMIZED),
     setFullScreen: (value) => changeState(value, '_NET_WM_STATE_FULLSCREEN'),
-    focus: () => request(window, '_NET_ACTIVE_WINDOW', [BY_USER, 0, 0, 0, 0]),
+    focus,
     handle(note) {
       if (note.kind === 'press') {
         if (!state.maximized && !state.fullScreen) press(note.edge)
