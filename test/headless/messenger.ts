@@ -187,7 +187,7 @@ export async function openMessenger(desk: MessengerHome, clockOffMs = 0) {
   let unwatch = nothing
 
   /** The connection was lost, or the system says that the network is back. */
-  const reconnect = singleFlight(async (_: 'now') => {
+  const reconnect = singleFlight<void, void>(async () => {
     await runtime.whenSettled()
     await runtime.reconnect(transport)
     await runtime.syncOffline()
@@ -219,10 +219,10 @@ export async function openMessenger(desk: MessengerHome, clockOffMs = 0) {
       await runtime.ensureWakuConnected()
       await outbox.resume()
       unwatch = waku.onFilterHealth(() => {
-        if (waku.state === 'reconnecting') void reconnect('now')
+        if (waku.state === 'reconnecting') void reconnect()
       })
     },
-    reconnect: () => reconnect('now'),
+    reconnect: () => reconnect(),
 
     /** When it hears what comes, and has fetched what came before. */
     async caughtUp(): Promise<void> {

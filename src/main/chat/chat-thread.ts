@@ -1,7 +1,6 @@
 import type { AppCore } from '@quorl/app-core/api'
 import { isVisible, sessionIdOf } from '@quorl/app-core/domains/conversation'
-import type { ChatMessage } from '@quorl/app-core/domains/message'
-import { rowOf } from '@quorl/app-core/domains/message'
+import { type ChatMessage, rowOf } from '@quorl/app-core/domains/message'
 import { createListeners } from '@quorl/app-core/lib'
 import type {
   BridgeResult,

@@ -1,5 +1,4 @@
-import type { ChatMessage, Conversation } from '@quorl/app-core/domains/message'
-import { rowOf } from '@quorl/app-core/domains/message'
+import { type ChatMessage, type Conversation, rowOf } from '@quorl/app-core/domains/message'
 import type { ChatMessageView, ReplyQuote } from '../../bridge/index.ts'
 import { messageView } from './message-view.ts'
 

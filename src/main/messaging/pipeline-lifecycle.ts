@@ -89,7 +89,7 @@ export function createPipelineLifecycle(ports: PipelineLifecyclePorts) {
     },
   }
 
-  const findStore = singleFlight(async (_: 'own') => {
+  const findStore = singleFlight<void, void>(async () => {
     try {
       await swarm.swarmLookup('receiver', didKey(accountDid), { requireRoutableEndpoint: true })
       isStoreFound = true
@@ -119,7 +119,7 @@ export function createPipelineLifecycle(ports: PipelineLifecyclePorts) {
   async function start(): Promise<void> {
     await ready
     if (isStopped || data.loadError) return
-    void findStore('own')
+    void findStore()
     data.noteNetStep('blocks', 'pending')
     const admission = Promise.race([admit(), end.promise])
     runtime.setBlockListGate(accountDid, admission)
@@ -149,12 +149,12 @@ export function createPipelineLifecycle(ports: PipelineLifecyclePorts) {
     await ready
     await runtime.whenSettled()
     if (isStopped || data.loadError) return
-    if (!isStoreFound) void findStore('own')
+    if (!isStoreFound) void findStore()
     data.noteNetStep('waku', 'pending')
     await runtime.reconnect(guarded)
   }
 
-  const reconnectOnce = singleFlight(async (_: 'all') => {
+  const reconnectOnce = singleFlight<void, void>(async () => {
     if (isStopped || data.loadError) return
     if (!starting) return begin()
     isReconnecting = true
@@ -167,7 +167,7 @@ export function createPipelineLifecycle(ports: PipelineLifecyclePorts) {
   })
 
   /** A failing send may be what asks for it, and the engine must not count as part of that send. */
-  const reconnect = (): Promise<void> => work.outside(() => reconnectOnce('all'))
+  const reconnect = (): Promise<void> => work.outside(() => reconnectOnce())
 
   const syncOffline = async (options?: { readonly afterCurrent?: boolean }): Promise<number> =>
     isStopped ? 0 : runtime.syncOffline(options)
@@ -193,7 +193,7 @@ export function createPipelineLifecycle(ports: PipelineLifecyclePorts) {
       reconnectAndPull()
       return
     }
-    if (!isStoreFound) void findStore('own')
+    if (!isStoreFound) void findStore()
     Promise.all([syncOffline(), runtime.refreshRealtimeIfLost('foreground')]).catch(reportReconnect)
   }
 
