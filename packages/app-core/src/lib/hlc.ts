@@ -5,7 +5,7 @@ export interface HlcValue {
 }
 
 /** How far `l` may lead the physical clock. */
-const MAX_OFFSET_MS = 30 * 60 * 1000
+export const MAX_OFFSET_MS = 30 * 60 * 1000
 const MAX_COUNTER = 2 ** 16
 
 /** The stored state stays as it was when this fails. */

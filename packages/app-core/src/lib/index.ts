@@ -42,6 +42,7 @@ export {
   hlcEncode10,
   hlcReceive,
   hlcSendLocal,
+  MAX_OFFSET_MS,
 } from './hlc.ts'
 export { identityFieldLength } from './identity-field.ts'
 export { asHex, asList, asNumber, asRecord, asText, type JsonRecord, parseJson } from './json.ts'
@@ -71,6 +72,7 @@ export { isStorageFullError } from './storage-full.ts'
 export { groupTopic, publishTopic, subscribeTopic } from './topics.ts'
 export { isVersionConflict } from './version-conflict.ts'
 export { voiceExtFromMime } from './voice-ext.ts'
+export { settledWithin, sleep } from './waiting.ts'
 export {
   isWalletCreationChain,
   isWalletId,

@@ -1,4 +1,4 @@
-import { asRecord, asText, type JsonRecord, messageOf, parseJson } from '../../lib/index.ts'
+import { asRecord, asText, type JsonRecord, messageOf, parseJson, sleep } from '../../lib/index.ts'
 import { codeOfStatus, type Exchange, JSON_HEADERS, ServiceError } from '../http/index.ts'
 import type { CallEvent, CallWatch } from './call-watch.ts'
 import { createLookupProbe } from './lookup-probe.ts'
@@ -54,7 +54,7 @@ export function createStoreTransport(exchange: Exchange) {
         tell({ step: 'failed', error, status: begun, willRetry })
         if (!willRetry) throw error
       }
-      await new Promise((resolve) => setTimeout(resolve, RETRY_DELAY_MS))
+      await sleep(RETRY_DELAY_MS)
     }
   }
 

@@ -1,4 +1,4 @@
-import { didKey, messageOf, singleFlight } from '../../../lib/index.ts'
+import { didKey, messageOf, singleFlight, sleep } from '../../../lib/index.ts'
 import type { ContactService } from './service.ts'
 
 const RETRY_MS = 3000
@@ -11,8 +11,6 @@ export interface BlockListPorts extends Pick<ContactService, 'pushBlock' | 'pull
   /** Makes the store's list the account's. */
   reconcile(blockedDids: readonly string[]): void
 }
-
-const pause = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms))
 
 /** Keeps the account's blocks and the store's in step. */
 export function createBlockList(ports: BlockListPorts) {
@@ -88,7 +86,7 @@ export function createBlockList(ports: BlockListPorts) {
         } catch (error) {
           if (!contactsLoadedFor(did)) throw error
           console.warn('[contacts] 冷启动屏蔽名单同步失败，稍后重试:', messageOf(error))
-          await pause(RETRY_MS)
+          await sleep(RETRY_MS)
         }
       }
     },

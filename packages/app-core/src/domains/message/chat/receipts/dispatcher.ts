@@ -1,4 +1,4 @@
-import { hexToBytes, messageOf } from '../../../../lib/index.ts'
+import { hexToBytes, messageOf, settledWithin } from '../../../../lib/index.ts'
 import { MSG_TYPE } from '../../../../lib/proto/index.ts'
 import { type PlaintextSender, SentFailure } from '../send/index.ts'
 import { marksText, type ReceiptDiagnostics, receiptFailure, shortId } from './diagnostics.ts'
@@ -97,13 +97,10 @@ export function createReceiptDispatcher(ports: ReceiptDispatcherPorts) {
       if (pending.length === 0) return trace('empty')
 
       const start = performance.now()
-      const { promise: late, resolve } = Promise.withResolvers<'timeout'>()
-      const timer = setTimeout(() => resolve('timeout'), timeoutMs)
-      const outcome = await Promise.race([Promise.all(pending), late])
-      clearTimeout(timer)
+      const isLate = !(await settledWithin(timeoutMs, Promise.all(pending)))
 
       const remaining = pending.filter((sending) => inFlight.has(sending)).length
-      if (outcome === 'timeout') {
+      if (isLate) {
         trace('timeout', { remaining })
         console.warn(
           `[relay-service] 等在途回执超时:${remaining} 条,${timeoutMs}ms 内未发完(对端稍后才见双勾)`,

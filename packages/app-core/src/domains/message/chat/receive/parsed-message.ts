@@ -3,6 +3,7 @@ import {
   bytesToHex,
   cmpMessage,
   type JsonRecord,
+  MAX_OFFSET_MS,
   type MessageOrder,
   messageOf,
 } from '../../../../lib/index.ts'
@@ -61,16 +62,13 @@ export const orderOf = ({ hlc, deviceId, seq }: ParsedMessage): MessageOrder => 
   seq,
 })
 
-/** As far as a conversation's clock follows another device's. */
-const MAX_LEAD_MS = 30 * 60 * 1000
-
 /**
  * Where the message is shown. Nobody signs its clock, and one that is years ahead would keep every
  * later message of the peer above it and above the answers: it stands where the servers saw it.
  */
 export function whenShown(message: ParsedMessage): { ts: number; order: MessageOrder } {
   const { hlc, serverTimestamp } = message
-  const isAhead = serverTimestamp > 0 && hlc.l - serverTimestamp > MAX_LEAD_MS
+  const isAhead = serverTimestamp > 0 && hlc.l - serverTimestamp > MAX_OFFSET_MS
   const order = orderOf(isAhead ? { ...message, hlc: { l: serverTimestamp, c: 0 } } : message)
   return { ts: displayTime(message), order }
 }

@@ -1,3 +1,5 @@
+import { sleep } from '../../../../lib/index.ts'
+
 const MAX_BUSY_MS = 10
 
 /** Called between the steps of long work, it lets the rest of the program run every few milliseconds. */
@@ -6,7 +8,7 @@ export function createPauses() {
 
   return async function pause(): Promise<void> {
     if (performance.now() - since < MAX_BUSY_MS) return
-    await new Promise((resolve) => setTimeout(resolve))
+    await sleep(0)
     since = performance.now()
   }
 }

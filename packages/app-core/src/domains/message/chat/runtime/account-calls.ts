@@ -1,5 +1,12 @@
 import type { AccountGateway, ServerClock } from '../../../../gateways/index.ts'
-import { bytesToHex, canonicalDid, didKey, hexToBytes, messageOf } from '../../../../lib/index.ts'
+import {
+  bytesToHex,
+  canonicalDid,
+  didKey,
+  hexToBytes,
+  messageOf,
+  sleep,
+} from '../../../../lib/index.ts'
 import type { DeviceSession } from '../../../identity/device/index.ts'
 import type { MessageDeps } from '../dependencies.ts'
 import type { PlaintextSender, PublishPort } from '../send/index.ts'
@@ -100,7 +107,7 @@ export function createAccountCalls(ports: AccountCallsPorts) {
 
     let failure: unknown
     for (const delay of ANSWER_DELAYS_MS) {
-      if (delay > 0) await new Promise((resolve) => setTimeout(resolve, delay))
+      if (delay > 0) await sleep(delay)
       if (!ports.sameAccount(self) || serverTimeNow() - ts > ANSWER_TTL_MS) {
         throw new Error('conference answer: account changed or answer expired')
       }

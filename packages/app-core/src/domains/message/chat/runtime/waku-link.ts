@@ -1,4 +1,4 @@
-import { messageOf, subscribeTopic } from '../../../../lib/index.ts'
+import { messageOf, sleep, subscribeTopic } from '../../../../lib/index.ts'
 import type { DeviceSession } from '../../../identity/device/index.ts'
 import type { DiagnosticLevel, MessagePorts } from '../dependencies.ts'
 import type { PublishPort } from '../send/index.ts'
@@ -182,7 +182,7 @@ export function createWakuLink(ports: WakuLinkPorts) {
       if (!isConnected) void connectWaku()
       for (let waited = 0; waited < timeoutMs; waited += POLL_MS) {
         if (isConnected || !session || ticket !== epoch) break
-        await new Promise((resolve) => setTimeout(resolve, POLL_MS))
+        await sleep(POLL_MS)
       }
       return isConnected && ticket === epoch
     },

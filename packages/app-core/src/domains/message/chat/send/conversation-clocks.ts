@@ -4,12 +4,11 @@ import {
   type HlcValue,
   hlcReceive,
   hlcSendLocal,
+  MAX_OFFSET_MS,
   messageOf,
 } from '../../../../lib/index.ts'
 import type { MessageDeps } from '../dependencies.ts'
 
-/** No step leaves a clock further ahead; one that is has followed a machine whose time was wrong. */
-const MAX_LEAD_MS = 30 * 60 * 1000
 const SAVE_AFTER_MS = 200
 const START: HlcValue = { l: 0, c: 0 }
 
@@ -60,7 +59,8 @@ export function createConversationClocks({ chatKv }: Pick<MessageDeps, 'chatKv'>
   ): Promise<HlcValue> {
     const before = clocks.get(addressHex) ?? read(addressHex)
     const after = before.then((clock) => {
-      const next = rule(clock.l - now > MAX_LEAD_MS ? START : clock)
+      // No step leaves a clock further ahead; one that is has followed a machine whose time was wrong.
+      const next = rule(clock.l - now > MAX_OFFSET_MS ? START : clock)
       unsaved.set(addressHex, next)
       timer ??= setTimeout(save, SAVE_AFTER_MS)
       return next

@@ -1,12 +1,7 @@
+import { settledWithin } from '../../../../lib/index.ts'
+
 /** The longest that a message waits for those before it to the same peer. */
 const SEND_ORDER_MAX_WAIT_MS = 15_000
-
-async function settledWithin(ms: number, work: Promise<void>): Promise<void> {
-  const { promise: late, resolve } = Promise.withResolvers<void>()
-  const timer = setTimeout(resolve, ms)
-  await Promise.race([work, late])
-  clearTimeout(timer)
-}
 
 /**
  * Gives each send its place among those to the same peer, at the call. It prepares beside the

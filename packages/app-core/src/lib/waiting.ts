@@ -1,0 +1,13 @@
+const LATE = Symbol()
+
+export const sleep = (ms: number): Promise<void> =>
+  new Promise((resolve) => setTimeout(resolve, ms))
+
+/** Waits for the work, but no longer than this. Answers whether it has ended; it goes on either way. */
+export async function settledWithin(ms: number, work: Promise<unknown>): Promise<boolean> {
+  const { promise: late, resolve } = Promise.withResolvers<typeof LATE>()
+  const timer = setTimeout(resolve, ms, LATE)
+  const outcome = await Promise.race([work, late])
+  clearTimeout(timer)
+  return outcome !== LATE
+}
