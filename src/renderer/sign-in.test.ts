@@ -6,8 +6,9 @@ import { keyboardOf } from './testing/keyboard.ts'
 
 const browser = browserForTests()
 
+/** QR codes only: now and then the reader takes a stretch of one for a bar code as well. */
 const read = (picture: Buffer): string =>
-  execFileSync('zbarimg', ['--quiet', '--raw', 'png:-'], {
+  execFileSync('zbarimg', ['--quiet', '--raw', '-Sdisable', '-Sqrcode.enable', 'png:-'], {
     input: picture,
     stdio: ['pipe', 'pipe', 'ignore'],
     encoding: 'utf8',
