@@ -7,18 +7,19 @@ it.each([
   ['waited long', 3100, 1, '[db-slow] run=1ms wait=3100ms owner=peer'],
   ['did neither', 2000, 900, undefined],
 ])('tells of a job that %s', async (_, wait, run, warning) => {
-  vi.useFakeTimers({ toFake: ['performance', 'setTimeout'] })
+  let now = 0
+  const clock = vi.spyOn(performance, 'now').mockImplementation(() => now)
   const warnings = vi.spyOn(console, 'warn').mockReturnValue()
   onTestFinished(() => {
-    vi.useRealTimers()
+    clock.mockRestore()
     warnings.mockRestore()
   })
   const dbWrite = createJobQueue()
-  const lasting = (ms: number) => () => new Promise<void>((resolve) => setTimeout(resolve, ms))
+  const lasting = (ms: number) => async () => {
+    now += ms
+  }
 
-  const jobs = [dbWrite(lasting(wait)), dbWrite(lasting(run), 'did:vq:a11ce')]
-  await vi.advanceTimersByTimeAsync(wait + run)
-  await Promise.all(jobs)
+  await Promise.all([dbWrite(lasting(wait)), dbWrite(lasting(run), 'did:vq:a11ce')])
   const told = warnings.mock.calls.flat().filter((text) => text.endsWith('peer'))
   expect(told).toEqual(warning ? [warning] : [])
 })
