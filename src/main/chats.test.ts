@@ -86,6 +86,21 @@ describe('a text', () => {
     expect(await alice.chat.texts()).toEqual(['hello', 'there?', 'Bob?', 'yes'])
   })
 
+  it('stands above its answer, although the clock was put back before it left', async () => {
+    const { net, alice, bob } = await aliceAndBob()
+    skipTime(8 * 3600_000)
+    for (const text of ['question', 'and another']) {
+      alice.desk.core().messages.sendMessage(alice.chat.conversationId, text)
+    }
+    skipTime(-8 * 3600_000)
+    await expectTexts(bob.chat, 'hello', 'question', 'and another')
+    await bob.chat.write('answer')
+
+    const talk = ['hello', 'question', 'and another', 'answer']
+    await expectTexts(alice.chat, ...talk)
+    await expectTexts(await openOnly(await restart(net, alice.desk)), ...talk)
+  })
+
   it('that comes live and by pull is one row, counted once', async () => {
     const { net, alice, bob } = await aliceAndBob()
     const doubled = net.faults.on({ deliver: true, account: bob.did }, 'double')

@@ -62,6 +62,7 @@ export {
   insertSorted,
   LOCAL_DEV,
   type MessageOrder,
+  placeOf,
 } from './message-order.ts'
 export { personName } from './person-name.ts'
 export { encodePrivacyInvite, type PrivacyInvite, parsePrivacyInvite } from './privacy-invite.ts'

@@ -16,12 +16,13 @@ export interface Ordered {
 /** Stands for the device of rows that exist only here: after every id in hex. */
 export const LOCAL_DEV = '~~'
 
-const orderOf = ({ ts, order }: Ordered): MessageOrder =>
+/** A row without an order stands at its time. */
+export const placeOf = ({ ts, order }: Ordered): MessageOrder =>
   order ?? { l: ts, c: 0, dev: LOCAL_DEV, seq: 0 }
 
 export function cmpMessage(rowA: Ordered, rowB: Ordered): number {
-  const a = orderOf(rowA)
-  const b = orderOf(rowB)
+  const a = placeOf(rowA)
+  const b = placeOf(rowB)
   if (a.l !== b.l) return a.l - b.l
   if (a.c !== b.c) return a.c - b.c
   if (a.dev !== b.dev) return a.dev < b.dev ? -1 : 1

@@ -1,5 +1,5 @@
 import type { ChatMessage, RowSelection } from '@quorl/app-core/domains/message'
-import { LOCAL_DEV, type MessageOrder } from '@quorl/app-core/lib'
+import { type MessageOrder, placeOf } from '@quorl/app-core/lib'
 import type { DesktopDatabase } from '../database/index.ts'
 import { ORDER_KEY } from '../migrations/index.ts'
 import { type MessageRow, MSG_COLS, rowToMessage } from './message-row.ts'
@@ -31,12 +31,7 @@ export interface MessagePage {
 }
 
 /** Where the page before this message begins. */
-export const cursorOf = ({ order, ts }: Pick<ChatMessage, 'order' | 'ts'>): MessageOrder => ({
-  l: order?.l ?? ts,
-  c: order?.c ?? 0,
-  dev: order?.dev ?? LOCAL_DEV,
-  seq: order?.seq ?? 0,
-})
+export const cursorOf = placeOf
 
 const valuesOf = ({ l, c, dev, seq }: MessageOrder) => [l, c, dev, seq]
 

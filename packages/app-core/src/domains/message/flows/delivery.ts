@@ -1,12 +1,14 @@
 import { ServiceError } from '../../../gateways/index.ts'
-import { asRecord, coreLog, messageOf } from '../../../lib/index.ts'
+import { asRecord, coreLog, type HlcValue, messageOf } from '../../../lib/index.ts'
 import {
   type ChatMessage,
   type Conversation,
+  changeRow,
   conversationOf,
   dropRow,
   isConfirmed,
   type MessageState,
+  orderOfLeavingRow,
   privacyMessageRowId,
   rowOf,
   suffixedRowId,
@@ -25,6 +27,8 @@ export interface TextSendOptions {
   readonly reuseSeq?: number
   /** Runs with the message's number before anything of it leaves. */
   rememberSeq?(seq: number): Promise<void>
+  /** Is told the clock that the message leaves with, before anybody can answer it. */
+  noteClock?(hlc: HlcValue): void
 }
 
 /** Sends to a peer's DID, or to a group by its id. */
@@ -97,6 +101,13 @@ export type DeliveryOutcome = { readonly sent?: ChatMessage } | { readonly failu
 export function createDelivery(state: MessageState, ports: DeliveryPorts) {
   const { outbox, writeMessage, deleteMessage } = ports
 
+  function keepAboveAnswers(convId: string, rowId: string, leftAt: HlcValue): void {
+    const conversation = conversationOf(state, convId)
+    const order = conversation && orderOfLeavingRow(conversation, rowId, leftAt)
+    const row = order && changeRow(state, convId, rowId, (before) => ({ ...before, order }))
+    if (row) writeMessage(convId, row)
+  }
+
   /** Nothing where the row was deleted meanwhile, or the account's own copy came first. */
   function confirm({ conversation, rowId, text }: Delivery, ack: SendAck): ChatMessage | undefined {
     const convId = conversation.id
@@ -151,8 +162,11 @@ export function createDelivery(state: MessageState, ports: DeliveryPorts) {
         outbox.done(id) // deleted while it waited
         return {}
       }
-      const rememberSeq = (seq: number) => outbox.rememberSeq(id, seq)
-      const ack = await send(groupId ?? did, text, { reuseSeq, rememberSeq })
+      const ack = await send(groupId ?? did, text, {
+        reuseSeq,
+        rememberSeq: (seq) => outbox.rememberSeq(id, seq),
+        noteClock: (hlc) => keepAboveAnswers(conversation.id, id, hlc),
+      })
       const sent = confirm(delivery, ack)
       coreLog().trace('tx.ok', { id, ref: `${ack.deviceHex}:${ack.seq}`, ms: ms(), ...trace })
       outbox.done(id)

@@ -1,7 +1,7 @@
 import { describe, expect, it, vi } from 'vitest'
 import { ServiceError } from '../../../gateways/index.ts'
 import { BOB } from '../testing/account.ts'
-import { chat } from '../testing/chat.ts'
+import { chat, fromBob } from '../testing/chat.ts'
 import { OWN_DEVICE } from '../testing/messenger.ts'
 
 describe('a text', () => {
@@ -46,6 +46,19 @@ describe('a text', () => {
     const { sendMessage, convId, rows } = await chat(first.installation)
     sendMessage(convId, 'later')
     expect(rows(convId).map(({ text }) => text)).toEqual(['hi', 'text 1', 'later'])
+  })
+
+  it.each([
+    ['goes back to the clock that it left with', 5000, { l: 5000, c: 2 }],
+    ['goes back no further than the row above', 2000, { l: 3000, c: 0 }],
+    ['stays when it leaves later than it was written', 12_000, { l: 9000, c: 0 }],
+  ])('has an order that %s', async (_, leftAt, order) => {
+    const { sendMessage, appendIncomingMessage, convId, rows, attempts, clock } = await chat()
+    appendIncomingMessage(BOB, fromBob(1, 'hi', 3000))
+    clock.now = 9000
+    sendMessage(convId, 'hello')
+    attempts[0].options.noteClock?.({ l: leftAt, c: 2 })
+    expect(rows(convId)).toMatchObject([{ text: 'hi' }, { text: 'hello', order }])
   })
 
   it('is one row, even if the own copy is faster than the acknowledgement', async () => {

@@ -21,6 +21,7 @@ export {
   conversationOfGroup,
   conversationWith,
   dropRow,
+  orderOfLeavingRow,
   orderOfNewRow,
   rowOf,
   rowsToRead,

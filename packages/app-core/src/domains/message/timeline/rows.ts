@@ -1,9 +1,12 @@
 import {
   cmpMessage,
   didKey,
+  type HlcValue,
+  hlcCompare,
   insertSorted,
   LOCAL_DEV,
   type MessageOrder,
+  placeOf,
 } from '../../../lib/index.ts'
 import type { ChatMessage, Conversation } from './message.ts'
 import type { MessageState } from './message-state.ts'
@@ -120,16 +123,37 @@ export function withOlderPage(
   return missed.reduce(withOwnRow, { ...paged, unreadAbove })
 }
 
+/** The place of a local row at this reading of the clock, but in any case below the other row. */
+function orderBelow(above: ChatMessage | undefined, { l, c }: HlcValue, seq: number): MessageOrder {
+  const order = { l, c, dev: LOCAL_DEV, seq }
+  const taken = above && placeOf(above)
+  if (!taken || hlcCompare(taken, order) < 0) return order
+  // The sequence begins anew with each run of the program.
+  const isOfEarlierRun = taken.dev === LOCAL_DEV && taken.seq >= seq
+  return { ...order, l: taken.l, c: isOfEarlierRun ? taken.c + 1 : taken.c }
+}
+
 /** Stands below all that is shown, even where another device's clock runs ahead. */
-export function orderOfNewRow(
-  conversation: Conversation,
+export const orderOfNewRow = (
+  { messages }: Conversation,
   now: number,
   sequence: number,
-): MessageOrder {
-  const last = conversation.messages.at(-1)?.order
-  const order = { l: now, c: 0, dev: LOCAL_DEV, seq: sequence }
-  if (!last || last.l < now) return order
-  // The sequence begins anew with each run of the program.
-  const isOfEarlierRun = last.dev === LOCAL_DEV && last.seq >= sequence
-  return { ...order, l: last.l, c: isOfEarlierRun ? last.c + 1 : last.c }
+): MessageOrder => orderBelow(messages.at(-1), { l: now, c: 0 }, sequence)
+
+/**
+ * An answer is only sure to come after the clock that the message left with. Where the time was
+ * corrected backwards since the row was written, this gives it an earlier order, between the same
+ * neighbours; otherwise nothing.
+ */
+export function orderOfLeavingRow(
+  { messages, hasMore }: Conversation,
+  rowId: string,
+  leftAt: HlcValue,
+): MessageOrder | undefined {
+  const index = messages.findLastIndex(({ id }) => id === rowId)
+  const written = messages[index]?.order
+  // The next page begins at the uppermost row: what that row passed would be in no page.
+  if (!written || (index === 0 && hasMore)) return
+  const order = orderBelow(messages[index - 1], leftAt, written.seq)
+  return hlcCompare(order, written) < 0 ? order : undefined
 }

@@ -16,7 +16,7 @@ export interface SentMessage {
   readonly deviceHex: string
 }
 
-export type TextSendOptions = Pick<SendOptions, 'reuseSeq' | 'rememberSeq'>
+export type TextSendOptions = Pick<SendOptions, 'reuseSeq' | 'rememberSeq' | 'noteClock'>
 
 /** How a conversation is reached. The first of these that is given counts. */
 export interface Route {

@@ -1,3 +1,4 @@
+import type { HlcValue } from '../../../../lib/index.ts'
 import type { DeviceSession } from '../../../identity/device/index.ts'
 import type { SessionStore } from '../session/index.ts'
 import type { MessageHeader } from './outbound-message.ts'
@@ -10,6 +11,8 @@ export interface SendOptions extends MessageHeader {
   readonly reuseSeq?: number
   /** Runs with the message's number before anything of it leaves, and fails the send if it fails. */
   rememberSeq?(seq: number): Promise<void>
+  /** Is told the clock that the message leaves with, before anybody can answer it. */
+  noteClock?(hlc: HlcValue): void
   /** Takes the sealed content; nothing is published then, and no number used. */
   captureEnvelope?(content: Uint8Array): void
   /** With `captureEnvelope`: the one device to seal for, if it has a session. */

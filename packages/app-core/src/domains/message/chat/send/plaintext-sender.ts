@@ -68,6 +68,7 @@ export function createPlaintextSender(ports: PlaintextSenderPorts) {
     const address = bytesToHex(sessionAddr(did16(self.did), did16(peerDid)))
     const timestamp = ports.serverTimeNow()
     const hlc = await ports.advanceSendHlc(address, timestamp)
+    options.noteClock?.(hlc)
     const payload = encodeOutbound(content, targets, {
       header: options,
       senderDid: self.did,
