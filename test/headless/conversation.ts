@@ -1,5 +1,5 @@
 import { rmSync } from 'node:fs'
-import { asRecord } from '@quorl/app-core/lib'
+import { asRecord, hasCode } from '@quorl/app-core/lib'
 import {
   type NetworkOptions,
   type PhoneAccount,
@@ -63,8 +63,20 @@ export function handshakes(net: ServiceNetwork): number {
   return new Set(keys.filter(Boolean)).size
 }
 
-export const eventually = (check: () => Promise<void>, timeout = 20_000) =>
-  vi.waitFor(check, { timeout })
+/**
+ * Fails at once when the program that it looks at has ended. A poll that a killed one left behind
+ * would outlive its test, and move the fake clocks of those that follow.
+ */
+export async function eventually(check: () => Promise<void>, timeout = 20_000): Promise<void> {
+  let ended: unknown
+  const attempt = () =>
+    check().catch((error) => {
+      if (!hasCode(error, 'ERR_DB_CLOSED')) throw error
+      ended = error
+    })
+  await vi.waitFor(attempt, { timeout })
+  if (ended) throw ended
+}
 
 export const arrive = (reader: Messenger, writer: Messenger, texts: string[]) =>
   eventually(async () => {
