@@ -84,7 +84,9 @@ onDesktop('lets the page move its window, and gives the program F10', async (des
   await page.waitForSelector('html > div', { state: 'attached' })
   await drag([x + 191, y + 300], [-50, 0], [x + 140, y + 30, width - 100, height])
 
-  await desktop.sh(`xdotool mousemove ${x + 600} ${y + 40} click --repeat 2 --delay 1 1`)
+  // Clicks that a busy server takes in one millisecond are no double click: asking it parts them.
+  const click = 'mousedown 1 mouseup 1 getmouselocation sleep 0.01'
+  await desktop.sh(`xdotool mousemove ${x + 600} ${y + 40} ${click} ${click}`)
   await expectHeard('pressed', 'pressed', 'maximize')
 })
 
