@@ -104,7 +104,11 @@ describe('a handshake in the name of another device', () => {
     const withCarol = await chatWith(bob.desk, carol.did)
     for (const chat of [bob.chat, withCarol]) await chat.look()
 
-    await eventually(async () => expect(await waiting()).toEqual([0, 0]))
+    await eventually(async () => {
+      // A pull may still have shared a read that failed, which leaves the message to the next one.
+      await bob.desk.core().messages.pullPeerNow(alice.did)
+      expect(await waiting()).toEqual([0, 0])
+    })
     expect([await bob.chat.texts(), await withCarol.texts()]).toEqual([['hello'], ['from Carol']])
   })
 })
