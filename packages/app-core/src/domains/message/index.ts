@@ -30,7 +30,6 @@ export {
   type SendAck,
   type TextOutbox,
   type TextSender,
-  type TextSendOptions,
 } from './flows/index.ts'
 export {
   type ContactCard,

@@ -1,5 +1,6 @@
 import { ServiceError } from '../../../gateways/index.ts'
 import { asRecord, coreLog, type HlcValue, messageOf } from '../../../lib/index.ts'
+import type { TextSendOptions } from '../chat/runtime/index.ts'
 import {
   type ChatMessage,
   type Conversation,
@@ -20,15 +21,6 @@ export interface SendAck {
   /** This device, or in a privacy group the anonymous signing key. */
   readonly deviceHex: string
   readonly canonicalId?: string
-}
-
-export interface TextSendOptions {
-  /** The number that an earlier attempt at the same message took. */
-  readonly reuseSeq?: number
-  /** Runs with the message's number before anything of it leaves. */
-  rememberSeq?(seq: number): Promise<void>
-  /** Is told the clock that the message leaves with, before anybody can answer it. */
-  noteClock?(hlc: HlcValue): void
 }
 
 /** Sends to a peer's DID, or to a group by its id. */

@@ -6,7 +6,6 @@ export {
   type SendAck,
   type TextOutbox,
   type TextSender,
-  type TextSendOptions,
 } from './delivery.ts'
 export {
   type ArrivedMessage,

@@ -5,7 +5,8 @@ import {
 } from '../../../../../../src/main/messaging/index.ts'
 import { DEFAULT_PRIVACY_PREFS } from '../../../gateways/index.ts'
 import { createConvPrefsStore } from '../../conversation/index.ts'
-import { conversationOf, type SendAck, type TextSender, type TextSendOptions } from '../index.ts'
+import type { TextSendOptions } from '../chat/runtime/index.ts'
+import { conversationOf, type SendAck, type TextSender } from '../index.ts'
 import { type Account, ALICE } from './account.ts'
 
 const done = async () => {}
