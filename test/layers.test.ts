@@ -11,6 +11,42 @@ interface Layer {
   readonly node: boolean
 }
 
+/** What any part of the main process may use. */
+const LIBRARIES = [
+  'crypto-app-sdk',
+  'protocol-ts',
+  'packages/app-core',
+  'packages/persistence',
+  'packages/platform-desktop',
+  'packages/ui-shared',
+  'src/shell',
+  'src/bridge',
+]
+
+/** A feature of the main process, and the other features that it builds on. */
+const feature = (...features: string[]): Layer => ({
+  uses: [
+    ...LIBRARIES,
+    'src/main/desktop',
+    'src/main/account',
+    'src/main/ipc',
+    ...features.map((name) => `src/main/features/${name}`),
+  ],
+  node: true,
+})
+
+/** A feature of the page, and the other features that it builds on. */
+const page = (...features: string[]): Layer => ({
+  uses: [
+    'src/bridge',
+    'packages/ui-shared',
+    'src/renderer/product-ui',
+    'src/renderer/state',
+    ...features.map((name) => `src/renderer/${name}`),
+  ],
+  node: false,
+})
+
 /** The longest path that a file starts with is its layer. */
 const LAYERS: Readonly<Record<string, Layer>> = {
   'crypto-app-sdk': { uses: [], node: true },
@@ -24,20 +60,33 @@ const LAYERS: Readonly<Record<string, Layer>> = {
   'packages/ui-shared': { uses: [], node: false },
   'src/shell': { uses: [], node: true },
   'src/bridge': { uses: [], node: false },
-  'src/renderer': { uses: ['src/bridge', 'packages/ui-shared'], node: false },
-  'src/main': {
-    uses: [
-      'crypto-app-sdk',
-      'protocol-ts',
-      'packages/app-core',
-      'packages/persistence',
-      'packages/platform-desktop',
-      'packages/ui-shared',
-      'src/shell',
-      'src/bridge',
-    ],
+
+  'src/main': { uses: ['src/main/start'], node: false },
+  'src/main/start': {
+    uses: [...feature().uses, 'src/main/features'],
     node: true,
   },
+  'src/main/features': { uses: [], node: false },
+  'src/main/features/login': feature(),
+  'src/main/features/conversations': feature('chat'),
+  'src/main/features/chat': feature(),
+  'src/main/ipc': {
+    uses: [...LIBRARIES, 'src/main/account', 'src/main/desktop'],
+    node: true,
+  },
+  'src/main/account': { uses: [...LIBRARIES, 'src/main/desktop'], node: true },
+  'src/main/desktop': { uses: LIBRARIES, node: true },
+
+  'src/renderer': { uses: [], node: false },
+  'src/renderer/start': page('login', 'workspace'),
+  'src/renderer/diagnostics': page('start'),
+  'src/renderer/workspace': page('conversations', 'chat', 'settings'),
+  'src/renderer/login': page(),
+  'src/renderer/settings': page(),
+  'src/renderer/conversations': page(),
+  'src/renderer/chat': page(),
+  'src/renderer/product-ui': page(),
+  'src/renderer/state': { uses: ['src/bridge'], node: false },
   'dev-network': { uses: ['crypto-app-sdk', 'protocol-ts'], node: true },
 }
 
@@ -72,8 +121,11 @@ function fault(files: ReadonlySet<string>, from: string, specifier: string): str
   if (to === undefined) return
   if (forTests(to)) return 'something made for tests'
   const other = layerOf(to)
-  if (other !== own && !layer.uses.includes(other ?? '')) return `the layer of ${to}`
+  const isUsed = (path: string) => other === path || other?.startsWith(`${path}/`)
+  if (other !== own && !layer.uses.some(isUsed)) return `the layer of ${to}`
   if (to.endsWith('/index.ts')) return
+  // A feature's other surface, for the bridge script alone.
+  if (own === 'src/bridge' && to.endsWith('/client.ts')) return
   for (let folder = join(to, '..'); folder !== '.'; folder = join(folder, '..')) {
     if (from.startsWith(`${folder}/`)) return
     if (files.has(`${folder}/index.ts`)) return `${to} past ${folder}/index.ts`
@@ -109,11 +161,19 @@ describe('layers', () => {
     ['crypto-app-sdk/src/a.ts', "import { x } from '../../protocol-ts/src/index.ts'"],
     ['src/bridge/a.ts', "import type { X } from '../main/index.ts'"],
     ['src/renderer/a.tsx', "const x = await import('../main/index.ts')"],
-    ['src/main/a.ts', "import { x } from '@quorl/dev-network'"],
-    ['src/main/a.ts', "import { x } from '../shell/window.ts'"],
-    ['src/main/a.ts', "import { x } from '../shell/engine/launch.ts'"],
-    ['src/main/a.ts', "import { x } from './testing/chats.ts'"],
-    ['src/main/a.ts', "import { x } from '../../tools/desktop/launch.ts'"],
+    ['src/main/start/a.ts', "import { x } from '@quorl/dev-network'"],
+    ['src/main/start/a.ts', "import { x } from '../../shell/window.ts'"],
+    ['src/main/start/a.ts', "import { x } from '../../shell/engine/launch.ts'"],
+    ['src/main/start/a.ts', "import { x } from '../testing/chats.ts'"],
+    ['src/main/start/a.ts', "import { x } from '../../../tools/desktop/launch.ts'"],
+    ['src/main/desktop/a.ts', "import { x } from '../account/index.ts'"],
+    ['src/main/account/a.ts', "import { x } from '../ipc/index.ts'"],
+    ['src/main/ipc/a.ts', "import { x } from '../features/chat/index.ts'"],
+    ['src/main/features/login/a.ts', "import { x } from '../chat/index.ts'"],
+    ['src/main/features/chat/a.ts', "import { x } from '../../start/index.ts'"],
+    ['src/main/features/without-a-line/a.ts', "import { x } from '../../ipc/index.ts'"],
+    ['src/renderer/product-ui/a.ts', "import { x } from '../login/index.ts'"],
+    ['src/renderer/chat/a.ts', "import { x } from '../workspace/index.ts'"],
   ])('are guarded: %s with %s', (file, text) => {
     const sources = new Map([
       [file, text],

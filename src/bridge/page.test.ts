@@ -1,7 +1,7 @@
 import { expect } from 'vitest'
 import { openBridgedPage } from '../main/ipc/testing/page.ts'
 import { onDesktop } from '../shell/testing/launch.ts'
-import type { ChatMessageView } from './index.ts'
+import type { ChatMessageView } from './chat/index.ts'
 
 onDesktop('gives the page its clients, and one record for each message', async (desktop) => {
   const page = await openBridgedPage(desktop)

@@ -1,19 +1,13 @@
 import { expect, it } from 'vitest'
-import {
-  parseAccountsRequest,
-  parseChatRequest,
-  parseContactBannerRequest,
-  parseContactProfileRequest,
-  parseConversationsRequest,
-  parseExternalLoginRequest,
-  parseFileRequest,
-  parseGroupChatRequest,
-  parseMessagesRequest,
-  parseMyProfileRequest,
-  parsePairLoginRequest,
-  parseRequest,
-  parseWindowRequest,
-} from './index.ts'
+import { parseAccountsRequest } from './accounts/index.ts'
+import { parseChatRequest, parseMessagesRequest } from './chat/index.ts'
+import { parseContactBannerRequest, parseContactProfileRequest } from './contacts/index.ts'
+import { parseConversationsRequest } from './conversations/index.ts'
+import { parseGroupChatRequest } from './groups/index.ts'
+import { parseRequest, parseWindowRequest } from './index.ts'
+import { parseExternalLoginRequest, parsePairLoginRequest } from './login/index.ts'
+import { parseFileRequest } from './media/index.ts'
+import { parseMyProfileRequest } from './profile/index.ts'
 
 const account = 'did:vq:0123456789abcdef0123456789abcdef'
 const session = { account, generation: 3 }

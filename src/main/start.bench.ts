@@ -4,10 +4,10 @@ import { setTimeout as wait } from 'node:timers/promises'
 import { startServiceNetwork } from '@quorl/dev-network'
 import type { Page } from 'playwright-core'
 import { openDesk, signIn } from '../../test/program/desk.ts'
+import { fillAccount } from '../../test/program/profile.ts'
 import type { BenchRow } from '../../tools/bench/compare.ts'
 import { memoryOf } from '../../tools/bench/memory.ts'
 import { type Started, startBareEngine, timeStarts } from '../shell/testing/starts.ts'
-import { fillAccount } from './testing/profile.ts'
 
 /** Until what runs once after a start has run, and its garbage is collected. */
 const REST_MS = 30_000

@@ -15,7 +15,7 @@ import { createOutboxDao } from '@quorl/persistence/dao'
 import { createAccountDb, type DbWrite } from '@quorl/persistence/database'
 import { runMigrations } from '@quorl/persistence/migrations'
 import { createDesktopSqlDriver } from '@quorl/platform-desktop/sql'
-import { createEngineStorage } from '../../src/main/messaging/index.ts'
+import { createEngineStorage } from '../../src/main/account/pipeline/index.ts'
 import type { Installation } from './installation.ts'
 import { createTimeline } from './timeline.ts'
 

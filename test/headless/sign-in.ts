@@ -10,7 +10,7 @@ import {
 import type { DeviceSessionManager, RemarkKeyStore } from '@quorl/app-core/domains/identity/device'
 import type { WalletIdentity } from '@quorl/app-core/domains/identity/recovery'
 import type { Kv } from '@quorl/app-core/storage'
-import { PASSIVE_PORTS } from '../../src/main/login/lifecycle-ports.ts'
+import { PASSIVE_PORTS } from '../../src/main/account/devices/lifecycle-ports.ts'
 
 interface Services {
   readonly kv: Kv

@@ -1,6 +1,6 @@
 import { randomBytes } from 'node:crypto'
 import type { PreferencePort } from '@quorl/app-core/storage'
-import type { DesktopStorage } from '../../src/main/storage/index.ts'
+import type { DesktopStorage } from '../../src/main/desktop/storage/index.ts'
 import type { Life } from './life.ts'
 
 export type Disk = ReturnType<typeof createDisk>

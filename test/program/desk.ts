@@ -3,8 +3,8 @@ import { join } from 'node:path'
 import type { PhoneAccount, ServiceNetwork } from '@quorl/dev-network'
 import type { Page } from 'playwright-core'
 import { codeIn } from '../../dev-network/src/phone/screen.ts'
-import { createDesktop } from '../../src/main/testing/desktop.ts'
 import { memoryOf } from '../../tools/bench/memory.ts'
+import { createDesktop } from './desktop.ts'
 import { onScreen } from './screen.ts'
 
 /** Takes what has to be done when the test or the measurement is over. */

@@ -1,5 +1,6 @@
 import type { Page } from 'playwright-core'
-import type { DesktopGlobals, MessageStatus } from '../../src/bridge/index.ts'
+import type { MessageStatus } from '../../src/bridge/chat/index.ts'
+import type { DesktopGlobals } from '../../src/bridge/index.ts'
 
 /** Long enough for a machine that is busy with other tests. */
 export const PATIENCE = { timeout: 60_000 }

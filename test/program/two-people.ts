@@ -2,7 +2,7 @@ import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { type PhoneAccount, type ServiceNetwork, startServiceNetwork } from '@quorl/dev-network'
-import { openWindowless } from '../../src/main/testing/windowless.ts'
+import { openWindowless } from '../headless/windowless.ts'
 import { type OnEnd, openDesk, signIn } from './desk.ts'
 
 /** The window begins no conversation by itself, so the first text comes from another device. */

@@ -54,7 +54,7 @@ async function copyAsset(file: string, folder: string): Promise<void> {
 /** Each page has one script and one stylesheet of its name: the program lets it load no others. */
 export async function buildPages(folder: string): Promise<void> {
   const pages = {
-    page: join(root, 'src/renderer/index.tsx'),
+    page: join(root, 'src/renderer/start/index.tsx'),
     diagnostics: join(root, 'src/renderer/diagnostics/index.tsx'),
   }
   await Promise.all([

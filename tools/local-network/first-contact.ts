@@ -2,7 +2,7 @@
 import { EventEmitter } from 'node:events'
 import { readFileSync } from 'node:fs'
 import type { Conversation } from '@quorl/app-core/domains/message'
-import { openWindowless } from '../../src/main/testing/windowless.ts'
+import { openWindowless } from '../../test/headless/windowless.ts'
 
 export type ContactEvent = 'ready' | 'greeted' | 'answered'
 export type FromContact = { readonly signInCode: string } | { readonly event: ContactEvent }

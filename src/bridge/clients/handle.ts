@@ -1,11 +1,11 @@
-import type { ErrorCode } from '../errors.ts'
+import type { ErrorCode } from '../contract/errors.ts'
 import type {
   BridgeResult,
   CommandReceipt,
   DesktopSession,
   HandleEvent,
   Query,
-} from '../records.ts'
+} from '../contract/records.ts'
 import { handleQuery } from './query.ts'
 import { createCall, type Transport } from './transport.ts'
 

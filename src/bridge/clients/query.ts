@@ -1,4 +1,4 @@
-import { DesktopBridgeError } from '../errors.ts'
+import { DesktopBridgeError } from '../contract/errors.ts'
 import {
   type BridgeResult,
   type DesktopSession,
@@ -6,7 +6,7 @@ import {
   type Query,
   type SnapshotChange,
   sameSession,
-} from '../records.ts'
+} from '../contract/records.ts'
 
 export interface QuerySource<T> {
   /** Whose snapshots count. Another's means that this session is over. */

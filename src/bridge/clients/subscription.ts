@@ -1,5 +1,5 @@
-import { DesktopBridgeError } from '../errors.ts'
-import type { BridgeResult, FlowSnapshot, SnapshotChange } from '../records.ts'
+import { DesktopBridgeError } from '../contract/errors.ts'
+import type { BridgeResult, FlowSnapshot, SnapshotChange } from '../contract/records.ts'
 import type { Call } from './transport.ts'
 
 export interface SubscriptionOptions<E> {

@@ -1,6 +1,6 @@
-import { eventChannel, type Feature, requestChannel } from '../channels.ts'
-import type { ErrorCode } from '../errors.ts'
-import type { BridgeResult } from '../records.ts'
+import { type Channel, eventChannel, requestChannel } from '../contract/channels.ts'
+import type { ErrorCode } from '../contract/errors.ts'
+import type { BridgeResult } from '../contract/records.ts'
 
 /** What the shell gives the bridge's world, as far as it reaches the main process. */
 export type Host = Pick<typeof globalThis.host, 'invoke' | 'listen'>
@@ -12,7 +12,7 @@ export interface Transport {
   listen<E>(listener: (event: E) => void): () => void
 }
 
-export const openTransport = (host: Host, feature: Feature): Transport => ({
+export const openTransport = (host: Host, feature: Channel): Transport => ({
   invoke: (request) => host.invoke(requestChannel(feature), request),
   listen: <E>(listener: (event: E) => void) =>
     host.listen(eventChannel(feature), (event) => listener(event as E)),

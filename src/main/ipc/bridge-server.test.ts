@@ -1,8 +1,9 @@
 import { expect, it } from 'vitest'
-import { createDesktopClient, openTransport } from '../../bridge/clients/index.ts'
+import { createDesktopClient } from '../../bridge/application/client.ts'
+import { openTransport } from '../../bridge/clients/transport.ts'
 import type { ApplicationEvent } from '../../bridge/index.ts'
+import { createLogins } from '../features/login/testing/logins.ts'
 import { openDesktopIpc } from './testing/desktop.ts'
-import { createLogins } from './testing/logins.ts'
 import { ALICE, BOB } from './testing/owner.ts'
 
 /** The page's client on the real server. `sent` lists the operations that crossed. */

@@ -14,8 +14,9 @@ import {
   parseRequest,
   sameSession,
 } from '../../bridge/index.ts'
-import { type DesktopOwner, DesktopSessionError } from '../owner/index.ts'
-import type { SelfCheck } from '../self-check/index.ts'
+import type { DesktopOwner } from '../account/owner/index.ts'
+import type { SelfCheck } from '../desktop/self-check/index.ts'
+import { DesktopSessionError } from '../desktop/session-error.ts'
 import { publicCode } from './failures.ts'
 
 export interface BridgeServerPorts {

@@ -7,7 +7,8 @@ import type {
   Query,
   SnapshotChange,
 } from '../../bridge/index.ts'
-import { type DesktopOwner, DesktopSessionError, type OwnedCore } from '../owner/index.ts'
+import type { DesktopOwner, OwnedCore } from '../account/owner/index.ts'
+import { DesktopSessionError } from '../desktop/session-error.ts'
 import { DONE, failure, publicCode } from './failures.ts'
 import type { WindowServer } from './ports.ts'
 

@@ -1,5 +1,4 @@
 /** Where the page's requests come in, and the servers that several features share. */
-export { createChatServer } from './chat-server.ts'
 export { DONE, failure, publicCode } from './failures.ts'
 export {
   createHandleServer,
@@ -7,12 +6,13 @@ export {
   type HandleServerOptions,
   type HandleStep,
 } from './handle-server.ts'
-export type { ExternalLoginFlow, PairLogin } from './logins.ts'
 export type { WindowServer } from './ports.ts'
 export {
   type DesktopIpcPorts,
   type DesktopWindow,
   installDesktopIpc,
+  type WindowFeature,
   type WindowServers,
 } from './registry.ts'
+export { createSubscriptionServer } from './subscription-server.ts'
 export { createProductWindow, type WindowController } from './window-controller.ts'

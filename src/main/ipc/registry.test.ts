@@ -1,7 +1,9 @@
 import { expect, it } from 'vitest'
-import type { BridgeResult, ConversationsClient, Feature } from '../../bridge/index.ts'
+import type { ConversationsClient } from '../../bridge/conversations/index.ts'
+import type { BridgeResult, Channel } from '../../bridge/index.ts'
 import type { Frame } from '../../shell/index.ts'
-import { createChatServer } from './chat-server.ts'
+import { createChatServer } from '../features/chat/index.ts'
+import { createConversationsServer } from '../features/conversations/server.ts'
 import { ENTRY, openDesktopIpc, type TestPage } from './testing/desktop.ts'
 import { ALICE } from './testing/owner.ts'
 
@@ -22,13 +24,16 @@ async function openProgram() {
     },
   }
   const program = await openDesktopIpc((owner) => ({
-    conversations,
-    openServers: () => ({
-      chat: createChatServer(owner, async () => {
-        reached.push('thread')
-        throw new Error('no thread here')
+    absent: ['external-login', 'accounts'],
+    features: [
+      () => ({ conversations: createConversationsServer(conversations) }),
+      () => ({
+        chat: createChatServer(owner, async () => {
+          reached.push('thread')
+          throw new Error('no thread here')
+        }),
       }),
-    }),
+    ],
   }))
   return { ...program, reached }
 }
@@ -69,7 +74,7 @@ it.each<[string, (page: TestPage) => Frame]>([
   expect(reached).toEqual([])
 })
 
-it.each<[string, Feature, object, string]>([
+it.each<[string, Channel, object, string]>([
   ['one more key', 'conversations', { operation: 'getSnapshot', more: 1 }, 'ERR_IPC_ARGUMENT'],
   ['one more key', 'chat', { op: 'open', scope: { ...scope, more: 1 } }, 'ERR_IPC_ARGUMENT'],
   [
@@ -106,7 +111,7 @@ it('forgets a window that is gone, and answers nothing once it is taken down', a
   await expect(ask('window', { operation: 'getSnapshot' })).rejects.toThrow('Nobody handles')
 })
 
-it.each<Feature>(['external-login', 'accounts'])(
+it.each<Channel>(['external-login', 'accounts'])(
   'has no handler for %s where it lacks that',
   async (feature) => {
     const { ask } = await openProgram()

@@ -1,49 +1,30 @@
-import type { AppCore } from '@quorl/app-core/api'
-import {
-  type ConversationsClient,
-  eventChannel,
-  FEATURES,
-  type Feature,
-  requestChannel,
-} from '../../bridge/index.ts'
+import { CHANNELS, type Channel, eventChannel, requestChannel } from '../../bridge/index.ts'
 import type { Frame, Ipc, Page } from '../../shell/index.ts'
-import type { DesktopOwner } from '../owner/index.ts'
-import type { SelfCheck } from '../self-check/index.ts'
-import { createBridgeServer } from './bridge-server.ts'
+import { type BridgeServerPorts, createBridgeServer } from './bridge-server.ts'
 import { failure } from './failures.ts'
-import {
-  createExternalLoginServer,
-  createPairLoginServer,
-  type ExternalLoginFlow,
-  type PairLogin,
-} from './logins.ts'
 import type { WindowServer } from './ports.ts'
-import { createConversationsServer, createWindowServer } from './subjects.ts'
 import type { WindowController } from './window-controller.ts'
+import { createWindowServer } from './window-server.ts'
 
-export type WindowServers = Partial<Readonly<Record<Feature, WindowServer>>>
+export type WindowServers = Partial<Readonly<Record<Channel, WindowServer>>>
 
-export interface DesktopIpcPorts {
+/** Opens one window's way to what a feature offers. */
+export type WindowFeature = (window: DesktopWindow) => WindowServers
+
+export interface DesktopIpcPorts extends BridgeServerPorts {
   /** The page that may ask, exactly. */
   readonly entryUrl: string
-  readonly owner: DesktopOwner<AppCore>
-  readonly selfCheck?: SelfCheck
-  readonly pairLogin?: PairLogin
-  readonly externalLogin?: ExternalLoginFlow
-  readonly conversations?: ConversationsClient
-  /** Whether this device was removed from its account and the page has still to confirm it. */
-  removalPending(): boolean
-  /** A window's way to the saved accounts. */
-  openAccounts?(window: DesktopWindow): WindowServer
-  /** What else a window can ask for. A feature without a server is unavailable to it. */
-  openServers(window: DesktopWindow): WindowServers
+  /** A channel that none of them serves is unavailable. */
+  readonly features: readonly WindowFeature[]
+  /** The page has no clients for these, so that nobody answers there. */
+  readonly absent?: readonly Channel[]
 }
 
 export interface DesktopWindow {
   readonly id: number
   readonly controller: WindowController
   /** Tells the page of itself, as long as the window shows it. */
-  post(feature: Feature, event: unknown): void
+  post(channel: Channel, event: unknown): void
 }
 
 interface AttachedWindow {
@@ -56,14 +37,10 @@ interface AttachedWindow {
  * attached window, from its main frame, and from nobody else.
  */
 export function installDesktopIpc(ipc: Ipc, ports: DesktopIpcPorts) {
-  const { entryUrl, pairLogin, externalLogin, conversations, openAccounts, openServers } = ports
+  const { entryUrl, features, absent = [] } = ports
   const windows = new Map<number, AttachedWindow>()
   const disposals: (void | Promise<void>)[] = []
-  const application = createBridgeServer({
-    ...ports,
-    hasPairLogin: pairLogin !== undefined,
-    channels: externalLogin?.channels,
-  })
+  const application = createBridgeServer(ports)
 
   /** Nothing for a caller that is not to be trusted, or no longer. */
   function windowOf(frame: Frame): AttachedWindow | undefined {
@@ -73,11 +50,8 @@ export function installDesktopIpc(ipc: Ipc, ports: DesktopIpcPorts) {
     return isTrusted ? windows.get(page.id) : undefined
   }
 
-  function postTo(frame: Frame, feature: Feature) {
-    const channel = eventChannel(feature)
-    return (event: unknown) => {
-      if (windowOf(frame)) ipc.post(frame, channel, event)
-    }
+  const postTo = (frame: Frame, channel: Channel) => (event: unknown) => {
+    if (windowOf(frame)) ipc.post(frame, eventChannel(channel), event)
   }
 
   ipc.handle(requestChannel('application'), (frame, raw) => {
@@ -87,18 +61,14 @@ export function installDesktopIpc(ipc: Ipc, ports: DesktopIpcPorts) {
     return { ok: false, id: '', error: { code, message: code } }
   })
 
-  // The page knows nothing of a way to sign in that the program lacks, so nobody answers for it.
-  const lacks = (feature: Feature) =>
-    (feature === 'external-login' && !externalLogin) || (feature === 'accounts' && !openAccounts)
-
-  for (const feature of FEATURES) {
-    if (feature === 'application' || lacks(feature)) continue
-    ipc.handle(requestChannel(feature), (frame, raw) => {
+  for (const channel of CHANNELS) {
+    if (channel === 'application' || absent.includes(channel)) continue
+    ipc.handle(requestChannel(channel), (frame, raw) => {
       const window = windowOf(frame)
       if (!window) return failure('ERR_IPC_CALLER')
-      const server = window.servers[feature]
+      const server = window.servers[channel]
       if (!server) return failure('ERR_CAPABILITY_UNAVAILABLE')
-      return server.handle(raw, postTo(frame, feature), () => windowOf(frame) !== undefined)
+      return server.handle(raw, postTo(frame, channel), () => windowOf(frame) !== undefined)
     })
   }
 
@@ -109,22 +79,14 @@ export function installDesktopIpc(ipc: Ipc, ports: DesktopIpcPorts) {
       const window: DesktopWindow = {
         id: page.id,
         controller,
-        post(feature, event) {
-          if (page.mainFrame) postTo(page.mainFrame, feature)(event)
+        post(channel, event) {
+          if (page.mainFrame) postTo(page.mainFrame, channel)(event)
         },
       }
-      const servers: WindowServers = {
-        window: createWindowServer(page.id, controller),
-        'pair-login': createPairLoginServer(ports),
-        conversations: createConversationsServer(conversations),
-        ...(externalLogin && {
-          'external-login': createExternalLoginServer(externalLogin, ports, (change) =>
-            window.post('external-login', change),
-          ),
-        }),
-        ...(openAccounts && { accounts: openAccounts(window) }),
-        ...openServers(window),
-      }
+      const servers: WindowServers = Object.assign(
+        { window: createWindowServer(page.id, controller) },
+        ...features.map((open) => open(window)),
+      )
 
       function clear(): void {
         for (const server of Object.values(servers)) server.reset()
@@ -148,7 +110,7 @@ export function installDesktopIpc(ipc: Ipc, ports: DesktopIpcPorts) {
     },
 
     dispose(): void {
-      for (const feature of FEATURES) ipc.remove(requestChannel(feature))
+      for (const channel of CHANNELS) ipc.remove(requestChannel(channel))
       for (const { detach } of [...windows.values()]) detach()
       application.dispose()
     },

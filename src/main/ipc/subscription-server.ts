@@ -1,5 +1,5 @@
 import type { BridgeResult, ErrorCode } from '../../bridge/index.ts'
-import { DesktopSessionError } from '../owner/index.ts'
+import { DesktopSessionError } from '../desktop/session-error.ts'
 import { DONE, failure, publicCode } from './failures.ts'
 import type { WindowServer } from './ports.ts'
 

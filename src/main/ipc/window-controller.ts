@@ -1,6 +1,6 @@
 import type { WindowRequest, WindowSnapshot } from '../../bridge/index.ts'
 import type { ShellWindow, WindowEvents } from '../../shell/index.ts'
-import { DesktopSessionError } from '../owner/index.ts'
+import { DesktopSessionError } from '../desktop/session-error.ts'
 
 export type WindowController = ReturnType<typeof createProductWindow>
 

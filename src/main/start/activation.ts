@@ -1,7 +1,7 @@
 import type { EventEmitter } from 'node:events'
 import { createAppLinkRouter, findAppLinkArgument } from '@quorl/platform-desktop/login'
 import type { ShellEvents } from '../../shell/index.ts'
-import type { WindowLifecycle } from '../window/index.ts'
+import type { WindowLifecycle } from '../desktop/window/index.ts'
 
 /** Whatever calls for the window: a second start, a link, a notification, the icon in the tray. */
 export function createActivation(

@@ -1,6 +1,6 @@
 import { join } from 'node:path'
 import { type Dialogs, paths } from '../../shell/index.ts'
-import type { DesktopAppLog } from '../log/index.ts'
+import type { DesktopAppLog } from '../desktop/log/index.ts'
 
 /** Asks where to, and says what went wrong. One dialog at a time, however often it is asked for. */
 export function createLogExport(

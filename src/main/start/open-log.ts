@@ -2,7 +2,12 @@ import { readFileSync } from 'node:fs'
 import { release } from 'node:os'
 import { join } from 'node:path'
 import type { Shell } from '../../shell/index.ts'
-import { DesktopAppLog, desktopErrorCode, desktopTrace, installDesktopLog } from '../log/index.ts'
+import {
+  DesktopAppLog,
+  desktopErrorCode,
+  desktopTrace,
+  installDesktopLog,
+} from '../desktop/log/index.ts'
 
 interface BuildInfo {
   readonly version?: string

@@ -1,20 +1,24 @@
 import { join } from 'node:path'
 import { pathToFileURL } from 'node:url'
+import { createDesktopSqlDriver } from '@quorl/platform-desktop/sql'
 import type { MenuItem, Shell, ShellWindow } from '../../shell/index.ts'
-import { createDesktopIdentity } from '../identity/index.ts'
-import { createProductWindow, installDesktopIpc } from '../ipc/index.ts'
-import { desktopTrace, installDesktopLog } from '../log/index.ts'
-import { createPairLogin } from '../login/index.ts'
-import { createDesktopPlatform } from '../platform/index.ts'
-import { installPrivateCa, PRIVATE_CA, rendererFileUrls, secureSession } from '../security/index.ts'
-import { createSelfCheckHost } from '../self-check/index.ts'
-import { readDesktopServices } from '../services/index.ts'
-import { createDesktopStorage, prepareAccountDatabaseDirectory } from '../storage/index.ts'
-import { createWindowLifecycle, openMainWindow } from '../window/index.ts'
-import { createAccountChats } from './account-chats.ts'
+import { desktopTrace, installDesktopLog } from '../desktop/log/index.ts'
+import { createDesktopPlatform } from '../desktop/platform/index.ts'
+import {
+  installPrivateCa,
+  PRIVATE_CA,
+  rendererFileUrls,
+  secureSession,
+} from '../desktop/security/index.ts'
+import { createSelfCheckHost } from '../desktop/self-check/index.ts'
+import { readDesktopServices } from '../desktop/services/index.ts'
+import { createDesktopStorage, prepareAccountDatabaseDirectory } from '../desktop/storage/index.ts'
+import { createWindowLifecycle, openMainWindow } from '../desktop/window/index.ts'
+import { createProductWindow } from '../ipc/index.ts'
 import { createActivation } from './activation.ts'
 import { createLogExport } from './export-log.ts'
 import { openLog } from './open-log.ts'
+import { createProgram } from './program.ts'
 import { createQuit } from './quit.ts'
 import { openTray, readIcon } from './tray.ts'
 
@@ -54,46 +58,22 @@ export async function openProgram(options: ProgramOptions): Promise<void> {
   quit.closeLater(selfCheck.close)
   const firstScreen = Promise.withResolvers<void>()
   setTimeout(firstScreen.resolve, FIRST_SCREEN_MS)
-  const chats =
-    services &&
-    createAccountChats({
-      config: services,
-      storage,
-      databases,
-      systemLifecycle: platform.ports.systemLifecycle,
-      firstScreen: firstScreen.promise,
-      setBadge: shell.setBadge,
-      copyText: shell.clipboard.writeText,
-    })
-  const login = chats?.login
-  if (login) quit.closeLater(login.close)
-  const identity = createDesktopIdentity(
-    {
-      config: services,
-      lifecycle: platform.ports.lifecycle,
-      serverTimeNow: login?.services.clock.serverTimeNow ?? Date.now,
-    },
-    login?.source,
-  )
-  quit.closeLater(identity.stop)
-  const pairLogin = login && createPairLogin(login.pairing(identity))
-  if (pairLogin) quit.closeLater(pairLogin.dispose)
-
   const page = isDiagnostics ? 'diagnostics.html' : 'page.html'
   const entryUrl = pathToFileURL(join(program, page)).href
   secureSession(shell.session, rendererFileUrls(program))
-  const { owner } = identity
-  const ipc = installDesktopIpc(shell.ipc, {
-    owner,
+  const { accounts, identity, windows } = createProgram({
+    config: services,
+    storage,
+    driver: createDesktopSqlDriver({ directory: databases }),
+    ...platform.ports,
+    firstScreen: firstScreen.promise,
+    ipc: shell.ipc,
     entryUrl,
     selfCheck,
-    pairLogin,
-    removalPending: () => login !== undefined && login.accounts.removedDevice() !== null,
-    conversations: chats?.conversations(owner),
-    openServers: (window) => chats?.openServers(owner, window) ?? {},
+    setBadge: shell.setBadge,
+    copyText: shell.clipboard.writeText,
+    closeLater: quit.closeLater,
   })
-  quit.closeLater(ipc.drain)
-  quit.closeLater(ipc.dispose)
   quit.closeLater(platform.beginQuit)
 
   const icon = readIcon(program)
@@ -118,11 +98,11 @@ export async function openProgram(options: ProgramOptions): Promise<void> {
       menu,
       switches: [
         ...(isDiagnostics ? ['--quorl-diagnostics'] : []),
-        ...(chats ? ['--quorl-pair-login', '--quorl-conversations', '--quorl-messages'] : []),
+        ...(accounts ? ['--quorl-pair-login', '--quorl-conversations', '--quorl-messages'] : []),
       ],
     })
     platform.attachWindow(window)
-    ipc.attach(
+    windows.attach(
       window.page,
       createProductWindow(window, 'linux', () => lifecycle.closeBehavior),
     )
@@ -150,7 +130,7 @@ export async function openProgram(options: ProgramOptions): Promise<void> {
   const tray = await offered
   activation.begin()
   desktopTrace('log', { msg: 'runtime.ready', tray })
-  const core = owner.session().account === null ? 'unauthenticated' : 'account'
+  const core = identity.owner.session().account === null ? 'unauthenticated' : 'account'
   const versions = { platform: process.platform, shell: shell.versions.shell }
   console.info('[desktop] runtime_ready', { ...versions, tray, core })
 }

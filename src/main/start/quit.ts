@@ -1,6 +1,6 @@
 import type { EventEmitter } from 'node:events'
 import type { Shell, ShellEvents } from '../../shell/index.ts'
-import type { WindowLifecycle } from '../window/index.ts'
+import type { WindowLifecycle } from '../desktop/window/index.ts'
 
 /**
  * Holds the first request to quit until everything is closed that was opened, the latest first.

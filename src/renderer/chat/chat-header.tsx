@@ -1,6 +1,6 @@
 import { type ShellAssetName, shellAsset } from '@quorl/ui-shared/assets'
 import { memo } from 'react'
-import type { ConversationEntry } from '../../bridge/index.ts'
+import type { ConversationEntry } from '../../bridge/conversations/index.ts'
 import { Avatar, GroupAvatar, IconButton } from '../product-ui/index.ts'
 import { chatText, t } from './chat-text.ts'
 import './chat-header.css'

@@ -1,10 +1,6 @@
-import type {
-  ChatClient,
-  ConversationEntry,
-  DesktopSession,
-  ErrorCode,
-  MessagesClient,
-} from '../../bridge/index.ts'
+import type { ChatClient, MessagesClient } from '../../bridge/chat/index.ts'
+import type { ConversationEntry } from '../../bridge/conversations/index.ts'
+import type { DesktopSession, ErrorCode } from '../../bridge/index.ts'
 
 /**
  * What the workspace hands to `WorkspaceMessages`, the chat of the conversation that it has

@@ -1,7 +1,7 @@
 import { createTimeFormatters } from '@quorl/ui-shared/formatters'
 import { DESKTOP_CHAT_TEXT, fill, type TextKey, text } from '@quorl/ui-shared/i18n'
-import type { MessageBody } from '../../bridge/index.ts'
-import { WORKSPACE_LOCALE } from '../workspace-locale.ts'
+import type { MessageBody } from '../../bridge/chat/index.ts'
+import { WORKSPACE_LOCALE } from '../product-ui/index.ts'
 
 /** A text of the chat, with its values filled in. */
 export const t = (key: TextKey, values: Parameters<typeof fill>[1] = {}): string =>

@@ -1,6 +1,6 @@
 import type { Locator, Page } from 'playwright-core'
 import { describe, expect, it, onTestFinished } from 'vitest'
-import type { ChatMessageView } from '../../bridge/index.ts'
+import type { ChatMessageView } from '../../bridge/chat/index.ts'
 import { browserForTests } from '../testing/browser-for-tests.ts'
 import { fakeHistory, fakeMessage } from '../testing/fake-chat.ts'
 import { keyboardOf } from '../testing/keyboard.ts'

@@ -1,4 +1,4 @@
-import type { ComposerView } from '../../bridge/index.ts'
+import type { ComposerView } from '../../bridge/chat/index.ts'
 import { t } from './chat-text.ts'
 
 /** What is being answered or edited. */

@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest'
-import type { ChatMessageView } from '../../bridge/index.ts'
+import type { ChatMessageView } from '../../bridge/chat/index.ts'
 import { fakeHistory, fakeMessage } from '../testing/fake-chat.ts'
 import { intoBlocks } from './message-blocks.ts'
 

@@ -1,4 +1,4 @@
-import type { ChatMessageView } from '../../bridge/index.ts'
+import type { ChatMessageView } from '../../bridge/chat/index.ts'
 
 /** Neighbouring messages. React and the engine pass over a block as one, however long the chat is. */
 export interface MessageBlock {

@@ -1,6 +1,6 @@
 // biome-ignore-all lint/a11y/useSemanticElements: a list element could not hold its rows in blocks
 import { Fragment, memo, startTransition, useEffect, useState } from 'react'
-import type { ChatMessageView } from '../../bridge/index.ts'
+import type { ChatMessageView } from '../../bridge/chat/index.ts'
 import { formatBubbleTime, formatDaySeparator, placeholderOf, sameDay } from './chat-text.ts'
 import { type MessageBlock, newestOf } from './message-blocks.ts'
 import { painted } from './painted.ts'

@@ -1,5 +1,5 @@
 import { type ShellAssetName, shellAsset } from '@quorl/ui-shared/assets'
-import type { MessageStatus } from '../../bridge/index.ts'
+import type { MessageStatus } from '../../bridge/chat/index.ts'
 import { Picture } from '../product-ui/index.ts'
 import { chatText } from './chat-text.ts'
 

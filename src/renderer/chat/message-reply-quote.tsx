@@ -1,4 +1,4 @@
-import type { ReplyQuote } from '../../bridge/index.ts'
+import type { ReplyQuote } from '../../bridge/chat/index.ts'
 import { t } from './chat-text.ts'
 import './message-reply-quote.css'
 

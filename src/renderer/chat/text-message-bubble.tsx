@@ -1,5 +1,5 @@
 import { FailBang } from '@quorl/ui-shared/components'
-import type { ChatMessageView } from '../../bridge/index.ts'
+import type { ChatMessageView } from '../../bridge/chat/index.ts'
 import { chatText, formatBubbleTime, t } from './chat-text.ts'
 import { canFold, FoldableText } from './foldable-text.tsx'
 import { MessageReceipt } from './message-receipt.tsx'

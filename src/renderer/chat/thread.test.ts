@@ -1,6 +1,7 @@
 import { setImmediate as turn } from 'node:timers/promises'
 import { expect, it, onTestFinished } from 'vitest'
-import type { ErrorCode, ThreadCommand } from '../../bridge/index.ts'
+import type { ThreadCommand } from '../../bridge/chat/index.ts'
+import type { ErrorCode } from '../../bridge/index.ts'
 import { fakeChat, fakeHistory, fakeMessage } from '../testing/fake-chat.ts'
 import { fakeEntry } from '../testing/fake-conversations.ts'
 import { createThread } from './thread.ts'

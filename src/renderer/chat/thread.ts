@@ -1,10 +1,10 @@
 import type {
   ChatMessageView,
   ChatThreadHandle,
-  ErrorCode,
   ThreadCommand,
   ThreadSnapshot,
-} from '../../bridge/index.ts'
+} from '../../bridge/chat/index.ts'
+import type { ErrorCode } from '../../bridge/index.ts'
 import { createStore, observeProductQuery } from '../state/index.ts'
 import type { ChatPlace } from './chat-place.ts'
 import { intoBlocks, type MessageBlock } from './message-blocks.ts'

@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest'
-import type { ConversationEntry } from '../../bridge/index.ts'
+import type { ConversationEntry } from '../../bridge/conversations/index.ts'
 import { fakeEntry } from '../testing/fake-conversations.ts'
 import { conversationListItems } from './conversation-items.ts'
 

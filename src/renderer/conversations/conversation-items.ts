@@ -1,6 +1,6 @@
 import { formatClockTime } from '@quorl/ui-shared/formatters'
 import { fill, text, type UiLocale } from '@quorl/ui-shared/i18n'
-import type { ConversationEntry, EntryPreview } from '../../bridge/index.ts'
+import type { ConversationEntry, EntryPreview } from '../../bridge/conversations/index.ts'
 
 /** What a row of the list draws. */
 export interface ConversationListItem {

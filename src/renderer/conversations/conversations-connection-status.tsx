@@ -1,5 +1,5 @@
 import { shellAsset } from '@quorl/ui-shared/assets'
-import type { ConversationListData } from '../../bridge/index.ts'
+import type { ConversationListData } from '../../bridge/conversations/index.ts'
 import { Picture, waitingText } from '../product-ui/index.ts'
 import type { ConversationsText } from './conversations-text.ts'
 import './conversations-connection-status.css'

@@ -1,5 +1,5 @@
 import { useState } from 'react'
-import type { ConversationListData } from '../../bridge/index.ts'
+import type { ConversationListData } from '../../bridge/conversations/index.ts'
 import { stepByArrows } from '../product-ui/index.ts'
 import type { ConversationListItem } from './conversation-items.ts'
 import { ConversationRow } from './conversation-row.tsx'

@@ -1,5 +1,5 @@
 import { desktopGlobals } from '../../bridge/index.ts'
-import { mountRenderer } from '../mount.tsx'
+import { mountRenderer } from '../start/mount.tsx'
 import { createFoundationCheck } from './foundation-check.ts'
 import { FoundationCheck } from './foundation-check.tsx'
 

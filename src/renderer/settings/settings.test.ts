@@ -1,11 +1,10 @@
 import { expect, it, onTestFinished, vi } from 'vitest'
+import type { BridgeResult, ErrorCode } from '../../bridge/index.ts'
 import type {
-  BridgeResult,
-  ErrorCode,
   MyProfileCommand,
   MyProfileData,
   MyProfileHandle,
-} from '../../bridge/index.ts'
+} from '../../bridge/profile/index.ts'
 import { fakeQuery } from '../testing/fake-query.ts'
 import { createSettings } from './settings.ts'
 import { settingsText } from './settings-text.ts'

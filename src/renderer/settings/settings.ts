@@ -1,15 +1,13 @@
+import type { DesktopSession, ErrorCode, LoadState } from '../../bridge/index.ts'
 import type {
   CardShareState,
-  DesktopSession,
-  ErrorCode,
-  LoadState,
   MyProfileCommand,
   MyProfileData,
   MyProfileHandle,
   MyProfileView,
   ProfileEditorState,
   ProfilesClient,
-} from '../../bridge/index.ts'
+} from '../../bridge/profile/index.ts'
 import type { ToastRequest } from '../product-ui/index.ts'
 import { createStore, observeProductQuery } from '../state/index.ts'
 import type { SettingsText } from './settings-text.ts'

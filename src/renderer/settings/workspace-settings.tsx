@@ -1,6 +1,7 @@
 import type { UiLocale } from '@quorl/ui-shared/i18n'
 import { useMemo } from 'react'
-import type { DesktopSession, ProfilesClient } from '../../bridge/index.ts'
+import type { DesktopSession } from '../../bridge/index.ts'
+import type { ProfilesClient } from '../../bridge/profile/index.ts'
 import { useController } from '../state/index.ts'
 import { createSettings } from './settings.ts'
 import { SettingsDialog } from './settings-dialog.tsx'

@@ -3,10 +3,9 @@ import type {
   DesktopClient,
   DesktopGlobals,
   DesktopSession,
-  PairLoginClient,
-  PairLoginState,
   WindowSnapshot,
 } from '../../bridge/index.ts'
+import type { PairLoginClient, PairLoginState } from '../../bridge/login/index.ts'
 import { fakeChat } from './fake-chat.ts'
 import { fakeConversations } from './fake-conversations.ts'
 import { fakeQuery } from './fake-query.ts'

@@ -3,12 +3,11 @@ import type {
   ChatMessageView,
   ChatScope,
   ChatThreadHandle,
-  DesktopSession,
-  ErrorCode,
   MessagesClient,
   ThreadCommand,
   ThreadSnapshot,
-} from '../../bridge/index.ts'
+} from '../../bridge/chat/index.ts'
+import type { DesktopSession, ErrorCode } from '../../bridge/index.ts'
 import { fakeQuery } from './fake-query.ts'
 
 const PAGE = 30

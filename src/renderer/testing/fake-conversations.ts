@@ -3,8 +3,8 @@ import type {
   ConversationEntry,
   ConversationListData,
   ConversationsClient,
-  DesktopSession,
-} from '../../bridge/index.ts'
+} from '../../bridge/conversations/index.ts'
+import type { DesktopSession } from '../../bridge/index.ts'
 import { fakeQuery } from './fake-query.ts'
 
 /** A one-to-one chat in the list, as a test wants it. */

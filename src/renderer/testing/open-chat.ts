@@ -1,5 +1,5 @@
 import type { Page } from 'playwright-core'
-import type { ChatMessageView } from '../../bridge/index.ts'
+import type { ChatMessageView } from '../../bridge/chat/index.ts'
 
 /** Opens the first conversation of the made-up program, with that history behind it. */
 export async function openChat(page: Page, messages: readonly ChatMessageView[], loaded?: number) {

@@ -1,7 +1,7 @@
 // The page over a made-up program, for looking at it: `node src/renderer/testing/shots.ts FOLDER`.
 import { systemUiLocale, UI_LOCALES } from '@quorl/ui-shared/i18n'
-import { DesktopApplication } from '../desktop-application.tsx'
-import { mountRenderer } from '../mount.tsx'
+import { DesktopApplication } from '../start/desktop-application.tsx'
+import { mountRenderer } from '../start/mount.tsx'
 import { createFakeBridge } from './fake-bridge.ts'
 
 declare global {

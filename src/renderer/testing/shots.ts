@@ -1,7 +1,8 @@
 // Takes pictures of the page's screens: `node src/renderer/testing/shots.ts FOLDER`.
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
-import type { ConversationListData, PairLoginState } from '../../bridge/index.ts'
+import type { ConversationListData } from '../../bridge/conversations/index.ts'
+import type { PairLoginState } from '../../bridge/login/index.ts'
 import { fakeMessage } from './fake-chat.ts'
 import { openChat } from './open-chat.ts'
 import { ACCOUNT, openBrowser } from './open-page.ts'

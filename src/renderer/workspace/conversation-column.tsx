@@ -7,8 +7,8 @@ import {
   conversationListItems,
   conversationsText,
 } from '../conversations/index.ts'
+import { WORKSPACE_LOCALE } from '../product-ui/index.ts'
 import { latest } from '../state/index.ts'
-import { WORKSPACE_LOCALE } from '../workspace-locale.ts'
 import type { Workspace, WorkspaceView } from './workspace.ts'
 
 export const LABELS = conversationsText(WORKSPACE_LOCALE)

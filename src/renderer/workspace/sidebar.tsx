@@ -1,7 +1,6 @@
 import { type ShellAssetName, shellAsset } from '@quorl/ui-shared/assets'
 import { DESKTOP_SHELL_TEXT, text } from '@quorl/ui-shared/i18n'
-import { Avatar, Picture } from '../product-ui/index.ts'
-import { WORKSPACE_LOCALE } from '../workspace-locale.ts'
+import { Avatar, Picture, WORKSPACE_LOCALE } from '../product-ui/index.ts'
 import './sidebar.css'
 
 export type WorkspaceTab = 'conversations' | 'contacts'

@@ -1,5 +1,6 @@
 import { expect, it, onTestFinished, vi } from 'vitest'
-import type { ConversationEntry, LoadState } from '../../bridge/index.ts'
+import type { ConversationEntry } from '../../bridge/conversations/index.ts'
+import type { LoadState } from '../../bridge/index.ts'
 import { latest } from '../state/index.ts'
 import { createFakeBridge } from '../testing/fake-bridge.ts'
 import { fakeEntry } from '../testing/fake-conversations.ts'

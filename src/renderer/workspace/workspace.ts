@@ -1,6 +1,6 @@
 import { text } from '@quorl/ui-shared/i18n'
+import type { ConversationListData } from '../../bridge/conversations/index.ts'
 import {
-  type ConversationListData,
   type DesktopGlobals,
   type DesktopSession,
   type ErrorCode,
@@ -10,9 +10,8 @@ import {
 } from '../../bridge/index.ts'
 import type { ChatPlace } from '../chat/index.ts'
 import type { ToastRequest } from '../product-ui/index.ts'
+import { WORKSPACE_LOCALE, windowActions } from '../product-ui/index.ts'
 import { createStore, follow, latest } from '../state/index.ts'
-import { windowActions } from '../window-actions.ts'
-import { WORKSPACE_LOCALE } from '../workspace-locale.ts'
 
 export interface WorkspaceView extends ConversationListData {
   readonly window?: WindowSnapshot

@@ -1,8 +1,8 @@
 import { EventEmitter } from 'node:events'
 import { messageStateOf } from '@quorl/app-core/api'
 import { onTestFinished } from 'vitest'
-import type { Host } from '../../../bridge/clients/index.ts'
-import { type Feature, requestChannel, type WindowSnapshot } from '../../../bridge/index.ts'
+import type { Host } from '../../../bridge/clients/transport.ts'
+import { type Channel, requestChannel, type WindowSnapshot } from '../../../bridge/index.ts'
 import type { Frame, Ipc, Page, PageEvents } from '../../../shell/index.ts'
 import { type DesktopIpcPorts, installDesktopIpc } from '../registry.ts'
 import type { WindowController } from '../window-controller.ts'
@@ -58,7 +58,8 @@ export async function openDesktopIpc(ports?: (owner: Owner) => Partial<DesktopIp
       owner,
       entryUrl: ENTRY,
       removalPending: () => false,
-      openServers: () => ({}),
+      hasPairLogin: false,
+      features: [],
       ...ports?.(owner),
     },
   )
@@ -91,7 +92,7 @@ export async function openDesktopIpc(ports?: (owner: Owner) => Partial<DesktopIp
       state.emit()
     },
 
-    ask: (feature: Feature, request: unknown, frame = page.mainFrame) =>
+    ask: (feature: Channel, request: unknown, frame = page.mainFrame) =>
       invoke(frame, requestChannel(feature), request),
 
     /** What a bridge script finds in the document that is there now. */

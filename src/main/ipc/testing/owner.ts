@@ -1,6 +1,6 @@
 import { type AppCore, createAppCore } from '@quorl/app-core/api'
 import { BUILT_IN_SERVICES } from '@quorl/app-core/lib'
-import { createDesktopOwner } from '../../owner/index.ts'
+import { createDesktopOwner } from '../../account/owner/index.ts'
 
 export const ALICE = 'did:vq:00000000000000000000000000000a11'
 export const BOB = 'did:vq:00000000000000000000000000000b0b'

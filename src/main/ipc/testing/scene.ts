@@ -1,6 +1,7 @@
 // Bundled on its own: a program of the shell's tests loads it and has a page that can ask it things.
 import type { Shell, ShellWindow } from '../../../shell/index.ts'
-import { createChatServer, createProductWindow, installDesktopIpc } from '../index.ts'
+import { createChatServer } from '../../features/chat/index.ts'
+import { createProductWindow, installDesktopIpc } from '../index.ts'
 import { openOwner } from './owner.ts'
 import { createThread, message } from './thread.ts'
 
@@ -10,15 +11,18 @@ export async function openScene(shell: Shell, window: ShellWindow, entryUrl: str
   const ipc = installDesktopIpc(shell.ipc, {
     owner,
     entryUrl,
+    hasPairLogin: false,
     removalPending: () => false,
-    openServers: () => ({
-      chat: createChatServer(owner, async (scope) => {
-        const { thread, show } = createThread(scope)
-        const length = Number(scope.conversationId)
-        show(Array.from({ length }, (_, index) => message(`${index}`, 'so they say')))
-        return thread
+    features: [
+      () => ({
+        chat: createChatServer(owner, async (scope) => {
+          const { thread, show } = createThread(scope)
+          const length = Number(scope.conversationId)
+          show(Array.from({ length }, (_, index) => message(`${index}`, 'so they say')))
+          return thread
+        }),
       }),
-    }),
+    ],
   })
   ipc.attach(
     window.page,

@@ -3,10 +3,9 @@ import type {
   ChatMessageView,
   ChatScope,
   ChatThreadHandle,
-  FlowSnapshot,
-  SnapshotChange,
   ThreadSnapshot,
-} from '../../../bridge/index.ts'
+} from '../../../bridge/chat/index.ts'
+import type { FlowSnapshot, SnapshotChange } from '../../../bridge/index.ts'
 
 export const message = (id: string, text = id): ChatMessageView => ({
   id,

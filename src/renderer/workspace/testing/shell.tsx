@@ -1,7 +1,7 @@
 // The workspace's frame with everything in it that it can hold.
 import { DESKTOP_SHELL_TEXT } from '@quorl/ui-shared/i18n'
 import { useState } from 'react'
-import { mountRenderer } from '../../mount.tsx'
+import { mountRenderer } from '../../start/mount.tsx'
 import { DesktopShell } from '../desktop-shell.tsx'
 
 const ignore = () => {}

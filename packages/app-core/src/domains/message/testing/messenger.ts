@@ -2,7 +2,7 @@ import {
   createAccountTransferWork,
   createTextMessages,
   type Senders,
-} from '../../../../../../src/main/messaging/index.ts'
+} from '../../../../../../src/main/account/pipeline/index.ts'
 import { DEFAULT_PRIVACY_PREFS } from '../../../gateways/index.ts'
 import { createConvPrefsStore } from '../../conversation/index.ts'
 import type { TextSendOptions } from '../chat/runtime/index.ts'

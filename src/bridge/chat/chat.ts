@@ -1,0 +1,104 @@
+import { onHandle } from '../contract/handle-requests.ts'
+import type { BridgeResult, Capability, CommandReceipt, Query } from '../contract/records.ts'
+import {
+  boolean,
+  type Checked,
+  either,
+  id,
+  ids,
+  integer,
+  nothing,
+  oneOf,
+  parser,
+  plainText,
+  record,
+  text,
+  variants,
+} from '../contract/rules.ts'
+import { chatSession } from '../contract/sessions.ts'
+import type { ThreadSnapshot } from './thread.ts'
+
+export const isThreadCommand = variants('action', {
+  'set-text': { text: text(0, 500_000) },
+  'submit-composer': {},
+  'cancel-composer': {},
+  'begin-edit': { messageId: id },
+  'begin-reply': { messageId: id },
+  copy: { messageId: id },
+  'retry-message': { messageId: id },
+  'delete-local': { messageId: id },
+  'set-reaction': { messageId: id, emoji: plainText(1, 64), selected: boolean },
+  'load-older': { cursor: id },
+  select: { messageIds: ids },
+  'cancel-selection': {},
+  'request-delete': {},
+  'cancel-delete': {},
+  'confirm-delete': {},
+  'begin-forward': { messageIds: ids },
+  'submit-forward': { targetIds: ids },
+  'retry-forward': { batchId: id },
+  'close-forward': {},
+  'stage-attachments': { selectionId: id },
+  'set-caption': { text: plainText(0, 1000) },
+  'submit-attachments': {},
+  'cancel-attachments': {},
+  download: { assetId: id, intent: oneOf('open', 'save-as', 'background') },
+  'cancel-download': { assetId: id },
+  'reveal-file': { assetId: id },
+  'save-as': { assetId: id },
+  'open-external': { assetId: id },
+  preview: { assetId: id },
+  'retry-preview': { assetId: id },
+  'step-media': { direction: oneOf('previous', 'next') },
+  'set-playing': { playing: boolean },
+  seek: { positionMs: integer(0) },
+  'close-viewer': {},
+})
+
+export const isTargetQuery = record({
+  source: oneOf('recent', 'contacts'),
+  query: text(0, 4096),
+  cursor: either(nothing, id),
+})
+
+export const isScope = record({ session: chatSession, conversationId: id })
+
+const isRequest = variants('op', {
+  open: { scope: isScope },
+  ...onHandle(isThreadCommand),
+  targets: { handle: id, input: isTargetQuery },
+})
+
+export type ChatScope = Checked<typeof isScope>
+export type ThreadCommand = Checked<typeof isThreadCommand>
+export type TargetQuery = Checked<typeof isTargetQuery>
+export type ChatRequest = Checked<typeof isRequest>
+export const parseChatRequest = parser(isRequest)
+
+/** Recent chats or contacts that a message can go to. */
+export interface TargetPage {
+  readonly items: readonly {
+    readonly id: string
+    readonly name: string
+    readonly kind: 'direct' | 'group' | 'privacy'
+    readonly selectable: boolean
+    readonly avatarUrl?: string
+  }[]
+  readonly nextCursor: string | null
+}
+
+/** An open conversation. Its calls never reject. */
+export interface ChatThreadHandle extends Query<ThreadSnapshot> {
+  readonly scope: ChatScope
+  execute(input: {
+    readonly requestId: string
+    readonly command: ThreadCommand
+  }): Promise<BridgeResult<CommandReceipt>>
+  targets(input: TargetQuery): Promise<BridgeResult<TargetPage>>
+  close(): void
+}
+
+export interface ChatClient {
+  readonly capability: Capability
+  open(scope: ChatScope): Promise<BridgeResult<ChatThreadHandle>>
+}

@@ -1,0 +1,29 @@
+import { beginWith, createSubscription } from '../clients/subscription.ts'
+import { createCall, type Transport } from '../clients/transport.ts'
+import type { BridgeWorld } from '../clients/world.ts'
+import type { Capability, SnapshotChange } from '../contract/records.ts'
+import type { ConversationListData, ConversationsClient } from './conversations.ts'
+
+export function createConversationsClient(
+  transport: Transport,
+  capability: Capability,
+): ConversationsClient {
+  const call = createCall(transport, 'ERR_CONVERSATIONS_TRANSPORT')
+  const getSnapshot: ConversationsClient['getSnapshot'] = () => call({ operation: 'getSnapshot' })
+
+  return {
+    capability,
+    getSnapshot,
+    perform: (command) => call({ operation: 'perform', command }),
+    subscribe: createSubscription<SnapshotChange<ConversationListData>>({
+      call,
+      listen: transport.listen,
+      area: 'desktop-conversations',
+      begin: beginWith(getSnapshot),
+    }),
+  }
+}
+
+export const exposeConversations = ({ open, given }: BridgeWorld) => ({
+  desktopConversations: createConversationsClient(open('conversations'), given('conversations')),
+})

@@ -1,0 +1,10 @@
+/** The list of the account's conversations. */
+export {
+  type ConversationCommand,
+  type ConversationEntry,
+  type ConversationListData,
+  type ConversationsClient,
+  type ConversationsRequest,
+  type EntryPreview,
+  parseConversationsRequest,
+} from './conversations.ts'

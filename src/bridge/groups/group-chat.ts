@@ -1,0 +1,56 @@
+import { isScope, isTargetQuery, isThreadCommand } from '../chat/index.ts'
+import { onHandle } from '../contract/handle-requests.ts'
+import {
+  type Checked,
+  either,
+  id,
+  integer,
+  listOf,
+  nothing,
+  oneOf,
+  optional,
+  parser,
+  record,
+  text,
+  variants,
+  where,
+} from '../contract/rules.ts'
+
+const isMention = record({ key: id, start: integer(0), end: integer(1) })
+
+const isTextWithMentions = where(
+  record({
+    action: oneOf('set-group-text'),
+    text: text(0, 500_000),
+    mentions: listOf(isMention, 0, 500_000),
+  }),
+  ({ text, mentions }) =>
+    mentions.length <= text.length &&
+    mentions.every(({ start, end }) => start < end && end <= text.length),
+)
+
+const isGroupCommand = either(
+  isTextWithMentions,
+  variants('action', {
+    'focus-message': { messageId: id, reason: oneOf('media') },
+    'clear-focus': { focusId: id },
+  }),
+)
+
+const isRequest = variants('op', {
+  open: { scope: isScope, language: optional(text(0, 128)) },
+  ...onHandle(either(isThreadCommand, isGroupCommand)),
+  targets: { handle: id, input: isTargetQuery },
+  'open-mentions': { handle: id },
+  'close-mentions': { handle: id, lease: id },
+  candidates: {
+    handle: id,
+    lease: id,
+    input: record({ query: text(0, 4096), cursor: either(nothing, id) }),
+  },
+  'from-author': { handle: id, lease: id, input: record({ senderKey: id }) },
+})
+
+export type GroupCommand = Checked<typeof isGroupCommand>
+export type GroupChatRequest = Checked<typeof isRequest>
+export const parseGroupChatRequest = parser(isRequest)

@@ -1,0 +1,2 @@
+/** Groups and privacy groups. */
+export { type GroupChatRequest, type GroupCommand, parseGroupChatRequest } from './group-chat.ts'

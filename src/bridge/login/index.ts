@@ -1,0 +1,18 @@
+/** The ways to sign in. */
+export {
+  type ExternalLoginClient,
+  type ExternalLoginRequest,
+  type ExternalLoginState,
+  isExternalLoginRequest,
+  type LoginChannel,
+  type LoginFailure,
+  type PasswordPrompt,
+  parseExternalLoginRequest,
+} from './external-login.ts'
+export {
+  isPairLoginRequest,
+  type PairLoginClient,
+  type PairLoginRequest,
+  type PairLoginState,
+  parsePairLoginRequest,
+} from './pair-login.ts'

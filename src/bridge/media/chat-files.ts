@@ -1,0 +1,33 @@
+import {
+  type Checked,
+  listOf,
+  oneOf,
+  parser,
+  plainText,
+  text,
+  variants,
+} from '../contract/rules.ts'
+import { fileSession } from '../contract/sessions.ts'
+
+const session = fileSession
+const name = plainText(1, 256)
+const url = plainText(1, 8192)
+
+const isRequest = variants('operation', {
+  pick: { session, mode: oneOf('media', 'file') },
+  paste: { session },
+  /** The paths come from the bridge script itself; the page gets a ticket for them. */
+  captureDrop: { paths: listOf(plainText(1, 32_768), 1, 256) },
+  drop: { session, ticket: name },
+  release: { session, selectionId: name },
+  preview: { session, assetId: name },
+  closePreview: { session, url },
+  saveAs: { session, assetId: name },
+  openFile: { session, assetId: name },
+  revealFile: { session, assetId: name },
+  copyText: { session, text: text(0, 1_000_000) },
+  openLink: { session, url },
+})
+
+export type FileRequest = Checked<typeof isRequest>
+export const parseFileRequest = parser(isRequest)

@@ -1,0 +1,2 @@
+/** Files that were sent, received or chosen. */
+export { type FileRequest, parseFileRequest } from './chat-files.ts'

@@ -1,0 +1,16 @@
+/** The account's own profile. */
+export {
+  type AvatarCatalogEntry,
+  type AvatarPickResult,
+  type AvatarSelection,
+  type CardShareState,
+  type MyProfileCommand,
+  type MyProfileData,
+  type MyProfileHandle,
+  type MyProfileRequest,
+  type MyProfileView,
+  type ProfileEditorState,
+  type ProfileOwner,
+  type ProfilesClient,
+  parseMyProfileRequest,
+} from './my-profile.ts'

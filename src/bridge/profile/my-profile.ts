@@ -1,0 +1,138 @@
+import { isTargetQuery, type TargetPage, type TargetQuery } from '../chat/index.ts'
+import type { ErrorCode } from '../contract/errors.ts'
+import { onHandle } from '../contract/handle-requests.ts'
+import type {
+  BridgeResult,
+  Capability,
+  CommandReceipt,
+  DesktopSession,
+  LoadState,
+  Query,
+} from '../contract/records.ts'
+import { type Checked, id, ids, oneOf, parser, record, text, variants } from '../contract/rules.ts'
+import { formSession } from '../contract/sessions.ts'
+
+export interface MyProfileData {
+  readonly profile: LoadState<MyProfileView>
+  readonly editor: ProfileEditorState
+  readonly share: CardShareState
+  readonly notice?: {
+    readonly kind:
+      | 'did-copied'
+      | 'username-copied'
+      | 'nickname-saved'
+      | 'username-saved'
+      | 'avatar-saved'
+      | 'card-shared'
+    readonly requestId: string
+  }
+}
+
+export interface MyProfileView {
+  readonly did: string
+  readonly shortDid: string
+  readonly title: string
+  readonly nickname?: string
+  readonly username?: string
+  readonly avatarUrl?: string
+  readonly owner: ProfileOwner | null
+  /** To be drawn as a code. */
+  readonly cardQr: string
+}
+
+export type ProfileOwner =
+  | { readonly kind: 'wallet'; readonly network: string | null; readonly address: string }
+  | { readonly kind: 'google' | 'apple'; readonly email?: string }
+
+type Saving =
+  | { readonly phase: 'editing' | 'saving' }
+  | { readonly phase: 'failed'; readonly error: { readonly code: ErrorCode } }
+
+export type ProfileEditorState =
+  | { readonly status: 'closed' }
+  | ({ readonly status: 'nickname'; readonly value: string } & Saving)
+  | {
+      readonly status: 'username'
+      readonly phase: 'editing' | 'saving'
+      readonly value: string
+      readonly issue: null | 'characters' | 'too-short' | 'taken' | 'network'
+    }
+  | ({ readonly status: 'avatar'; readonly selection: AvatarSelection | null } & Saving)
+
+export type AvatarSelection = (
+  | { readonly kind: 'builtin'; readonly id: string }
+  | { readonly kind: 'local'; readonly grant: string }
+) & { readonly displayUrl: string }
+
+export type CardShareState =
+  | { readonly status: 'closed' | 'choosing' }
+  | {
+      readonly status: 'sending' | 'partial-failure'
+      readonly batchId: string
+      readonly items: readonly {
+        readonly targetId: string
+        readonly status: 'pending' | 'succeeded' | 'failed'
+        readonly error?: { readonly code: ErrorCode }
+      }[]
+    }
+
+const isCommand = variants('action', {
+  refresh: {},
+  'begin-edit': { field: oneOf('nickname', 'username', 'avatar') },
+  'set-nickname': { value: text(0, 4096) },
+  'set-username': { value: text(0, 4096) },
+  'set-avatar': { avatar: variants('kind', { builtin: { id }, local: { grant: id } }) },
+  'submit-editor': {},
+  'cancel-editor': {},
+  copy: { field: oneOf('did', 'username') },
+  'begin-share-card': {},
+  'submit-share-card': { targetIds: ids },
+  'retry-share-card': { batchId: id },
+  'close-share-card': {},
+})
+
+const isRequest = variants('op', {
+  open: { input: record({ session: formSession }) },
+  ...onHandle(isCommand),
+  catalog: { handle: id },
+  pick: { handle: id },
+  release: { handle: id, grant: id },
+  targets: { handle: id, input: isTargetQuery },
+  saveCardQr: { handle: id },
+})
+
+export type MyProfileCommand = Checked<typeof isCommand>
+export type MyProfileRequest = Checked<typeof isRequest>
+export const parseMyProfileRequest = parser(isRequest)
+
+export interface AvatarCatalogEntry {
+  readonly id: string
+  readonly displayUrl: string
+  readonly category: { readonly id: string; readonly name: string }
+}
+
+export type AvatarPickResult =
+  | { readonly kind: 'cancelled' }
+  | { readonly kind: 'rejected'; readonly issue: 'too-large' | 'unreadable' }
+  | { readonly kind: 'selected'; readonly avatar: Extract<AvatarSelection, { kind: 'local' }> }
+
+export interface MyProfileHandle extends Query<MyProfileData> {
+  readonly session: DesktopSession
+  execute(input: {
+    readonly requestId: string
+    readonly command: MyProfileCommand
+  }): Promise<BridgeResult<CommandReceipt>>
+  readonly avatars: {
+    catalog(): Promise<BridgeResult<readonly AvatarCatalogEntry[]>>
+    pick(): Promise<BridgeResult<AvatarPickResult>>
+    release(grant: string): Promise<BridgeResult>
+  }
+  targets(input: TargetQuery): Promise<BridgeResult<TargetPage>>
+  saveCardQr(): Promise<BridgeResult<{ readonly kind: 'cancelled' | 'saved' }>>
+  close(): void
+}
+
+export interface ProfilesClient {
+  readonly capability: Capability
+  mine(input: { readonly session: DesktopSession }): Promise<BridgeResult<MyProfileHandle>>
+}

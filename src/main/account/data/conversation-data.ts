@@ -1,0 +1,209 @@
+import { type AppCore, messageStateOf } from '@quorl/app-core/api'
+import { createConvPrefsStore, searchableText } from '@quorl/app-core/domains/conversation'
+import {
+  type ChatMessage,
+  createMessageStorage,
+  mediaFrameReady,
+  mediaItemSize,
+  parseMedia,
+} from '@quorl/app-core/domains/message'
+import { decodeOutboxPayload } from '@quorl/app-core/domains/message/chat/outbox'
+import { createListeners, didKey, type ErrorCode, messageOf } from '@quorl/app-core/lib'
+import { createChatDao, createConvPrefDao, createOutboxDao, cursorOf } from '@quorl/persistence/dao'
+import {
+  createAccountDb,
+  type DesktopDatabase,
+  type DesktopSqlDriver,
+  type KeyStore,
+} from '@quorl/persistence/database'
+import { runMigrations } from '@quorl/persistence/migrations'
+import type { SystemLifecycleEvent } from '@quorl/platform-desktop/lifecycle'
+import { DesktopSessionError } from '../../desktop/session-error.ts'
+import type { AccountTransfers, ChatActions } from './installed.ts'
+
+export interface SystemEvents {
+  onEvent(listener: (event: SystemLifecycleEvent) => void): () => void
+}
+
+export interface ConversationDataOptions {
+  readonly driver: DesktopSqlDriver
+  readonly secureStorage: KeyStore
+  readonly did: string
+  readonly deviceId: string
+  readonly systemLifecycle: SystemEvents
+}
+
+type NetStep = 'store' | 'waku' | 'blocks'
+type StepResult = 'pending' | 'ok' | 'fail'
+
+const LOAD_ERROR = 'ERR_CONVERSATIONS_LOAD'
+
+export type ConversationData = ReturnType<typeof createConversationData>
+
+/**
+ * What the program has of one account: its database, its timeline and how it keeps its
+ * conversations. It works without a network; whoever has one says how far the account is connected.
+ */
+export function createConversationData(core: AppCore, options: ConversationDataOptions) {
+  const { driver, secureStorage, did, deviceId, systemLifecycle } = options
+  const state = messageStateOf(core)
+  const { serverTimeNow } = state
+  const listeners = createListeners<[]>((error) =>
+    console.warn('[desktop-conversations] listener_failed', { message: messageOf(error) }),
+  )
+  const steps: Record<NetStep, StepResult> = {
+    store: 'pending',
+    waku: 'pending',
+    blocks: 'pending',
+  }
+  let isOffline = false
+  let isClosed = false
+  let loadError: ErrorCode | undefined
+  let actions: ChatActions | undefined
+  let transfers: AccountTransfers | undefined
+
+  const database = createAccountDb({
+    driver,
+    keyStore: secureStorage,
+    accountId: didKey,
+    migrate: (db) => runMigrations(db, { searchableText }),
+  })
+  const { dbWrite, getAccountDb } = database
+  const chats = createChatDao({
+    dbWrite,
+    searchableText,
+    parseMedia,
+    mediaFrameReady,
+    mediaItemSize,
+  })
+  const prefRows = createConvPrefDao(dbWrite)
+
+  /** The stores only log a failed read and go on empty, which must not pass for an empty account. */
+  const guarded =
+    <Args extends unknown[], T>(read: (...args: Args) => Promise<T>) =>
+    async (...args: Args): Promise<T> => {
+      try {
+        return await read(...args)
+      } catch {
+        loadError = LOAD_ERROR
+        throw new DesktopSessionError(LOAD_ERROR)
+      }
+    }
+  const openAccountDb = guarded(database.openAccountDb)
+
+  const prefs = createConvPrefsStore({
+    repository: {
+      getAccountDb: () => getAccountDb(),
+      openAccountDb,
+      loadAllPrefs: guarded(prefRows.loadAllPrefs),
+      upsertPref: prefRows.upsertPref,
+    },
+    loadSync: () => Promise.reject(new DesktopSessionError('ERR_CAPABILITY_UNAVAILABLE')),
+    serverTimeNow,
+    applyGroupNotePrefs: async () => {},
+  })
+  const messages = createMessageStorage(state, {
+    ...chats,
+    getAccountDb: () => getAccountDb(),
+    openAccountDb,
+    loadChats: guarded(chats.loadChats),
+    daoLoadOlder: (db: DesktopDatabase, convId: string, oldest: ChatMessage) =>
+      chats.loadOlderMessages(db, convId, cursorOf(oldest)),
+    serverTimeNow,
+    resetAvatarDisplayCache() {},
+    loadAvatarDisplayCache: async () => {},
+    timedHydrate: (_, run) => run(),
+    markHydrateOffset() {},
+    resumeOutbox: async () => {}, // its texts wait until messages may pass
+    pushLog: () =>
+      console.warn('[desktop-conversations] persistence_failed', {
+        code: 'ERR_CONVERSATIONS_WRITE',
+      }),
+  })
+
+  const releaseSystem = systemLifecycle.onEvent((event) => {
+    if (event.type !== 'network') return
+    isOffline = !event.onlineHint
+    listeners.emit()
+  })
+
+  async function load(): Promise<void> {
+    await prefs.loadConvPrefsForDid(did)
+    if (!loadError && !isClosed) await messages.loadChatForDid(did)
+    listeners.emit()
+  }
+  const ready = load()
+
+  async function close(): Promise<void> {
+    isClosed = true
+    listeners.clear()
+    releaseSystem()
+    await ready
+    await messages.flushWrites()
+    state.clear()
+    prefs.clearConvPrefsInMemory()
+    await database.closeAccountDb()
+  }
+  let closing: Promise<void> | undefined
+
+  return {
+    accountDid: did,
+    deviceId,
+    serverTimeNow,
+    database,
+    chats,
+    outboxRows: createOutboxDao({ dbWrite, serverTimeNow, decodeOutboxPayload }),
+    messages,
+    prefs,
+    /** Completes when what is stored here has been read, or could not be. */
+    ready,
+
+    get loadError(): ErrorCode | undefined {
+      return loadError
+    },
+
+    get actions(): ChatActions | undefined {
+      return actions
+    },
+    installActions(next: ChatActions): void {
+      actions = next
+    },
+
+    get transfers(): AccountTransfers | undefined {
+      return transfers
+    },
+    installTransfers(next: AccountTransfers): void {
+      transfers = next
+    },
+
+    /** Tells of every change that a list or a chat may show. */
+    subscribe(listener: () => void): () => void {
+      const releases = [
+        listeners.add(listener),
+        state.subscribe(listener),
+        prefs.subscribeConvPrefs(listener),
+      ]
+      return () => {
+        for (const release of releases) release()
+      }
+    },
+
+    noteNetStep(step: NetStep, result: StepResult): void {
+      if (isClosed || steps[step] === result) return
+      steps[step] = result
+      listeners.emit()
+    },
+
+    connection(): 'failed' | 'connected' | 'connecting' {
+      const results = Object.values(steps)
+      if (isOffline || results.includes('fail')) return 'failed'
+      return results.every((result) => result === 'ok') ? 'connected' : 'connecting'
+    },
+
+    /** Whoever writes for the account has to have ended. */
+    close(): Promise<void> {
+      closing ??= close()
+      return closing
+    },
+  }
+}

@@ -1,0 +1,18 @@
+import type { AppCore } from '@quorl/app-core/api'
+import type { DesktopSession } from '../../../bridge/index.ts'
+import { DesktopSessionError } from '../../desktop/session-error.ts'
+import type { ConversationData } from './conversation-data.ts'
+
+/** Gives what belongs to a core. */
+export type FindData = (core: AppCore) => ConversationData | undefined
+
+export function dataOf(
+  findData: FindData,
+  core: AppCore,
+  { account }: DesktopSession,
+): ConversationData {
+  if (account === null) throw new DesktopSessionError('ERR_UNAUTHENTICATED')
+  const data = findData(core)
+  if (data) return data
+  throw new DesktopSessionError('ERR_CAPABILITY_UNAVAILABLE')
+}

@@ -1,0 +1,180 @@
+import type { SavedIdentity, SignOutResult } from '@quorl/app-core/domains/identity/accounts'
+import {
+  type DeviceSession,
+  type DeviceSessionManager,
+  isSameDevice,
+  sessionAuthorizes,
+} from '@quorl/app-core/domains/identity/device'
+import { isValidDid } from '@quorl/crypto-app-sdk'
+import { desktopErrorCode } from '../../desktop/log/index.ts'
+import { DesktopSessionError } from '../../desktop/session-error.ts'
+import type { DesktopIdentity } from '../identity/index.ts'
+import type { DesktopAccountLifecycle } from './accounts.ts'
+import type { DeviceStorage } from './device-storage.ts'
+import type { SettingsAuthorization } from './settings-authorization.ts'
+
+export interface ActivationPorts {
+  readonly accounts: DesktopAccountLifecycle
+  readonly device: DeviceSessionManager
+  readonly storage: DeviceStorage
+}
+
+/** An account that has proved itself, in an attempt that can still be given up. */
+export interface VerifiedLogin {
+  readonly saved: SavedIdentity
+  /** The device that the login has made or found again. */
+  readonly session?: DeviceSession
+  readonly signal: AbortSignal
+  /** Where it began, unless that was the welcome page. */
+  readonly settings?: SettingsAuthorization
+}
+
+export type Activation = ReturnType<typeof createActivation>
+
+/** "refreshed-current": the account was the current one already, and its core has gone on running. */
+export type ActivationOutcome = 'switched' | 'refreshed-current'
+
+type Undo = () => Promise<void>
+
+/** Leads from one account to another. What fails on the way leaves everything as it was before. */
+export function createActivation({ accounts, device, storage }: ActivationPorts) {
+  async function takeIntoUse(did: string): Promise<void> {
+    if (await device.activateDeviceSession(did)) return
+    throw new DesktopSessionError('ERR_IDENTITY_DEVICE_SESSION')
+  }
+
+  /**
+   * Tries every step, one after the other, and answers the account that comes back. Where a step
+   * fails that is none: the welcome page is better than a program without any core.
+   */
+  async function goBack(account: string | null, steps: readonly Undo[]): Promise<string | null> {
+    const failures: unknown[] = []
+    for (const undo of steps) await undo().catch((error) => failures.push(error))
+    try {
+      if (failures.length > 0) throw failures[0]
+      if (account !== null) {
+        await takeIntoUse(account)
+        return account
+      }
+    } catch (error) {
+      const code = desktopErrorCode(error, 'ERR_IDENTITY_PERSIST')
+      console.warn('[desktop-accounts] rollback_failed', { code })
+    }
+    await device.deactivateDeviceSession()
+    return null
+  }
+
+  function assertMaySignIn({ owner }: DesktopIdentity, login: VerifiedLogin): void {
+    const { saved, session, settings } = login
+    const { did } = saved
+    const current = owner.session()
+    owner.assertSession(current)
+    if (accounts.removedDevice() !== null) throw new DesktopSessionError('ERR_STALE_SESSION')
+    if (settings) settings.assertDid(did)
+    else if (current.account !== null) {
+      throw new DesktopSessionError('ERR_PAIR_ALREADY_AUTHENTICATED')
+    }
+    if (!isValidDid(did) || (session && !sessionAuthorizes(session, did))) {
+      throw new DesktopSessionError('ERR_IDENTITY_MISMATCH')
+    }
+  }
+
+  async function switchTo(identity: DesktopIdentity, login: VerifiedLogin): Promise<void> {
+    const { saved, session, signal, settings } = login
+    const { did } = saved
+    const checkpoint = storage.checkpoint()
+    const undo: Undo[] = [checkpoint.restore]
+
+    async function takeDevice(): Promise<void> {
+      const slot = await device.deviceSessionForDid(did)
+      if (!session || (slot && isSameDevice(slot, session))) return takeIntoUse(did)
+      const canReactivate = () => !signal.aborted
+      await checkpoint.run(() => device.saveDeviceSession(session, { strict: true, canReactivate }))
+    }
+
+    await identity.transition({
+      signal,
+      async select() {
+        await takeDevice()
+        // Undone before the device: no account is ever signed in whose device is gone.
+        undo.unshift(await accounts.beforeLogin(did))
+        signal.throwIfAborted()
+        await accounts.login(saved)
+        return did
+      },
+      rollback: () => goBack(settings?.origin.account ?? null, undo),
+    })
+  }
+
+  /** The signed-in account has signed in once more: it stays, with what is new about its login. */
+  async function renew(
+    { owner }: DesktopIdentity,
+    { saved, session, signal }: VerifiedLogin,
+    { origin, assertOrigin }: SettingsAuthorization,
+  ): Promise<void> {
+    function assertWanted(): void {
+      assertOrigin()
+      signal.throwIfAborted()
+    }
+    await owner.use(origin, async () => {
+      const slot = await device.deviceSessionForDid(saved.did)
+      if (!session || !sessionAuthorizes(slot, saved.did) || !isSameDevice(slot, session)) {
+        throw new DesktopSessionError('ERR_IDENTITY_DEVICE_SESSION')
+      }
+      const undo = await accounts.beforeLogin(saved.did)
+      try {
+        assertWanted()
+        await accounts.login(saved)
+        assertWanted()
+      } catch (error) {
+        await undo()
+        throw error
+      }
+    })
+    void device.refreshDeviceActive() // as a core does at its start, and none starts here
+  }
+
+  return {
+    /** Makes the account the current one. */
+    async activateSession(
+      identity: DesktopIdentity,
+      login: VerifiedLogin,
+    ): Promise<ActivationOutcome> {
+      const { saved, signal, settings } = login
+      assertMaySignIn(identity, login)
+      signal.throwIfAborted()
+      if (settings?.origin.account === saved.did) {
+        await renew(identity, login, settings)
+        return 'refreshed-current'
+      }
+      await settings?.transferGuard?.checkTransfers(saved.did, signal)
+      await switchTo(identity, login)
+      return 'switched'
+    },
+
+    /** Goes on with the next saved account that can be used, and tells which as soon as it knows. */
+    async signOut(
+      { owner, transition }: DesktopIdentity,
+      onSelected?: (did: string) => void,
+    ): Promise<SignOutResult> {
+      const session = owner.session()
+      owner.assertSession(session)
+      const { account } = session
+      if (account === null) return { kind: 'welcome' }
+      const checkpoint = storage.checkpoint()
+      const undo: Undo[] = [checkpoint.restore]
+      let result: SignOutResult = { kind: 'welcome' }
+
+      await transition({
+        deferInvalidation: onSelected !== undefined,
+        async select() {
+          undo.push(await accounts.beforeLogin(account))
+          result = await checkpoint.run(() => accounts.signOut(onSelected))
+          return accounts.context.currentIdentity()
+        },
+        rollback: () => goBack(account, undo),
+      })
+      return result
+    },
+  }
+}

@@ -1,0 +1,148 @@
+import { type IdentityContext, identityContext } from '@quorl/app-core/domains/identity/accounts'
+import { createRemarkKey } from '@quorl/app-core/domains/identity/device'
+import {
+  createMessageDeps,
+  createMessageEngine,
+} from '@quorl/app-core/domains/message/chat/runtime'
+import {
+  createAccountGateway,
+  createServiceClient,
+  createSettingsGateway,
+} from '@quorl/app-core/gateways'
+import { createKv } from '@quorl/app-core/storage'
+import { desktopCoreLog as log } from '../../desktop/log/index.ts'
+import type { DesktopServices } from '../../desktop/services/index.ts'
+import type { DesktopStorage } from '../../desktop/storage/index.ts'
+import type { DesktopIdentity } from '../identity/index.ts'
+import { createDesktopAccountLifecycle } from './accounts.ts'
+import { createActivation, type VerifiedLogin } from './activation.ts'
+import type { CleanupFactory } from './cleanup.ts'
+import { createDeviceStorage } from './device-storage.ts'
+import { createInstallation, createInstalledDevice } from './installation.ts'
+import { type AttachConversations, createLoginSource } from './login-source.ts'
+import { createRelayNetwork } from './network.ts'
+import { createPairing, type PairLoginDeps } from './pairing.ts'
+import { createRevocation } from './revocation.ts'
+import {
+  createSettingsAuthorizations,
+  type SettingsAuthorization,
+} from './settings-authorization.ts'
+
+export interface LoginServicesOptions {
+  readonly storage: Pick<DesktopStorage, 'preferences' | 'secureStorage'>
+  readonly config: DesktopServices
+  readonly attachConversations?: AttachConversations
+  /** A restored account leaves the network alone until this has settled. */
+  readonly firstScreen?: Promise<void>
+  readonly cleanup?: CleanupFactory
+  /** Of a program that shares its process with another one, as tests do. */
+  readonly context?: IdentityContext
+}
+
+export type LoginServices = ReturnType<typeof createLoginServices>
+
+/** What it takes to sign in, made once, and what all accounts share from then on. */
+export function createLoginServices(options: LoginServicesOptions) {
+  const { storage, config, attachConversations, cleanup, context = identityContext } = options
+  const { preferences, secureStorage } = storage
+  const kv = createKv(preferences)
+  const services = createServiceClient({
+    kv,
+    restUrls: () => relays.restUrls(),
+    bumpSync: (outcome) => engine.timing.bumpSync(outcome),
+    loadDeviceSession: () => device.loadDeviceSession(),
+  })
+  const { clock, store } = services
+  const relays = createRelayNetwork(config, storage, services)
+  const accountGateway = createAccountGateway(store)
+  const remarkKey = createRemarkKey(secureStorage)
+  const installation = createInstallation(kv)
+  const deviceStorage = createDeviceStorage(kv, secureStorage)
+  const device = createInstalledDevice({
+    ...installation,
+    ...accountGateway,
+    ...clock,
+    storage: deviceStorage,
+    log,
+  })
+
+  const deps = createMessageDeps()
+  deps.configureMessageDeps({ kv, secure: secureStorage, relays, deviceSession: device })
+  const engine = createMessageEngine({ deps, services, accounts: accountGateway })
+
+  const accounts = createDesktopAccountLifecycle({
+    ...accountGateway,
+    ...createSettingsGateway(store),
+    ...remarkKey,
+    ...clock,
+    context,
+    kv,
+    device,
+    cleanup,
+    environment: { config, log },
+  })
+  const { activateSession, signOut } = createActivation({
+    accounts,
+    device,
+    storage: deviceStorage,
+  })
+  const source = createLoginSource({
+    accounts,
+    device,
+    storage: deviceStorage,
+    config,
+    log,
+    attachConversations,
+    firstScreen: options.firstScreen,
+    transport: relays.transport,
+  })
+
+  return {
+    source,
+    config,
+    kv,
+    preferences,
+    services,
+    engine,
+    device,
+    accounts,
+    directory: relays.directory,
+    prewarmRelays: relays.prewarmRelays,
+    installTagB64: installation.installTagB64,
+    signOut,
+    /** Disconnects; the accounts have to be closed by then. */
+    close: relays.close,
+
+    /** These two follow a login with a provider or a wallet: on the welcome page, in the settings. */
+    async activate(
+      identity: DesktopIdentity,
+      login: Omit<VerifiedLogin, 'settings'>,
+    ): Promise<void> {
+      await activateSession(identity, login)
+    },
+    activateSettings: (
+      identity: DesktopIdentity,
+      login: VerifiedLogin,
+      settings: SettingsAuthorization,
+    ) => activateSession(identity, { ...login, settings }),
+
+    settingsAuthorization: createSettingsAuthorizations(accounts, device),
+    handleRevocation: createRevocation({ accounts, device, kv }),
+
+    pairing: (identity: DesktopIdentity, settings?: SettingsAuthorization): PairLoginDeps =>
+      createPairing(
+        {
+          ...installation,
+          ...accountGateway,
+          ...remarkKey,
+          ...clock,
+          ...relays,
+          accounts,
+          device,
+          activateSession,
+        },
+        identity,
+        settings,
+      ),
+  }
+}

@@ -1,0 +1,234 @@
+import { createRemarkKey } from '@quorl/app-core/domains/identity/device'
+import { createAccountSettings } from '@quorl/app-core/domains/identity/settings'
+import { createSettingsGateway } from '@quorl/app-core/gateways'
+import { createWallet, type PhoneAccount, type ServiceNetwork } from '@quorl/dev-network'
+import { beforeEach, describe, expect, it, vi } from 'vitest'
+import { testNetwork } from '../../../../packages/app-core/src/gateways/testing/network.ts'
+import { testEncryption } from '../../../../packages/platform-desktop/src/storage/testing/encryption.ts'
+import { dropDevices, listedDevices } from '../../../../test/headless/index.ts'
+import {
+  cleanupOf,
+  createProfile,
+  createProgram,
+  type Program,
+  startProgram,
+} from './testing/program.ts'
+
+let net: ServiceNetwork
+let alice: PhoneAccount
+let bob: PhoneAccount
+
+beforeEach(async () => {
+  net = await testNetwork()
+  alice = net.phone.createAccount()
+  bob = net.phone.createAccount()
+})
+
+/** This installation, as the account's store lists it besides the phone. */
+const deviceOf = (account: PhoneAccount) =>
+  listedDevices(net, account)
+    .map(({ deviceId }) => deviceId)
+    .join()
+
+/** Fails the changes of one preference until it is restored. */
+function breakPreference(
+  { storage: { preferences } }: Program,
+  change: 'setString' | 'remove',
+  broken: string,
+) {
+  const { [change]: work } = preferences
+  return vi
+    .spyOn(preferences, change)
+    .mockImplementation((key: string, text = '') =>
+      key === broken ? Promise.reject(new Error('ENOSPC')) : work(key, text),
+    )
+}
+
+describe('on the welcome page', () => {
+  it('signs in by the phone, for this run and the next, until the user signs out', async () => {
+    const profile = createProfile()
+    const first = await startProgram(net, { profile })
+    expect([first.account(), await first.scan(alice)]).toEqual([null, 'authenticated'])
+    expect(first.account()).toBe(alice.did)
+    const device = deviceOf(alice)
+    await first.stop()
+
+    const second = await startProgram(net, { profile })
+    expect(second.account()).toBe(alice.did)
+    expect(await second.signOut(second.identity)).toEqual({ kind: 'welcome' })
+    expect([second.account(), second.savedAccounts()]).toEqual([null, []])
+    await second.stop()
+
+    const third = await startProgram(net, { profile })
+    expect([third.account(), await third.scan(alice)]).toEqual([null, 'authenticated'])
+    expect(deviceOf(alice)).toBe(device)
+  })
+
+  it('leaves nothing behind of a sign-in that fails, and takes its device up again', async () => {
+    const program = await startProgram(net)
+    const { attachConversations, storage } = program
+    const faults: Record<string, () => { mockRestore(): void }> = {
+      device: () => breakPreference(program, 'setString', 'device.session.current'),
+      identity: () => breakPreference(program, 'setString', 'auth.identity.v1'),
+      data: () => attachConversations.mockRejectedValueOnce(new Error('no')),
+    }
+    const devices = new Set<string>()
+    for (const [what, strike] of Object.entries(faults)) {
+      const fault = strike()
+      expect(await program.scan(alice), what).toBe('failed')
+      fault.mockRestore()
+      expect([program.account(), program.savedAccounts()], what).toEqual([null, []])
+      devices.add(deviceOf(alice))
+      const keys = await storage.preferences.keysWithPrefix('')
+      expect(
+        keys.filter((key) => /session|identity/.test(key)),
+        what,
+      ).toEqual([])
+    }
+    expect(await program.scan(alice)).toBe('authenticated')
+    expect([program.account(), [...devices]]).toEqual([alice.did, [deviceOf(alice)]])
+  })
+
+  it('stays signed in when signing out cannot be stored', async () => {
+    const program = await startProgram(net)
+    await program.scan(alice)
+    const fault = breakPreference(program, 'remove', 'auth.identity.v1')
+    await expect(program.signOut(program.identity)).rejects.toThrow('ENOSPC')
+    fault.mockRestore()
+    expect([program.account(), program.savedAccounts()]).toEqual([alice.did, [alice.did]])
+    expect(await program.accounts.hasSavedDevice(alice.did)).toBe(true)
+  })
+
+  it('does not take an account for missing whose keys cannot be read', async () => {
+    const profile = createProfile()
+    const first = await startProgram(net, { profile })
+    await first.scan(alice)
+    await first.stop()
+
+    const encryption = {
+      ...testEncryption(),
+      decryptString: vi.fn().mockThrow(new Error('locked')),
+    }
+    await expect(startProgram(net, { profile, encryption })).rejects.toThrow(
+      'ERR_IDENTITY_INITIALIZE',
+    )
+    expect((await startProgram(net, { profile })).account()).toBe(alice.did)
+  })
+})
+
+it('rotates the signed prekey at a start, without a sign-in in between', async () => {
+  const profile = createProfile()
+  const first = await startProgram(net, { profile })
+  await first.pair(alice)
+  await first.stop()
+  const aged = createProgram(net, { profile })
+  await aged.kv.set(`spk.lastrotate.v1.${deviceOf(alice)}`, Date.now() - 7 * 24 * 3_600_000)
+  await aged.stop()
+
+  const second = await startProgram(net, { profile })
+  const rotated = Promise.withResolvers<void>()
+  second.device.subscribeDeviceSessionSaved(({ oldSpks }) => oldSpks && rotated.resolve())
+  await rotated.promise
+  expect(listedDevices(net, alice)[0].bundle.signedPrekey).toMatchObject({ id: 2 })
+})
+
+it("learns a wallet's chain from the account's other devices", async () => {
+  const owner = net.phone.createAccount({ address: createWallet().address })
+  const first = await startProgram(net)
+  await first.pair(owner)
+  const blob = { walletIdentity: { version: 1, creationChain: 'BSC' } }
+  await createAccountSettings({
+    ...createSettingsGateway(first.services.store),
+    ...createRemarkKey(first.storage.secureStorage),
+  }).updateAccountSettings(owner.did, () => ({ blob }))
+  await first.stop()
+
+  const second = await startProgram(net)
+  const { context } = second.accounts
+  const learnt = Promise.withResolvers<void>()
+  context.subscribeAuth(() => context.auth().creationChain && learnt.resolve())
+  await second.pair(owner)
+  await learnt.promise
+  expect(second.accounts.listAccounts()).toMatchObject([{ method: 'wallet', creationChain: 'BSC' }])
+})
+
+describe('beside another account', () => {
+  it('signs in, and comes back to the first one when the user signs out', async () => {
+    const program = await startProgram(net)
+    await program.scan(alice)
+    expect(await program.add(bob)).toBe('authenticated')
+    expect([program.account(), program.savedAccounts()]).toEqual([bob.did, [alice.did, bob.did]])
+
+    const onSelected = vi.fn()
+    const signedOut = await program.signOut(program.identity, onSelected)
+    expect(signedOut).toEqual({ kind: 'switched', did: alice.did })
+    expect(onSelected).toHaveBeenCalledWith(alice.did)
+    expect([program.account(), program.savedAccounts()]).toEqual([alice.did, [alice.did]])
+  })
+
+  it('comes back to the first one when the new one cannot be opened', async () => {
+    const program = await startProgram(net)
+    await program.scan(alice)
+    program.attachConversations.mockRejectedValueOnce(new Error('no'))
+    expect(await program.add(bob)).toBe('failed')
+    expect([program.account(), program.savedAccounts()]).toEqual([alice.did, [alice.did]])
+  })
+
+  it('signs the same account in once more without leaving it', async () => {
+    const program = await startProgram(net)
+    await program.scan(alice)
+    const before = [program.session(), deviceOf(alice)]
+    expect(await program.add(alice)).toBe('authenticated')
+    expect([program.session(), deviceOf(alice)]).toEqual(before)
+  })
+
+  it('passes over an account that has removed this device', async () => {
+    const program = await startProgram(net)
+    await program.scan(alice)
+    await program.add(bob)
+    dropDevices(net, alice)
+    expect(await program.signOut(program.identity)).toEqual({ kind: 'welcome' })
+    expect([program.account(), program.savedAccounts()]).toEqual([null, [alice.did]])
+    expect(await program.accounts.hasSavedDevice(alice.did)).toBe(false)
+  })
+})
+
+it('removes an account that is not signed in, unless something of it would stay behind', async () => {
+  const profile = createProfile()
+  const assertComplete = vi.fn()
+  const cleanup = (storage: Program['storage']) => cleanupOf(storage, { assertComplete })
+  const program = await startProgram(net, { profile, cleanup })
+  const { accounts } = program
+  await program.scan(alice)
+  await program.add(bob)
+  await expect(accounts.removeIdentity(bob.did)).rejects.toThrow('ERR_ACCOUNT_CURRENT')
+
+  assertComplete.mockThrowOnce(new Error('ERR_ACCOUNT_CLEANUP'))
+  await expect(accounts.removeIdentity(alice.did)).rejects.toThrow('ERR_ACCOUNT_CLEANUP')
+  expect(program.savedAccounts()).toEqual([alice.did, bob.did])
+  expect(await accounts.removeIdentity(alice.did)).toBe('ok')
+  expect(program.savedAccounts()).toEqual([bob.did])
+  await program.stop()
+  expect((await startProgram(net, { profile })).savedAccounts()).toEqual([bob.did])
+})
+
+describe('after the account has let this device go', () => {
+  it('lets nobody sign in until the user has seen it, even after a restart', async () => {
+    const profile = createProfile()
+    const first = await startProgram(net, { profile })
+    await first.scan(alice)
+    const removed = deviceOf(alice)
+    await first.handleRevocation(first.identity, first.session(), 'deviceRemoved')
+    expect(first.account()).toBeNull()
+    await expect(first.scan(bob)).rejects.toThrow('ERR_PAIR_ALREADY_AUTHENTICATED')
+    await first.stop()
+
+    const second = await startProgram(net, { profile })
+    const { accounts, identity } = second
+    expect([second.account(), accounts.removedDevice()]).toEqual([null, alice.did])
+    await identity.transition({ select: accounts.selectAfterDeviceRemoval })
+    expect([second.account(), accounts.removedDevice()]).toEqual([null, null])
+    expect(await second.scan(alice)).toBe('authenticated')
+    expect(deviceOf(alice)).not.toBe(removed)
+  })
+})

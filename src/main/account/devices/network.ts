@@ -1,0 +1,87 @@
+import {
+  classifyLightPushFailure,
+  createRelayDiscovery,
+  createRelaySelection,
+  isPermanentLightPushFailure,
+  type ServiceClient,
+  verifyRelayRecord,
+} from '@quorl/app-core/gateways'
+import { createDesktopWaku, type WakuTransport } from '@quorl/platform-desktop/waku'
+import type { Relays } from '../../desktop/services/index.ts'
+import { DesktopSessionError } from '../../desktop/session-error.ts'
+import type { DesktopStorage } from '../../desktop/storage/index.ts'
+
+const WAKU_CLUSTER_ID = 57_180
+const WAKU_SHARD = 0
+
+/** The relays that serve this installation, and the one connection that all its accounts share. */
+export function createRelayNetwork(
+  { relaySeedUrl, relayRestUrls, relayPeer }: Relays,
+  { preferences, secureStorage }: Pick<DesktopStorage, 'preferences' | 'secureStorage'>,
+  { clock: { serverTimeNow }, json: { httpGetJson } }: Pick<ServiceClient, 'clock' | 'json'>,
+) {
+  const staticPeers = relayPeer === '' ? [] : [relayPeer]
+  const directory = createRelayDiscovery({
+    config: {
+      RELAY_SEED_URL: relaySeedUrl,
+      RELAY_REST_URLS: relayRestUrls,
+      RELAY_WAKU_TCP_MULTIADDRS: staticPeers,
+      WAKU_CLUSTER_ID,
+      WAKU_SHARD,
+      WAKU_SHARDS: [WAKU_SHARD],
+    },
+    cache: { getItem: preferences.getString, setItem: preferences.setString },
+    now: serverTimeNow,
+    verifyRecord: verifyRelayRecord,
+  })
+  const { getRelays } = directory
+  const selection = createRelaySelection({ getRelays, serverTimeNow, httpGetJson })
+  const { relaySelector, prewarmRelays, getRelayRestUrlsRanked } = selection
+  let opening: Promise<WakuTransport> | undefined
+
+  async function peers() {
+    const relays = await getRelays()
+    const known = relays.flatMap(({ wakuMultiaddrs }) => wakuMultiaddrs)
+    const addresses = known.length > 0 ? known : staticPeers
+    if (addresses.length === 0) throw new DesktopSessionError('ERR_PAIR_RELAY_UNAVAILABLE')
+    return { addresses, preferred: relaySelector.preferredPeerId(relays) }
+  }
+
+  async function openTransport(): Promise<WakuTransport> {
+    return createDesktopWaku({
+      secureStorage,
+      peers,
+      mayFailOver: (error) => !isPermanentLightPushFailure(classifyLightPushFailure(error)),
+      reportPeerFailure: relaySelector.reportFailure,
+    })
+  }
+
+  /** Made at its first use, and the same one ever after. */
+  function transport(): Promise<WakuTransport> {
+    opening ??= openTransport()
+    return opening
+  }
+
+  return {
+    directory,
+    prewarmRelays,
+    transport,
+
+    /** The best one first. */
+    async restUrls(): Promise<string[]> {
+      const urls = await getRelayRestUrlsRanked()
+      if (urls.length === 0) throw new DesktopSessionError('ERR_DESKTOP_RELAY_UNAVAILABLE')
+      return urls
+    },
+
+    async connectedTransport(): Promise<WakuTransport> {
+      const shared = await transport()
+      await shared.connect()
+      return shared
+    },
+
+    async close(): Promise<void> {
+      await (await opening)?.disconnect()
+    },
+  }
+}

@@ -1,0 +1,98 @@
+import {
+  type DeviceSession,
+  type DeviceSessionManager,
+  isSameDevice,
+  sessionAuthorizes,
+} from '@quorl/app-core/domains/identity/device'
+import type { AccountGateway } from '@quorl/app-core/gateways'
+import { verifyGrant } from '@quorl/crypto-app-sdk'
+import { DesktopSessionError } from '../../desktop/session-error.ts'
+import type { AccountCleanup } from './cleanup.ts'
+
+/** A saved device that the account's store has confirmed. */
+export type DeviceBinding = Pick<DeviceSession, 'did' | 'deviceId' | 'signerPub'>
+
+type AccountState = 'valid' | 'revoked' | 'unknown'
+
+/**
+ * The device that the account has on this installation and its store still lists: a new sign-in goes
+ * on with that one, so that what was sent to it meanwhile can be opened. "pending" for one that has
+ * not reached the store yet. Fails while the store cannot be asked.
+ */
+export async function findKnownDevice(
+  device: DeviceSessionManager,
+  did: string,
+): Promise<DeviceSession | 'pending' | null> {
+  const suspended = await device.recoverSuspendedDevice(did)
+  if (suspended) return suspended
+  const active = await device.deviceSessionForDid(did)
+  if (!sessionAuthorizes(active, did)) return null
+  const state = await device.selfDeviceState(active)
+  if (state === 'unknown') throw new DesktopSessionError('ERR_DEVICE_REGISTRATION_UNCONFIRMED')
+  if (state === 'registered') return active
+  return state === 'pending' ? state : null
+}
+
+/** The devices with which saved accounts can be signed in again, and whether they still may. */
+export function createSavedDevices(
+  device: DeviceSessionManager,
+  { storeGetAccountIK }: Pick<AccountGateway, 'storeGetAccountIK'>,
+  cleanup: AccountCleanup | undefined,
+) {
+  async function find(did: string): Promise<DeviceSession | null> {
+    const session = await device.deviceSessionForDid(did)
+    return sessionAuthorizes(session, did) ? session : null
+  }
+
+  async function isStill(binding: DeviceBinding): Promise<boolean> {
+    const session = await find(binding.did)
+    return session !== null && isSameDevice(session, binding)
+  }
+
+  async function assertStill(binding: DeviceBinding): Promise<void> {
+    if (!(await isStill(binding))) throw new DesktopSessionError('ERR_DEVICE_SESSION_CHANGED')
+  }
+
+  async function accountState({ did, grant }: DeviceSession): Promise<AccountState> {
+    try {
+      const { accountIkPub, valid } = await storeGetAccountIK(did)
+      if (!accountIkPub || !verifyGrant(grant, accountIkPub)) return 'unknown'
+      return valid ? 'valid' : 'revoked'
+    } catch {
+      console.warn('[desktop-accounts] saved_account_status_unknown')
+      return 'unknown'
+    }
+  }
+
+  async function retire(session: DeviceSession): Promise<void> {
+    await assertStill(session)
+    await cleanup?.rememberRemovedDevice(session.did, session.ikPub)
+    await device.suspendDeviceSessionForDid(session.did)
+  }
+
+  return {
+    find,
+    isStill,
+    assertStill,
+
+    /** Asks the store. A device that is no longer the account's is retired, by way of `guardWrite`. */
+    async check(
+      did: string,
+      guardWrite: (write: () => Promise<void>) => Promise<void> = (write) => write(),
+    ): Promise<DeviceBinding | 'unconfirmed' | null> {
+      const session = await find(did)
+      if (!session) return null
+      const [registration, account] = await Promise.all([
+        device.selfDeviceState(session),
+        accountState(session),
+      ])
+      if (registration === 'revoked' || registration === 'evicted' || account === 'revoked') {
+        await guardWrite(() => retire(session))
+        return null
+      }
+      if (registration !== 'registered' || account !== 'valid') return 'unconfirmed'
+      const { deviceId, signerPub } = session
+      return { did, deviceId, signerPub }
+    },
+  }
+}

@@ -1,0 +1,7 @@
+/** The running account core, and the session that every request has to name. */
+export {
+  type AccountChange,
+  createDesktopOwner,
+  type DesktopOwner,
+  type OwnedCore,
+} from './owner.ts'

@@ -1,0 +1,84 @@
+import type { AppCore } from '@quorl/app-core/api'
+import type { HostPorts } from '@quorl/app-core/domains/message/chat/runtime'
+import type { ConversationData } from '../data/index.ts'
+import type { LoginServices } from '../devices/index.ts'
+import type { AccountContacts } from './contacts.ts'
+import type { EngineStorage } from './engine-storage.ts'
+import type { Senders, TextMessages } from './text-messages.ts'
+import type { AccountTransferWork } from './transfer-work.ts'
+
+export interface HostParts {
+  readonly core: AppCore
+  readonly data: ConversationData
+  readonly services: Pick<LoginServices, 'device' | 'directory' | 'prewarmRelays'>
+  readonly storage: EngineStorage
+  readonly contacts: AccountContacts
+  readonly texts: TextMessages
+  readonly work: AccountTransferWork
+  /** Filled in by the engine as it starts and stops. */
+  readonly senders: Senders
+}
+
+const nothing = () => {}
+const done = async () => {}
+
+/** Everything that the engine reaches outside of itself. */
+export function createHostPorts(parts: HostParts): HostPorts {
+  const { core, data, services, storage, contacts, texts, work, senders } = parts
+  const { messages } = core
+
+  return {
+    ...texts,
+    ...storage,
+    ...services.device,
+    isPersistReady: data.messages.isPersistReady,
+    flushWrites: data.messages.flushWrites,
+    beginMergeBatch: messages.beginMergeBatch,
+    endMergeBatch: messages.endMergeBatch,
+    conversationDids: () => messages.conversationDids().filter((did) => did !== ''),
+    hasPrivacyHistory: () => false,
+    setSyncing: messages.setSyncing,
+    getSyncedOnce: messages.hasSynced,
+    markSyncedOnce: messages.markSyncedOnce,
+
+    contactDids: () =>
+      contacts
+        .getContacts()
+        .filter(({ state }) => state !== 'blocked')
+        .map(({ did }) => did),
+    async refreshBlocksFromStore(did) {
+      await contacts.refreshBlocksFromStore(did)
+    },
+    refreshAfterContactChange: done,
+    setBlockChangedNotifier: contacts.setBlockChangedNotifier,
+    setContactsChangedNotifier: contacts.setContactsChangedNotifier,
+
+    setMessageSender(send) {
+      senders.text = send && ((...message) => work.track(() => send(...message)))
+    },
+    setReadReceiptSender(send) {
+      senders.read = send
+    },
+    setEditSender(send) {
+      senders.edit = send
+    },
+    setReactionSender(send) {
+      senders.reaction = send
+    },
+    setRetryHandler: nothing,
+    setPeerPullHandler: nothing,
+
+    requestDeviceCheck: nothing,
+    prewarmRelaySeed: services.directory.prewarmRelaySeed,
+    prewarmRelays: services.prewarmRelays,
+    noteNetStep: data.noteNetStep,
+    markColdStart: nothing,
+    /** The stage alone: what the engine says may name people. */
+    pushLog(stage, level) {
+      if (level !== 'info') console.warn('[desktop-messages] pipeline_event', { stage })
+    },
+    pushCallNoise: nothing,
+    traceReceive: nothing,
+    callTag: () => '',
+  }
+}

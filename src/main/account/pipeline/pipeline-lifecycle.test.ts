@@ -1,0 +1,210 @@
+import type { AppState } from '@quorl/app-core/api'
+import type { RealtimeTransport } from '@quorl/app-core/domains/message/chat/runtime'
+import { createListeners } from '@quorl/app-core/lib'
+import type { SystemLifecycleEvent } from '@quorl/platform-desktop/lifecycle'
+import type { WakuTransport } from '@quorl/platform-desktop/waku'
+import { beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest'
+import { offlineCore } from '../../../../test/headless/offline-core.ts'
+import { createPipelineLifecycle } from './pipeline-lifecycle.ts'
+import { createAccountTransferWork } from './transfer-work.ts'
+
+beforeEach(() => {
+  vi.useFakeTimers()
+  return () => void vi.useRealTimers()
+})
+
+const settled = () => vi.advanceTimersByTimeAsync(0)
+const listeners = <Values extends unknown[]>() =>
+  createListeners<Values>((error) => expect.unreachable(String(error)))
+
+/** An account whose core has started. The test holds its local data and its privacy settings. */
+function started({ isHeld = false, firstScreen = Promise.resolve() } = {}) {
+  const [loading, privacy] = [Promise.withResolvers<void>(), Promise.withResolvers<void>()]
+  if (!isHeld) for (const { resolve } of [loading, privacy]) resolve()
+  const world = { phase: 'active' as AppState, waku: 'connected', hasPrivacy: true }
+  const phases = listeners<[AppState]>()
+  const events = listeners<[SystemLifecycleEvent]>()
+  const health = listeners<[boolean]>()
+  const core = offlineCore({ state: () => world.phase, onChange: phases.add })
+  const work = createAccountTransferWork()
+  const runtime = {
+    onAccountChanged: vi.fn(async (_: RealtimeTransport) => {}),
+    reconnect: vi.fn(async () => {}),
+    refreshRealtimeIfLost: vi.fn(async () => {}),
+    setBlockListGate: vi.fn<(did: string, gate: Promise<unknown>) => void>(),
+    setRealtimeNeeded() {},
+    settleReceipts: async () => {},
+    stop: async () => {},
+    syncOffline: vi.fn(async () => 0),
+    whenSettled: async () => {},
+  }
+  const texts = {
+    afterAccountLoaded: vi.fn(async () => {}),
+    sendHeldReadReceipts() {},
+    outbox: { resume: vi.fn(async () => {}), stop() {} },
+  }
+  const transport = {
+    get state() {
+      return world.waku
+    },
+    onFilterHealth: health.add,
+    publish: async () => {},
+  } as unknown as WakuTransport
+  const pipeline = createPipelineLifecycle({
+    core,
+    work,
+    runtime,
+    texts,
+    transport,
+    firstScreen,
+    data: {
+      accountDid: 'did:vq:a11ce',
+      loadError: undefined,
+      ready: loading.promise,
+      serverTimeNow: () => Date.now(),
+      noteNetStep() {},
+    },
+    swarm: { swarmLookup: () => Promise.reject(new Error('not asked here')) },
+    systemLifecycle: { onEvent: events.add },
+    privacy: {
+      hydratePrivacyPrefs: () => privacy.promise,
+      privacyPrefsLoadedFor: () => world.hasPrivacy,
+    },
+    contacts: {
+      contactsLoadedFor: () => true,
+      loadContactsForDid: async () => {},
+      waitForFreshBlocks: async () => [],
+      clearContactsInMemory() {},
+    },
+  })
+  core.start()
+  onTestFinished(core.stop)
+
+  function enter(phase: AppState): void {
+    world.phase = phase
+    phases.emit(phase)
+  }
+  return { pipeline, runtime, texts, work, world, loading, privacy, events, health, enter }
+}
+
+describe('the engine', () => {
+  it('starts once the local data is loaded, and the outbox once messages may pass', async () => {
+    const { pipeline, runtime, texts, loading, privacy } = started({ isHeld: true })
+    const progress = async () => {
+      await settled()
+      const calls = [runtime.onAccountChanged, texts.outbox.resume]
+      return [...calls.map(({ mock }) => mock.calls.length), pipeline.isSteady()]
+    }
+    expect(await progress()).toEqual([0, 0, false])
+    loading.resolve()
+    expect(await progress()).toEqual([1, 0, false])
+    privacy.resolve()
+    expect(await progress()).toEqual([1, 1, true])
+  })
+
+  it.each([
+    ['starts when it is drawn', 1],
+    ['stops without it', 0],
+  ])('leaves the network alone for the first screen, and %s', async (_, starts) => {
+    const screen = Promise.withResolvers<void>()
+    const { pipeline, runtime, events } = started({ firstScreen: screen.promise })
+    const calls = () =>
+      [runtime.onAccountChanged, runtime.reconnect].map(({ mock }) => mock.calls.length)
+    events.emit({ type: 'network', onlineHint: true, interfacesChanged: true })
+    await settled()
+    expect(calls()).toEqual([0, 0])
+
+    if (starts === 0) await pipeline.stop()
+    screen.resolve()
+    await settled()
+    expect(calls()).toEqual([starts, starts])
+  })
+
+  it('gets a new gate after a start that failed, also in a window that stays in front', async () => {
+    const { runtime, world } = started()
+    world.hasPrivacy = false
+    await settled()
+    world.hasPrivacy = true
+    await vi.advanceTimersByTimeAsync(20_000)
+    const gates = runtime.setBlockListGate.mock.calls.map(([, gate]) => gate)
+    expect(await Promise.allSettled(gates)).toMatchObject([
+      { reason: { code: 'ERR_MESSAGE_PRIVACY_NOT_READY' } },
+      { status: 'fulfilled' },
+    ])
+    expect(runtime.syncOffline).toHaveBeenCalledTimes(1)
+  })
+
+  it('publishes nothing for a send that was interrupted', async () => {
+    const { runtime, work } = started()
+    await settled()
+    const [guarded] = runtime.onAccountChanged.mock.calls[0]
+    const publish = () => guarded.publish('topic', new Uint8Array(), { ephemeral: true })
+    const sending = work.track(() => Promise.resolve().then(publish))
+    await work.interrupt(async () => {})
+    await expect(sending).rejects.toThrow('ERR_TRANSFER_INTERRUPTED')
+    await work.track(publish)
+  })
+})
+
+describe('the connection', () => {
+  it.each([
+    ['a moment', 20_000, 'connected', 0],
+    ['a moment in which it was lost', 1, 'closed', 1],
+    ['a sleep of the machine', 20_001, 'connected', 1],
+  ])('is made anew only where it may be lost: after %s away', async (_, away, waku, reconnects) => {
+    const { runtime, world, enter } = started()
+    await settled()
+    enter('background')
+    vi.setSystemTime(Date.now() + away) // the monotonic clock stands still
+    world.waku = waku
+    enter('active')
+    await settled()
+    const { reconnect, refreshRealtimeIfLost, syncOffline } = runtime
+    expect(
+      [reconnect, refreshRealtimeIfLost, syncOffline].map(({ mock }) => mock.calls.length),
+    ).toEqual([reconnects, 1 - reconnects, 1])
+  })
+
+  it('is made anew when it is lost while nobody looks at the window', async () => {
+    const { runtime, world, health, enter } = started()
+    await settled()
+    enter('inactive')
+    world.waku = 'reconnecting'
+    health.emit(false)
+    await settled()
+    expect(runtime.reconnect).toHaveBeenCalledOnce()
+  })
+
+  it('is made anew once for several reasons at a time, as no part of a send', async () => {
+    const { pipeline, runtime, world, events, health, work } = started()
+    await settled()
+    const { promise: connecting, resolve: connect } = Promise.withResolvers<void>()
+    let isInterrupted: boolean | undefined
+    runtime.reconnect.mockImplementation(async () => {
+      await connecting
+      isInterrupted = work.interruptedSend()
+    })
+    world.waku = 'reconnecting'
+    work.run(() => health.emit(false))
+    events.emit({ type: 'network', onlineHint: true, interfacesChanged: true })
+    await work.interrupt(async () => {})
+    expect(pipeline.isSteady()).toBe(false)
+    connect()
+    await settled()
+    expect(pipeline.isSteady()).toBe(true)
+    expect([runtime.reconnect.mock.calls.length, isInterrupted]).toEqual([1, false])
+  })
+})
+
+it('closes without waiting for the store, and loads nothing when that answers later', async () => {
+  const { pipeline, texts, loading, privacy, events, runtime } = started({ isHeld: true })
+  loading.resolve()
+  await settled()
+  await pipeline.stop()
+  privacy.resolve()
+  events.emit({ type: 'network', onlineHint: true, interfacesChanged: true })
+  await vi.advanceTimersByTimeAsync(60_000)
+  expect(texts.afterAccountLoaded).not.toHaveBeenCalled()
+  expect(texts.outbox.resume).not.toHaveBeenCalled()
+  expect(runtime.onAccountChanged).toHaveBeenCalledTimes(1)
+})

@@ -1,0 +1,146 @@
+import {
+  type ContactsStore,
+  createConversationTimeline,
+} from '@quorl/app-core/domains/conversation'
+import type { PrivacyPreferences } from '@quorl/app-core/domains/identity/settings'
+import {
+  createIncomingMessages,
+  createMessageMutations,
+  createMessageReads,
+  createOutgoingMessages,
+  createReceiptApplication,
+  type EditSender,
+  type MessageState,
+  type MutationPorts,
+  type OutgoingPorts,
+  type ReactionSender,
+  type ReadReceiptSender,
+  type ReceiptApplicationPorts,
+  type TextSender,
+} from '@quorl/app-core/domains/message'
+import type { ConversationData } from '../data/index.ts'
+import { createTextOutbox, type OutboxData } from './text-outbox.ts'
+import type { AccountTransferWork } from './transfer-work.ts'
+
+/** What the engine does for the timeline; null while it does not run. */
+export interface Senders {
+  text: TextSender | null
+  read: ReadReceiptSender | null
+  edit: EditSender | null
+  reaction: ReactionSender | null
+}
+
+export interface TextMessagePorts
+  extends Pick<ReceiptApplicationPorts, 'noteReceiptState'>,
+    Pick<OutgoingPorts, 'revokeIdentity'>,
+    Pick<MutationPorts, 'fetchLinkPreview'> {
+  readonly senders: Readonly<Senders>
+  readonly work: AccountTransferWork
+  readonly contacts: Pick<ContactsStore, 'isBlockListReadyForAccount' | 'isBlocked' | 'isContact'>
+  readonly privacy: Pick<PrivacyPreferences, 'getPrivacyPrefsSnapshot' | 'privacyPrefsLoadedFor'>
+  isForeground(): boolean
+  /** While it is false, read receipts are held until `sendHeldReadReceipts`. */
+  maySendReadReceipts(): boolean
+  pullPeerNow(peerDid: string): Promise<void>
+}
+
+const nothing = () => {}
+
+export type TextMessages = ReturnType<typeof createTextMessages>
+
+/** The account's one-to-one conversations, from what the user writes to what the peer has read. */
+export function createTextMessages(
+  state: MessageState,
+  data: OutboxData & Pick<ConversationData, 'prefs'>,
+  ports: TextMessagePorts,
+) {
+  const { senders, work, contacts, privacy, noteReceiptState } = ports
+  const { chats, messages, prefs } = data
+  const { persistMsg: writeMessage, persistDelMsg: deleteMessage, changeStoredRows } = messages
+  const owner = () => state.ownerDid ?? ''
+  const isPrivacyKnown = () => privacy.privacyPrefsLoadedFor(owner())
+
+  const timeline = createConversationTimeline(state, {
+    ...messages,
+    ...chats,
+    ...prefs,
+    daoDeleteConversation: chats.deleteConversation,
+    setPrefMuted: prefs.setMuted,
+    discardMediaSources: nothing,
+    stopConversationFileSends: nothing,
+    allMyGroups: () => [],
+  })
+
+  const delivery = {
+    writeMessage,
+    deleteMessage,
+    sender: () => (isPrivacyKnown() ? senders.text : null),
+    groupSender: () => null,
+  }
+  const { queue, outbox, resends } = createTextOutbox(state, data, {
+    ...delivery,
+    work,
+    conversationIdForGroup: timeline.conversationIdForGroup,
+  })
+  const outgoing = createOutgoingMessages(state, {
+    ...delivery,
+    outbox,
+    nextId: () => ({ id: state.nextLocalId('m'), sequence: state.idSequence }),
+    reviveConversation: timeline.reviveConvOnSend,
+    sendExistingMedia: () => false,
+    schedulePreview: nothing,
+    revokeIdentity: ports.revokeIdentity,
+  })
+  const reads = createMessageReads(state, {
+    accountDid: owner,
+    blockListReady: contacts.isBlockListReadyForAccount,
+    isBlocked: contacts.isBlocked,
+    isContact: contacts.isContact,
+    privacy: privacy.getPrivacyPrefsSnapshot,
+    readSender: () => (ports.maySendReadReceipts() ? senders.read : null),
+    groupReadSender: () => null,
+    privacyReadSender: () => null,
+    pullConversation: ({ did }) => void ports.pullPeerNow(did),
+    advanceReadWatermark({ id }, watermark) {
+      const sessionId = timeline.conversationSessionId(id)
+      if (sessionId) prefs.advanceReadWatermark(sessionId, watermark)
+    },
+  })
+  const allowsIncoming = (peerDid: string) => isPrivacyKnown() && reads.allowsIncomingMsg(peerDid)
+  const incoming = createIncomingMessages(state, {
+    writeMessage,
+    changeStoredRows,
+    allowsIncoming,
+    ensureConversation: timeline.addConversation,
+    reviveConversation: timeline.reviveConv,
+    isForeground: ports.isForeground,
+    sendReadReceipt: reads.fireReadReceipt,
+    notifyIncoming: nothing,
+    chatDiag: nothing,
+  })
+  const mutations = createMessageMutations(state, {
+    accountDid: owner,
+    allowsIncoming,
+    writeMessage,
+    changeStoredRows,
+    editSender: () => senders.edit,
+    reactionSender: () => senders.reaction,
+    applyReactionLocal: incoming.applyReactionLocal,
+    fetchLinkPreview: ports.fetchLinkPreview,
+  })
+
+  return {
+    ...timeline,
+    ...outgoing,
+    ...resends,
+    ...reads,
+    ...incoming,
+    ...mutations,
+    ...createReceiptApplication(state, { writeMessage, changeStoredRows, noteReceiptState }),
+    outbox: queue,
+
+    /** Fails at once while the account sends nothing, so that the caller can keep the text. */
+    sendMessage: (...message: Parameters<typeof outgoing.sendMessage>): void =>
+      work.run(() => outgoing.sendMessage(...message)),
+  }
+}

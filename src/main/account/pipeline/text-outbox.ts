@@ -1,0 +1,116 @@
+import {
+  conversationOf,
+  createMessageResends,
+  type DeliveryPorts,
+  isMediaPayload,
+  type MessageState,
+  rowOf,
+  type TextOutbox,
+} from '@quorl/app-core/domains/message'
+import { createOutbox } from '@quorl/app-core/domains/message/chat/outbox'
+import { messageOf } from '@quorl/app-core/lib'
+import type { ConversationData } from '../data/index.ts'
+import type { AccountTransferWork } from './transfer-work.ts'
+
+export type OutboxData = Pick<ConversationData, 'chats' | 'deviceId' | 'messages' | 'outboxRows'>
+
+export interface TextOutboxPorts extends Omit<DeliveryPorts, 'outbox'> {
+  readonly work: AccountTransferWork
+  conversationIdForGroup(groupId: string): string | undefined
+}
+
+const nothing = () => {}
+
+/** Joins the stored queue of unconfirmed texts with their rows on the timeline. */
+export function createTextOutbox(state: MessageState, data: OutboxData, ports: TextOutboxPorts) {
+  const { chats, deviceId, messages, outboxRows } = data
+  const { work, conversationIdForGroup } = ports
+
+  async function isStored(convId: string, rowId: string): Promise<boolean> {
+    const db = messages.persistable()
+    return db !== null && chats.hasMessage(db, rowId, convId)
+  }
+
+  /**
+   * A text that has waited long may stand above the loaded rows: loads pages up to it. False where
+   * a page cannot be read now.
+   */
+  async function loadUpTo(convId: string, rowId: string): Promise<boolean> {
+    for (;;) {
+      const before = conversationOf(state, convId)
+      if (!before?.hasMore || rowOf(before, rowId) || !(await isStored(convId, rowId))) return true
+      await messages.loadOlderMessages(convId)
+      const after = conversationOf(state, convId)
+      if (after?.hasMore && after.messages[0] === before.messages[0]) return false
+    }
+  }
+
+  /** A number means something only for the device that took it. */
+  function numberFor(convId: string, rowId: string, queued?: number): number | undefined {
+    const { sentDev = deviceId, sentSeq = queued } =
+      rowOf(conversationOf(state, convId), rowId) ?? {}
+    return sentDev === deviceId ? sentSeq : undefined
+  }
+
+  /** Fails at once while the account sends nothing. */
+  const resend = (convId: string, rowId: string, queued?: number): Promise<void> =>
+    work.run(() => resends.resend(convId, rowId, numberFor(convId, rowId, queued)))
+
+  async function resendDue(convId: string, rowId: string, queued?: number): Promise<void> {
+    try {
+      if (await loadUpTo(convId, rowId)) await resend(convId, rowId, queued)
+      else await outbox.fail(convId, rowId, 'ERR_MESSAGES_LOAD')
+    } catch (error) {
+      await outbox.fail(convId, rowId, messageOf(error))
+    }
+  }
+
+  const queue = createOutbox({
+    serverTimeNow: state.serverTimeNow,
+    store: {
+      current: messages.persistable,
+      enqueue: outboxRows.enqueueOutbox,
+      remove: outboxRows.removeOutbox,
+      rememberSeq: outboxRows.rememberOutboxSeq,
+      holdInfo: outboxRows.outboxHoldInfoOf,
+      hold: outboxRows.holdOutbox,
+      bump: outboxRows.bumpOutbox,
+      due: outboxRows.dueOutbox,
+      before: outboxRows.outboxRowBefore,
+      markConversationDue: outboxRows.markConvOutboxDue,
+      ids: outboxRows.outboxIds,
+    },
+    messages: {
+      conversations: () => state.snapshot(),
+      conversationIdForGroup,
+      markFailed: (...failure) => resends.markSendFailed(...failure),
+      // The timer of a retry was set by the attempt that failed, and would pass for a part of it.
+      resend: (...text) => work.outside(() => resendDue(...text)),
+    },
+    media: {
+      isMediaPayload,
+      message: () => undefined,
+      persistSequence: async () => {},
+      applySequence: nothing,
+      inFlight: () => false,
+      stopAll: nothing,
+    },
+  })
+
+  const outbox: TextOutbox = {
+    enqueue: (...text) => queue.enqueue(...text),
+    turnOf: (...text) => queue.turnOf(...text),
+    done: (rowId) => queue.done(rowId),
+    async rememberSeq(rowId, seq) {
+      await queue.rememberSeq(rowId, seq)
+      resends.noteNumber(rowId, seq, deviceId)
+    },
+    /** An interrupted text is not tried again: the interruption marks it as failed. */
+    async fail(...failure) {
+      if (!work.interruptedSend()) await queue.fail(...failure)
+    },
+  }
+  const resends = createMessageResends(state, { ...ports, outbox })
+
+  return { queue, outbox, resends: { ...resends, resend } }
+}

@@ -1,0 +1,72 @@
+import type { MessageState } from '@quorl/app-core/domains/message'
+import type { DesktopDatabase } from '@quorl/persistence/database'
+import { DesktopSessionError } from '../../desktop/session-error.ts'
+import type { AccountTransfers, ConversationData } from '../data/index.ts'
+import type { PipelineLifecycle } from './pipeline-lifecycle.ts'
+import type { TextMessages } from './text-messages.ts'
+import type { AccountTransferWork } from './transfer-work.ts'
+
+const INTERRUPTED = 'ERR_TRANSFER_INTERRUPTED'
+
+export interface TransferPorts {
+  readonly state: MessageState
+  readonly data: ConversationData
+  readonly texts: Pick<TextMessages, 'markSendFailed' | 'noteNumber' | 'outbox'>
+  readonly work: AccountTransferWork
+  readonly lifecycle: Pick<PipelineLifecycle, 'isRunning'>
+}
+
+/** Lets an account be left with texts on their way. */
+export function createTransfers(ports: TransferPorts): AccountTransfers {
+  const { state, data, texts, work, lifecycle } = ports
+  const { outboxRows, deviceId } = data
+
+  const sending = () =>
+    state
+      .snapshot()
+      .flatMap(({ id: convId, messages }) =>
+        messages
+          .filter(({ fromMe, status }) => fromMe && status === 'sending')
+          .map((row) => ({ convId, row })),
+      )
+
+  function openDb(): DesktopDatabase {
+    const db = data.database.getAccountDb()
+    if (db) return db
+    throw new DesktopSessionError('ERR_ACCOUNTS_READ')
+  }
+
+  /** Each text keeps its number: sent again, it is shown once to a peer who did get it. */
+  async function failAll(db: DesktopDatabase): Promise<void> {
+    texts.outbox.stop()
+    for (const { convId, row } of sending()) {
+      const { sentSeq } = (await outboxRows.outboxHoldInfoOf(db, row.id)) ?? {}
+      if (sentSeq !== undefined && row.sentSeq === undefined) {
+        texts.noteNumber(row.id, sentSeq, deviceId)
+      }
+      texts.markSendFailed(convId, row.id, INTERRUPTED)
+      texts.outbox.done(row.id) // an interrupted attempt reports no end of its own
+    }
+    // Those that wait above the loaded rows are known to the database alone.
+    await outboxRows.failQueuedMessages(db, INTERRUPTED)
+  }
+
+  return {
+    hold: work.hold,
+
+    async hasPending() {
+      await data.ready
+      const queued = await outboxRows.outboxIds(openDb())
+      return queued.size > 0 || work.pending() || sending().length > 0
+    },
+
+    async interrupt() {
+      const db = openDb()
+      try {
+        await work.interrupt(() => failAll(db))
+      } finally {
+        if (lifecycle.isRunning()) await texts.outbox.resume()
+      }
+    },
+  }
+}

@@ -1,3 +1,0 @@
-/** The list of conversations, as the page follows and changes it. */
-export { listedConversationPref } from './conversation-list.ts'
-export { createConversations } from './conversations.ts'

@@ -1,0 +1,71 @@
+import { join } from 'node:path'
+import { messageOf } from '@quorl/app-core/lib'
+import type { MenuItem, Picture, Shell, ShellWindow } from '../../../shell/index.ts'
+import { type DesktopAppLog, desktopTrace, parsePlayerLog } from '../log/index.ts'
+import type { WindowLifecycle } from './lifecycle.ts'
+
+export interface MainWindowOptions {
+  readonly shell: Pick<Shell, 'createWindow' | 'exit'>
+  readonly log: Pick<DesktopAppLog, 'flush'>
+  readonly lifecycle: Pick<WindowLifecycle, 'close'>
+  /** The program's folder, which holds the bridge script. */
+  readonly program: string
+  readonly entryUrl: string
+  readonly isDiagnostics: boolean
+  isQuitting(): boolean
+  readonly icon: Picture
+  readonly menu: readonly MenuItem[]
+  /** Which features the page may offer. */
+  readonly switches: readonly string[]
+}
+
+const SIZES = { width: 1280, height: 832, minWidth: 960, minHeight: 600 }
+
+const INVITE_FAILED = /^\[desktop-group-invite\] open_failed (ERR_[A-Z0-9_]{1,64})$/
+
+/** Only what has one of these exact forms: a page's console may say anything. */
+function traceConsole(line: string): void {
+  const player = parsePlayerLog(line)
+  if (player) desktopTrace('video.player', { ...player })
+  const [, code] = INVITE_FAILED.exec(line) ?? []
+  if (code) desktopTrace('group.invite', { stage: 'open-dialog', code })
+}
+
+/** Opens the window and loads its page, before which it isn't shown. */
+export function openMainWindow(options: MainWindowOptions): ShellWindow {
+  const { shell, log, lifecycle, program, entryUrl, isDiagnostics, icon, menu, switches } = options
+  const window = shell.createWindow({
+    ...SIZES,
+    frame: isDiagnostics,
+    icon,
+    bridge: join(program, 'bridge.js'),
+    switches,
+    menu,
+  })
+
+  /** Without its page or its bridge the program can do nothing, and would be an empty window. */
+  function giveUp(event: string, details: Readonly<Record<string, string>>): void {
+    console.error(`[desktop] ${event}`, details)
+    shell.exit(1)
+  }
+
+  window.on('close', lifecycle.close)
+  window.on('hide', () => {
+    desktopTrace('log', { msg: 'window.hide' })
+    void log.flush()
+  })
+  window.once('ready', () => {
+    if (!window.destroyed) window.show()
+  })
+  window.page.on('console', traceConsole)
+  window.page.on('gone', (details) => {
+    desktopTrace('proc.renderer-gone', { ...details })
+    console.error('[desktop] renderer_gone', details)
+  })
+  window.page.on('bridgeFailed', ({ path, message }) => giveUp('bridge_failed', { path, message }))
+  window.page.load(entryUrl).catch((error: unknown) => {
+    // Also where the window is gone by now: an engine that cannot start takes it along.
+    if (!options.isQuitting()) giveUp('window_load_failed', { message: messageOf(error) })
+  })
+  return window
+}

@@ -1,0 +1,148 @@
+import type { AppCore } from '@quorl/app-core/api'
+import { isVisible, sessionIdOf } from '@quorl/app-core/domains/conversation'
+import type { Conversation } from '@quorl/app-core/domains/message'
+import { createListeners, type ErrorCode } from '@quorl/app-core/lib'
+import type {
+  ConversationCommand,
+  ConversationListData,
+  ConversationsClient,
+} from '../../../bridge/conversations/index.ts'
+import type { BridgeResult, FlowSnapshot, SnapshotChange } from '../../../bridge/index.ts'
+import {
+  type ConversationData,
+  dataOf,
+  type FindData,
+  oncePerTurn,
+} from '../../account/data/index.ts'
+import type { DesktopOwner } from '../../account/owner/index.ts'
+import { DesktopSessionError } from '../../desktop/session-error.ts'
+import { DONE, failure, publicCode } from '../../ipc/index.ts'
+import { projectConversations } from './conversation-list.ts'
+
+const PUBLIC: readonly ErrorCode[] = [
+  'ERR_CAPABILITY_UNAVAILABLE',
+  'ERR_CONVERSATIONS_LOAD',
+  'ERR_CONVERSATION_NOT_FOUND',
+  'ERR_DESKTOP_STOPPED',
+  'ERR_STALE_SESSION',
+  'ERR_UNAUTHENTICATED',
+]
+
+/** The list of the signed-in account's conversations, whichever account that is. */
+export function createConversations(
+  owner: DesktopOwner<AppCore>,
+  findData: FindData,
+): ConversationsClient {
+  const listeners = createListeners<[SnapshotChange<ConversationListData>]>(() =>
+    console.warn('[desktop-conversations] listener_failed', { code: 'ERR_LISTENER' }),
+  )
+  let revision = 0
+  let release = () => {}
+
+  function read(): BridgeResult<FlowSnapshot<ConversationListData>> {
+    try {
+      const session = owner.session()
+      const data = owner.readLocal(session, (core) =>
+        projectConversations(core, dataOf(findData, core, session)),
+      )
+      return { ok: true, value: { session, revision: ++revision, data } }
+    } catch (error) {
+      return failure(publicCode(error, (code) => PUBLIC.includes(code), 'ERR_CONVERSATIONS_QUERY'))
+    }
+  }
+
+  function current(): SnapshotChange<ConversationListData> {
+    const answer = read()
+    return answer.ok
+      ? { kind: 'snapshot', snapshot: answer.value }
+      : { kind: 'error', error: answer.error }
+  }
+
+  const emit = oncePerTurn(() => {
+    if (owner.ready && listeners.size > 0) listeners.emit(current())
+  })
+
+  function follow(): void {
+    release()
+    const data = owner.ready ? owner.readLocal(owner.session(), findData) : undefined
+    release = data?.subscribe(emit) ?? (() => {})
+    emit()
+  }
+
+  owner.onChange(() => {
+    listeners.emit({ kind: 'invalidated' })
+    follow()
+  })
+  follow()
+
+  function act(
+    command: ConversationCommand,
+    { id }: Conversation,
+    sessionId: string,
+    { messages }: AppCore,
+    { prefs }: ConversationData,
+  ): void {
+    switch (command.action) {
+      case 'refresh-profile': // a conversation's name is all that is shown of the peer
+        break
+      case 'set-pinned':
+        if (prefs.getPref(sessionId).pinned !== command.value) {
+          prefs.setPinned(sessionId, command.value)
+        }
+        break
+      case 'set-muted':
+        if (prefs.isConvMuted(sessionId) !== command.value) prefs.setMuted(sessionId, command.value)
+        break
+      case 'mark-read':
+        messages.markRead(id, { sendReceipt: false })
+        break
+      case 'hide':
+        prefs.setHidden(sessionId, true)
+        break
+      case 'delete':
+        prefs.setDeleted(sessionId, true)
+        messages.removeConversation(id)
+    }
+  }
+
+  async function perform(command: ConversationCommand): Promise<void> {
+    const { session, conversationId } = command
+    await owner.use(session, async (core) => {
+      const data = dataOf(findData, core, session)
+      await data.ready
+      owner.assertSession(session)
+      const { messages } = core
+      if (data.loadError || !messages.isLoaded()) {
+        throw new DesktopSessionError('ERR_CONVERSATIONS_LOAD')
+      }
+      const conversation = messages.getConversation(conversationId)
+      const sessionId = conversation && sessionIdOf(conversation, messages.ownerDid())
+      if (!sessionId || !isVisible(data.prefs.getPref(sessionId))) {
+        throw new DesktopSessionError('ERR_CONVERSATION_NOT_FOUND')
+      }
+      act(command, conversation, sessionId, core, data)
+    })
+  }
+
+  return {
+    capability: { available: true },
+    getSnapshot: async () => read(),
+
+    async perform(command) {
+      try {
+        await perform(command)
+        return DONE
+      } catch (error) {
+        const isPublic = (code: ErrorCode) => PUBLIC.includes(code)
+        const code = publicCode(error, isPublic, 'ERR_CONVERSATIONS_COMMAND')
+        console.warn('[desktop-conversations] command_failed', { code })
+        return failure(code)
+      }
+    },
+
+    async subscribe(listener) {
+      if (owner.ready) listener(current())
+      return listeners.add(listener)
+    },
+  }
+}

@@ -1,4 +1,0 @@
-/** Signing in, and what all accounts of the program share. */
-export { createLoginServices, type LoginServices } from './login-services.ts'
-export type { AttachConversations } from './login-source.ts'
-export { createPairLogin, type PairLogin } from './pair-login.ts'

@@ -1,8 +1,0 @@
-/** The running account core, and the session that every request has to name. */
-export {
-  type AccountChange,
-  createDesktopOwner,
-  type DesktopOwner,
-  type OwnedCore,
-} from './owner.ts'
-export { DesktopSessionError } from './session-error.ts'

@@ -1,0 +1,82 @@
+import type { AppCore } from '@quorl/app-core/api'
+import type { IdentityContext } from '@quorl/app-core/domains/identity/accounts'
+import type { DesktopSqlDriver } from '@quorl/persistence/database'
+import {
+  type ConversationData,
+  createConversationData,
+  type FindData,
+  type SystemEvents,
+} from '../account/data/index.ts'
+import {
+  type AttachConversations,
+  createLoginServices,
+  type LoginServices,
+} from '../account/devices/index.ts'
+import { createMessagePipeline } from '../account/pipeline/index.ts'
+import { bindUnreadBadge } from '../desktop/platform/index.ts'
+import type { DesktopServices } from '../desktop/services/index.ts'
+import type { DesktopStorage } from '../desktop/storage/index.ts'
+import { listedConversationPref } from '../features/conversations/index.ts'
+
+export interface AccountsPorts {
+  readonly config: DesktopServices
+  readonly storage: DesktopStorage
+  /** Opens the accounts' databases. */
+  readonly driver: DesktopSqlDriver
+  readonly systemLifecycle: SystemEvents
+  /** Messages begin to pass once this has settled. Without it, they do at once. */
+  readonly firstScreen?: Promise<void>
+  /** Of a program that shares its process with another one, as tests do. */
+  readonly context?: IdentityContext
+  /** Answers whether the desktop shows it. */
+  setBadge(count: number): boolean
+}
+
+/** Signing in, and the data and messages of whichever account has. */
+export function createAccounts(ports: AccountsPorts) {
+  const { storage, driver, systemLifecycle, firstScreen, setBadge } = ports
+  const { secureStorage } = storage
+  const datas = new WeakMap<AppCore, ConversationData>()
+  const findData: FindData = (core) => datas.get(core)
+  const login: LoginServices = createLoginServices({ ...ports, attachConversations })
+
+  function showUnread({ messages }: AppCore, data: ConversationData): () => void {
+    return bindUnreadBadge({
+      platform: process.platform,
+      messages,
+      prefs: data.prefs,
+      counts(conversation) {
+        const pref = listedConversationPref(conversation, messages.ownerDid(), data)
+        return pref !== undefined && !data.prefs.isPrefMuted(pref)
+      },
+      setBadgeCount: setBadge,
+    })
+  }
+
+  async function attachConversations(
+    ...[core, did, deviceId, transport]: Parameters<AttachConversations>
+  ): Promise<() => Promise<void>> {
+    const account = { driver, secureStorage, did, deviceId, systemLifecycle }
+    const data = createConversationData(core, account)
+    const services = login
+    const pipeline = createMessagePipeline({
+      core,
+      data,
+      services,
+      transport,
+      systemLifecycle,
+      firstScreen,
+    })
+    const releaseBadge = showUnread(core, data)
+    datas.set(core, data)
+
+    return async () => {
+      datas.delete(core)
+      releaseBadge()
+      await pipeline.close()
+      await data.close()
+    }
+  }
+
+  return { login, findData }
+}

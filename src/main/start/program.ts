@@ -1,0 +1,55 @@
+import type { AppLifecyclePort } from '@quorl/app-core/api'
+import type { Ipc } from '../../shell/index.ts'
+import { createDesktopIdentity } from '../account/identity/index.ts'
+import type { SelfCheck } from '../desktop/self-check/index.ts'
+import { createPairLogin } from '../features/login/index.ts'
+import { installDesktopIpc } from '../ipc/index.ts'
+import { type AccountsPorts, createAccounts } from './accounts.ts'
+import { createFeatures } from './features.ts'
+
+export interface ProgramPorts extends Omit<AccountsPorts, 'config'> {
+  /** Without them nobody can sign in. */
+  readonly config?: AccountsPorts['config']
+  readonly lifecycle: AppLifecyclePort
+  readonly ipc: Ipc
+  /** The page that may ask, exactly. */
+  readonly entryUrl: string
+  readonly selfCheck?: SelfCheck
+  copyText(text: string): Promise<void>
+  /** Given in the order of opening: the latest has to run first. */
+  closeLater(step: () => unknown): void
+}
+
+/**
+ * The whole main process but for its shell: the desktop, its disk and its network are handed in. The
+ * program starts with this, and so does whatever runs without a window.
+ */
+export function createProgram(ports: ProgramPorts) {
+  const { config, lifecycle, ipc, entryUrl, selfCheck, copyText, closeLater } = ports
+  const accounts = config && createAccounts({ ...ports, config })
+  const login = accounts?.login
+  if (login) closeLater(login.close)
+  const serverTimeNow = login?.services.clock.serverTimeNow ?? Date.now
+  const identity = createDesktopIdentity({ config, lifecycle, serverTimeNow }, login?.source)
+  closeLater(identity.stop)
+  const pairLogin = login && createPairLogin(login.pairing(identity))
+  if (pairLogin) closeLater(pairLogin.dispose)
+
+  const { owner } = identity
+  const removalPending = () => login !== undefined && login.accounts.removedDevice() !== null
+  const windows = installDesktopIpc(ipc, {
+    entryUrl,
+    owner,
+    selfCheck,
+    hasPairLogin: pairLogin !== undefined,
+    removalPending,
+    absent: ['external-login', 'accounts'],
+    features: accounts
+      ? createFeatures({ ...accounts, owner, pairLogin, removalPending, copyText })
+      : [],
+  })
+  closeLater(windows.drain)
+  closeLater(windows.dispose)
+
+  return { accounts, identity, pairLogin, windows }
+}

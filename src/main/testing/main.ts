@@ -1,4 +1,0 @@
-// The program as it is, with a port through which a test drives its page.
-import { runDesktop } from '../start/index.ts'
-
-runDesktop(import.meta.dirname, ['--remote-debugging-port=0'])

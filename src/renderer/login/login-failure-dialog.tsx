@@ -1,0 +1,36 @@
+import { PrimaryButton } from '@quorl/ui-shared/components'
+import { directionOf, type UiLocale } from '@quorl/ui-shared/i18n'
+import { R } from '@quorl/ui-shared/theme'
+import { DesktopModal } from '../product-ui/index.ts'
+import './login-failure-dialog.css'
+
+interface LoginFailureDialogProps {
+  title: string
+  message: string
+  confirm: string
+  locale: UiLocale
+  onDismiss: () => void
+}
+
+export const LoginFailureDialog = ({
+  title,
+  message,
+  confirm,
+  locale,
+  onDismiss,
+}: LoginFailureDialogProps) => (
+  <DesktopModal
+    className="login-failure"
+    initialFocus="[role=button]"
+    insetBackdrop
+    aria-labelledby="failure-title"
+    aria-describedby="failure-message"
+    dir={directionOf(locale)}
+    lang={locale}
+    onCancel={onDismiss}
+  >
+    <h2 id="failure-title">{title}</h2>
+    <p id="failure-message">{message}</p>
+    <PrimaryButton label={confirm} height={44} radius={R.md} fontSize={15} onPress={onDismiss} />
+  </DesktopModal>
+)

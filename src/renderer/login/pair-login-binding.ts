@@ -1,0 +1,162 @@
+import type { BridgeResult } from '../../bridge/index.ts'
+import type { PairLoginClient, PairLoginState } from '../../bridge/login/index.ts'
+import { observeProductQuery } from '../state/index.ts'
+
+export interface PairLoginView {
+  readonly screen: 'welcome' | 'pair'
+  readonly state: PairLoginState
+  /** What the code on show says. It stays drawn when its attempt has expired or failed. */
+  readonly qr?: string
+  readonly failureOpen: boolean
+  readonly refreshPending: boolean
+}
+
+export const initialPairLoginView: PairLoginView = {
+  screen: 'welcome',
+  state: { phase: 'idle' },
+  failureOpen: false,
+  refreshPending: false,
+}
+
+export type PairLoginBinding = ReturnType<typeof bindPairLogin>
+
+type Started = BridgeResult<{ readonly attemptId: string }>
+
+/** No longer current, or signed in already: nothing is left to cancel. */
+const SETTLED = ['ERR_PAIR_ATTEMPT', 'ERR_PAIR_ALREADY_AUTHENTICATED']
+
+function qrAfter({ state: before, qr }: PairLoginView, state: PairLoginState): string | undefined {
+  if (state.phase === 'waiting-scan') return state.qr
+  const hasEnded = state.phase === 'expired' || state.phase === 'failed'
+  const isSame = hasEnded && before.phase !== 'idle' && before.attemptId === state.attemptId
+  return isSame ? qr : undefined
+}
+
+/**
+ * Shows signing in by phone. The attempts live in the main process; this decides which of its
+ * snapshots count, and cancels what nobody waits for any more.
+ */
+export function bindPairLogin(api: PairLoginClient, receive: (view: PairLoginView) => void) {
+  let view = initialPairLoginView
+  let disposed = false
+  let unavailable = !api.capability.available
+  /** Whether anything has happened here; until then an attempt that runs already is taken over. */
+  let visited = false
+  let accepting = false
+  /** Raised by whatever makes earlier requests pointless. */
+  let ticket = 0
+  let requests = Promise.resolve()
+
+  function show(next: PairLoginView): void {
+    view = next
+    receive(view)
+  }
+
+  function follow(state: PairLoginState): void {
+    const isRunning = state.phase !== 'idle' && state.phase !== 'authenticated'
+    if (!visited && isRunning) {
+      visited = accepting = true
+      view = { ...view, screen: 'pair' }
+    }
+    if (!accepting) return
+    if (state.phase === 'idle') {
+      if (view.state.phase === 'idle') return
+      accepting = false
+      show(initialPairLoginView)
+      return
+    }
+    show({ ...view, state, qr: qrAfter(view, state), failureOpen: state.phase === 'failed' })
+  }
+
+  const observation = api.capability.available
+    ? observeProductQuery(api, {
+        snapshot: ({ data }) => follow(data),
+        invalidated() {
+          accepting = false
+          unavailable = true
+        },
+        error() {
+          unavailable = true
+          if (view.screen === 'pair') show({ ...view, failureOpen: true })
+        },
+      })
+    : undefined
+
+  async function cancel(attemptId: string): Promise<void> {
+    const result = await api.cancel(attemptId)
+    if (result.ok || SETTLED.includes(result.error.code)) return
+    console.warn('[desktop-login] cancel_failed', { code: result.error.code })
+  }
+
+  async function abandon(): Promise<void> {
+    const { state } = view
+    if (state.phase !== 'idle' && state.phase !== 'authenticated') await cancel(state.attemptId)
+  }
+
+  /** Makes everything stale that is under way. */
+  function leave(): void {
+    visited = true
+    accepting = false
+    ticket++
+  }
+
+  async function request(current: number, action: () => Promise<Started>): Promise<void> {
+    await observation?.ready
+    if (current !== ticket) return
+    if (unavailable) {
+      show({ ...view, refreshPending: false, failureOpen: true })
+      return
+    }
+    accepting = true
+    const result = await action()
+    if (current !== ticket) {
+      if (result.ok) await cancel(result.value.attemptId)
+      return
+    }
+    // A failure that a snapshot has told already keeps the dialog that it opened, or nobody closed.
+    const isNews = !result.ok && view.state.phase !== 'failed'
+    show({ ...view, refreshPending: false, failureOpen: view.failureOpen || isNews })
+  }
+
+  function run(action: () => Promise<Started>): Promise<void> {
+    if (disposed || (view.screen === 'pair' && view.refreshPending)) return Promise.resolve()
+    leave()
+    const current = ticket
+    show({ ...view, screen: 'pair', failureOpen: false, refreshPending: true })
+    requests = requests.then(() => request(current, action))
+    return requests
+  }
+
+  receive(view)
+
+  return {
+    start: () => run(() => api.start()),
+
+    /** For an expired code; any other attempt stays as it is. */
+    async refresh(attemptId: string): Promise<void> {
+      const { state } = view
+      if (state.phase !== 'expired' || state.attemptId !== attemptId) return
+      await run(() => api.refresh(attemptId))
+    },
+
+    back(): void {
+      if (disposed) return
+      const cancelled = abandon()
+      requests = requests.then(() => cancelled)
+      leave()
+      show(initialPairLoginView)
+    },
+
+    dismissFailure(): void {
+      if (!disposed) show({ ...view, failureOpen: false })
+    },
+
+    dispose(): void {
+      if (disposed) return
+      disposed = true
+      leave()
+      observation?.close()
+      void abandon()
+    },
+  }
+}

@@ -1,0 +1,132 @@
+import { EventEmitter } from 'node:events'
+import type { PhoneAccount, ServiceNetwork } from '@quorl/dev-network'
+import { onTestFinished, vi } from 'vitest'
+import { createChatClient } from '../../src/bridge/chat/chat-client.ts'
+import { type ChatThreadHandle, unpackThread } from '../../src/bridge/chat/index.ts'
+import { createMessagesClient } from '../../src/bridge/chat/messages-client.ts'
+import { type Host, openTransport } from '../../src/bridge/clients/transport.ts'
+import { createConversationsClient } from '../../src/bridge/conversations/client.ts'
+import type { Channel } from '../../src/bridge/index.ts'
+import { dataOf } from '../../src/main/account/data/index.ts'
+import { createProfile } from '../../src/main/account/devices/testing/program.ts'
+import { createProductWindow } from '../../src/main/ipc/index.ts'
+import { ENTRY, TestPage } from '../../src/main/ipc/testing/desktop.ts'
+import type { Frame, Ipc, Page, ShellWindow, WindowEvents } from '../../src/shell/index.ts'
+import { openWindowless } from './windowless.ts'
+
+/** Long enough for a machine that is busy with other tests. */
+export const DEADLINE = { timeout: 20_000, interval: 50 }
+
+const copy = <T>(value: T): T => (value === undefined ? value : JSON.parse(JSON.stringify(value)))
+
+/** What the program knows of its window; the test is the user who turns to it and away. */
+class TestWindow extends EventEmitter<WindowEvents> {
+  readonly page = new TestPage() as TestPage & Page
+  destroyed = false
+  visible = true
+  minimized = false
+  maximized = false
+  fullScreen = false
+  focused = true
+
+  turn(focused: boolean): void {
+    this.focused = focused
+    this.emit(focused ? 'focus' : 'blur')
+  }
+}
+
+/** Requests and events as through the shell: by copies of plain data. */
+function connect(window: TestWindow): { ipc: Ipc; host: Host } {
+  const handlers = new Map<string, Parameters<Ipc['handle']>[1]>()
+  const events = new EventEmitter().setMaxListeners(0)
+  return {
+    ipc: {
+      handle: (channel, handler) => void handlers.set(channel, handler),
+      remove: (channel) => void handlers.delete(channel),
+      post: (_, channel, event) => void events.emit(channel, copy(event)),
+    },
+    host: {
+      async invoke(channel, request) {
+        const frame: Frame = window.page.mainFrame
+        return copy(await handlers.get(channel)?.(frame, copy(request)))
+      },
+      listen(channel, listener) {
+        events.on(channel, listener)
+        return () => void events.off(channel, listener)
+      },
+    },
+  }
+}
+
+export type Desk = Awaited<ReturnType<typeof startDesk>>
+
+/** The whole main process with a window that only it can see, driven by the page's own clients. */
+export async function startDesk(net: ServiceNetwork, profile = createProfile()) {
+  const copied: string[] = []
+  const badge = vi.fn(() => true)
+  const window = new TestWindow()
+  const { ipc, host } = connect(window)
+  const program = await openWindowless({
+    services: net.services,
+    profile,
+    ipc,
+    entryUrl: ENTRY,
+    setBadge: badge,
+    copyText: async (text) => void copied.push(text),
+  })
+  const { login, findData, system, owner, windows } = program
+
+  system.attachWindow(window)
+  windows.attach(
+    window.page,
+    createProductWindow(window as unknown as ShellWindow, 'linux', () => 'minimize'),
+  )
+  const client = (feature: Channel) => openTransport(host, feature)
+  const available = { available: true } as const
+  const chat = createChatClient(client('chat'), available)
+
+  let stopping: Promise<void> | undefined
+  function stop(): Promise<void> {
+    stopping ??= program.close()
+    return stopping
+  }
+  onTestFinished(stop)
+
+  return {
+    profile,
+    login,
+    owner,
+    window,
+    copied,
+    badge,
+    stop,
+    conversations: createConversationsClient(client('conversations'), available),
+    messages: createMessagesClient(client('messages'), available),
+    session: owner.session,
+    core: program.core,
+    data: () => dataOf(findData, program.core(), owner.session()),
+
+    /** The phone answers until it is heard: the code shows before the program listens. */
+    async signIn(phone: PhoneAccount): Promise<void> {
+      let code: string | undefined
+      const scanning = setInterval(() => code && net.phone.endorse(phone, code), DEADLINE.interval)
+      try {
+        await program.signIn((shown) => {
+          code = shown
+        })
+      } finally {
+        clearInterval(scanning)
+      }
+    },
+
+    async open(conversationId: string): Promise<ChatThreadHandle> {
+      const session = owner.session()
+      const opened = await chat.open({
+        session: { account: session.account ?? '', generation: session.generation },
+        conversationId,
+      })
+      if (!opened.ok) throw new Error(opened.error.code)
+      return { ...opened.value, ...unpackThread(opened.value) }
+    },
+  }
+}
