@@ -84,7 +84,7 @@ it.each([
 ])('identifies %s with a removal pending (%s) as %s', async (account, pending, status, offers) => {
   const { client, owner } = await openProgram(() => ({
     removalPending: () => pending,
-    externalLogin: createLogins().externalLogin,
+    channels: createLogins().externalLogin.channels,
   }))
   await owner.switchAccount(account)
 
