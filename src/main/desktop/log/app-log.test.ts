@@ -14,23 +14,21 @@ import { DesktopAppLog, type LogProfile } from './app-log.ts'
 
 const MIB = 1024 * 1024
 
-function atTimes(...times: number[]): void {
-  const now = vi.spyOn(Date, 'now')
-  for (const time of times) now.mockReturnValueOnce(time)
-  onTestFinished(() => now.mockRestore())
-}
-
 function openLog(profile: LogProfile = 'prod') {
   const home = mkdtempSync(join(tmpdir(), 'quorl-log-'))
   onTestFinished(() => rmSync(home, { recursive: true }))
   const root = join(home, 'app-logs')
-  const log = new DesktopAppLog(root, profile, () => ({ version: '1.2', commit: undefined }))
+  const info = () => ({ version: '1.2', commit: undefined })
+  const times: number[] = []
+  const log = new DesktopAppLog(root, profile, info, () => times.shift() ?? 0)
   const pathOf = (name: string) => join(root, profile, name)
   return {
     home,
     root,
     log,
     pathOf,
+    /** What its clock shows next. */
+    atTimes: (...next: number[]) => void times.push(...next),
     /** The values of `n` in a file, or the lines that have none. */
     read: (path: string) =>
       readFileSync(path, 'utf8')
@@ -45,7 +43,7 @@ function openLog(profile: LogProfile = 'prod') {
 }
 
 it('writes a line for its owner alone, without what is secret', async () => {
-  const { log, pathOf } = openLog()
+  const { atTimes, log, pathOf } = openLog()
   atTimes(5)
   log.trace('net.call', { password: 1, n: null, note: 'at ?token=abc&page=2', ev: 'mine' })
   log.trace('log', { n: 'detail' })
@@ -112,7 +110,7 @@ it('flushes by itself after two seconds, and at once when much is waiting', asyn
 })
 
 it('exports every complete line, the oldest first, behind a header', async () => {
-  const { home, log, read, write } = openLog('test')
+  const { atTimes, home, log, read, write } = openLog('test')
   const destination = join(home, 'export.jsonl')
   write('app-key-2.jsonl', '{"n":1,"t":10}\n')
   write('app-key-0.jsonl', '{"n":2,"t":20}\n{"n":3,"t":30}\n')

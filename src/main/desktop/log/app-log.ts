@@ -37,6 +37,7 @@ export class DesktopAppLog {
   readonly #root: string
   readonly #profile: LogProfile
   readonly #info: LogInfo
+  readonly #now: () => number
   readonly #key: Channel
   readonly #detail: Channel
   readonly #inTurn = createSerialQueue()
@@ -45,10 +46,11 @@ export class DesktopAppLog {
   #writeErrors = 0
   #lastError: string | undefined
 
-  constructor(root: string, profile: LogProfile, info: LogInfo) {
+  constructor(root: string, profile: LogProfile, info: LogInfo, now = Date.now) {
     this.#root = root
     this.#profile = profile
     this.#info = info
+    this.#now = now
     this.#key = createChannel(root, profile, 'key')
     this.#detail = createChannel(root, profile, 'detail')
   }
@@ -58,7 +60,7 @@ export class DesktopAppLog {
     if (isOff) return
     try {
       const safe = Object.entries(fields).map(([name, value]) => [name, sanitise(name, value)])
-      buffer.add(`${JSON.stringify({ ...Object.fromEntries(safe), t: Date.now(), ev })}\n`)
+      buffer.add(`${JSON.stringify({ ...Object.fromEntries(safe), t: this.#now(), ev })}\n`)
     } catch {
       return // a field that JSON cannot hold
     }
@@ -124,7 +126,7 @@ export class DesktopAppLog {
     }
     if (files.length === 0) throw new Error('没有可导出的完整日志')
     const header = {
-      t: Date.now(),
+      t: this.#now(),
       ev: 'export.header',
       ...this.#info(),
       profile: this.#profile,
