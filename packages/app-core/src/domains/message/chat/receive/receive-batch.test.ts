@@ -1,5 +1,4 @@
 import { beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest'
-import { immortal, mortal } from '../../../../../../../test/headless/life.ts'
 import {
   type Bundle,
   decodeBundle,
@@ -9,6 +8,7 @@ import {
   MSG_TYPE,
   type Wrap,
 } from '../../../../lib/proto/index.ts'
+import { immortal, mortal } from '../../../../storage/testing/life.ts'
 import { CALL_MSG_TYPE } from '../wire/index.ts'
 import { createOrderGate } from './order-gate.ts'
 import { start } from './testing/installation.ts'

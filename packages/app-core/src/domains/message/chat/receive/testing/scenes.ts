@@ -1,12 +1,8 @@
 import { onTestFinished, vi } from 'vitest'
-import {
-  createDisk,
-  preferencesOn,
-  secretsOn,
-} from '../../../../../../../../test/headless/storage.ts'
 import { createJobQueue } from '../../../../../../../persistence/src/database/job-queue.ts'
 import { currentDatabase } from '../../../../../../../persistence/src/testing/database.ts'
-import { createKv } from '../../../../../storage/index.ts'
+import { createDisk } from '../../../../../storage/testing/disk.ts'
+import { memoryStorage } from '../../session/testing/storage.ts'
 import { type Account, addDevice, createAccounts } from './accounts.ts'
 import { type Disk, start, type World } from './installation.ts'
 
@@ -25,10 +21,7 @@ export async function diskOf(account: Account, deviceId?: string): Promise<Disk>
     session: await addDevice(account, deviceId),
     db: await currentDatabase(),
     dbWrite: createJobQueue(),
-    storage: (life) => ({
-      kv: createKv(preferencesOn(disk, life)),
-      secure: secretsOn(disk, life),
-    }),
+    storage: (life) => memoryStorage(disk, life),
   }
 }
 
