@@ -1,5 +1,5 @@
 import type { PackedChatClient } from './chat/client.ts'
-import { type ChatClient, unpackThread } from './chat/index.ts'
+import { type ChatClient, type ThreadSnapshot, unpackThread } from './chat/index.ts'
 import type { ExposedFeatures } from './features.ts'
 
 /** Facts about the page's process. */
@@ -23,7 +23,7 @@ const unpackChat = ({ capability, open }: PackedChatClient): ChatClient => ({
   async open(scope) {
     const opened = await open(scope)
     if (!opened.ok) return opened
-    return { ok: true, value: { ...opened.value, ...unpackThread(opened.value) } }
+    return { ok: true, value: { ...opened.value, ...unpackThread<ThreadSnapshot>(opened.value) } }
   },
 })
 

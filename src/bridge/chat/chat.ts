@@ -75,6 +75,10 @@ export type TargetQuery = Checked<typeof isTargetQuery>
 export type ChatRequest = Checked<typeof isRequest>
 export const parseChatRequest = parser(isRequest)
 
+/** Whether the command is answered only at its end. Until then others may be sent. */
+export const isAnsweredAtEnd = ({ action }: { readonly action: string }): boolean =>
+  action === 'submit-attachments'
+
 /** Recent chats or contacts that a message can go to. */
 export interface TargetPage {
   readonly items: readonly {
@@ -87,16 +91,19 @@ export interface TargetPage {
   readonly nextCursor: string | null
 }
 
-/** An open conversation. Its calls never reject. */
-export interface ChatThreadHandle extends Query<ThreadSnapshot> {
+/** An open conversation of whatever kind. Its calls never reject. */
+export interface ThreadHandle<Snapshot, Command> extends Query<Snapshot> {
   readonly scope: ChatScope
   execute(input: {
     readonly requestId: string
-    readonly command: ThreadCommand
+    readonly command: Command
   }): Promise<BridgeResult<CommandReceipt>>
   targets(input: TargetQuery): Promise<BridgeResult<TargetPage>>
   close(): void
 }
+
+/** A one-to-one conversation. */
+export type ChatThreadHandle = ThreadHandle<ThreadSnapshot, ThreadCommand>
 
 export interface ChatClient {
   readonly capability: Capability

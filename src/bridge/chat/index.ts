@@ -4,6 +4,7 @@ export {
   type ChatRequest,
   type ChatScope,
   type ChatThreadHandle,
+  isAnsweredAtEnd,
   isScope,
   isTargetQuery,
   isThreadCommand,
@@ -11,7 +12,20 @@ export {
   type TargetPage,
   type TargetQuery,
   type ThreadCommand,
+  type ThreadHandle,
 } from './chat.ts'
+export type {
+  ChatAsset,
+  ChatMessageView,
+  GroupInviteBody,
+  LinkPreviewView,
+  MessageAction,
+  MessageBody,
+  MessageStatus,
+  ReactionGroup,
+  ReplyQuote,
+  UploadProgress,
+} from './message.ts'
 export {
   type MessageLine,
   type MessagesClient,
@@ -21,18 +35,15 @@ export {
   parseMessagesRequest,
 } from './messages.ts'
 export type {
-  ChatMessageView,
+  AssetDownload,
   ComposerView,
   DirectHeader,
   EditDraft,
-  LinkPreviewView,
-  MessageAction,
-  MessageBody,
-  MessageStatus,
+  ForwardItem,
+  ForwardView,
   OperationState,
-  ReactionGroup,
-  ReplyQuote,
   ThreadSelection,
   ThreadSnapshot,
+  ViewerState,
 } from './thread.ts'
-export { type PackedThread, packThread, unpackThread } from './thread-rows.ts'
+export { type Packed, type PackedThread, packThread, unpackThread } from './thread-rows.ts'

@@ -16,7 +16,8 @@ import {
   variants,
 } from '../contract/rules.ts'
 import { chatSession } from '../contract/sessions.ts'
-import type { DirectHeader, MessageStatus } from './thread.ts'
+import type { MessageStatus } from './message.ts'
+import type { DirectHeader } from './thread.ts'
 
 export interface MessagesThreadData {
   readonly draftText: string

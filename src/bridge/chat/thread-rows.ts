@@ -1,28 +1,32 @@
 import type { FlowSnapshot, Loaded, Loading, Query } from '../contract/records.ts'
-import type { ChatMessageView, ThreadSnapshot } from './thread.ts'
+import type { ThreadSnapshot } from './thread.ts'
+
+/** What a conversation shows, whatever its messages are. */
+interface Thread {
+  readonly messages: Loading | Loaded<readonly object[]>
+}
 
 /** What became of the messages of an earlier snapshot, which the receiver still has. */
-export interface PackedRows {
+interface PackedRows {
   /** Its revision; 0 for none, when all messages are given. */
   readonly since: number
   /** How many of its first and of its last messages stay. */
   readonly head: number
   readonly tail: number
   /** What stands between them. A number is the place of a message in the earlier snapshot. */
-  readonly rows: readonly (ChatMessageView | number)[]
+  readonly rows: readonly (object | number)[]
 }
 
 /** Every key that the user presses makes a snapshot, so the messages cross once, not each time. */
-export type PackedThread = Omit<ThreadSnapshot, 'messages'> & {
+export type Packed<T extends Thread> = Omit<T, 'messages'> & {
   readonly messages: Loading | Loaded<PackedRows>
 }
 
-type Thread = FlowSnapshot<ThreadSnapshot>
-type Packed = FlowSnapshot<PackedThread>
+export type PackedThread = Packed<ThreadSnapshot>
 
-const rowsOf = ({ messages }: ThreadSnapshot) => (messages.status === 'ready' ? messages.value : [])
+const rowsOf = ({ messages }: Thread) => (messages.status === 'ready' ? messages.value : [])
 
-function packRows(rows: readonly ChatMessageView[], earlier?: Thread): PackedRows {
+function packRows(rows: readonly object[], earlier?: FlowSnapshot<Thread>): PackedRows {
   const old = earlier ? rowsOf(earlier.data) : []
   const shorter = Math.min(old.length, rows.length)
   let head = 0
@@ -30,7 +34,7 @@ function packRows(rows: readonly ChatMessageView[], earlier?: Thread): PackedRow
   let tail = 0
   while (tail < shorter - head && old.at(-1 - tail) === rows.at(-1 - tail)) tail++
 
-  const places = new Map<ChatMessageView, number>()
+  const places = new Map<object, number>()
   for (let place = head; place < old.length - tail; place++) places.set(old[place], place)
   return {
     since: earlier?.revision ?? 0,
@@ -40,7 +44,7 @@ function packRows(rows: readonly ChatMessageView[], earlier?: Thread): PackedRow
   }
 }
 
-function unpackRows(packed: PackedRows, old: readonly ChatMessageView[]) {
+function unpackRows(packed: PackedRows, old: readonly object[]) {
   const { head, tail, rows } = packed
   if (rows.length === 0 && head + tail === old.length) return old
   return [
@@ -51,10 +55,10 @@ function unpackRows(packed: PackedRows, old: readonly ChatMessageView[]) {
 }
 
 /** For the main process. The thread keeps the record of a message that did not change. */
-export function packThread(thread: Query<ThreadSnapshot>): Query<PackedThread> {
-  let sent: Thread | undefined
+export function packThread<T extends Thread>(thread: Query<T>): Query<Packed<T>> {
+  let sent: FlowSnapshot<T> | undefined
 
-  function pack(snapshot: Thread, earlier?: Thread): Packed {
+  function pack(snapshot: FlowSnapshot<T>, earlier?: FlowSnapshot<T>): FlowSnapshot<Packed<T>> {
     const { messages } = snapshot.data
     sent = snapshot
     if (messages.status === 'loading') return { ...snapshot, data: { ...snapshot.data, messages } }
@@ -80,32 +84,32 @@ export function packThread(thread: Query<ThreadSnapshot>): Query<PackedThread> {
  * For the page's own world: between the bridge's world and the page's, values are copied, and a copy
  * would make each message another record every time.
  */
-export function unpackThread(thread: Query<PackedThread>): Query<ThreadSnapshot> {
-  let last: Thread | undefined
+export function unpackThread<T extends Thread>(thread: Query<Packed<T>>): Query<T> {
+  let last: FlowSnapshot<T> | undefined
 
   /** Gives nothing for a snapshot that builds on one that was missed. */
-  function unpack(snapshot: Packed): Thread | undefined {
+  function unpack(snapshot: FlowSnapshot<Packed<T>>): FlowSnapshot<T> | undefined {
     if (snapshot.revision === last?.revision) return last
     const { messages } = snapshot.data
     const since = messages.status === 'ready' ? messages.value.since : 0
     if (since !== 0 && since !== last?.revision) return undefined
     const old = since !== 0 && last ? rowsOf(last.data) : []
-    const data: ThreadSnapshot = {
+    const data: Omit<T, 'messages'> & Thread = {
       ...snapshot.data,
       messages:
         messages.status === 'ready'
           ? { status: 'ready', value: unpackRows(messages.value, old) }
           : messages,
     }
-    const full = { ...snapshot, data }
+    const full = { ...snapshot, data: data as unknown as T } // the rows are those that were packed
     if (!last || full.revision > last.revision) last = full
     return full
   }
 
-  const getSnapshot: Query<ThreadSnapshot>['getSnapshot'] = async () => {
+  const getSnapshot: Query<T>['getSnapshot'] = async () => {
     const answer = await thread.getSnapshot()
     if (!answer.ok) return answer
-    return { ok: true, value: unpack(answer.value) as Thread } // an answer builds on nothing
+    return { ok: true, value: unpack(answer.value) as FlowSnapshot<T> } // an answer builds on nothing
   }
 
   return {

@@ -1,5 +1,6 @@
 import type { ErrorCode } from '../contract/errors.ts'
 import type { Loaded, Loading } from '../contract/records.ts'
+import type { ChatMessageView, ReplyQuote } from './message.ts'
 
 /** Everything that an open one-to-one conversation shows. The page keeps no chat state of its own. */
 export interface ThreadSnapshot {
@@ -12,12 +13,13 @@ export interface ThreadSnapshot {
   /** The last "submit-composer" that added a message. */
   readonly lastComposerSendRequestId?: string
   readonly selection: ThreadSelection
-  readonly forward: { readonly status: 'closed' }
+  readonly forward: ForwardView
   /** What became of the commands, by request id. */
   readonly operations: Readonly<Record<string, OperationState>>
   readonly attachments: { readonly status: 'closed' }
-  readonly downloads: Readonly<Record<string, never>>
-  readonly viewer: { readonly status: 'closed' }
+  /** By asset id. */
+  readonly downloads: Readonly<Record<string, AssetDownload>>
+  readonly viewer: ViewerState
 }
 
 export interface DirectHeader {
@@ -25,48 +27,6 @@ export interface DirectHeader {
   readonly presence: 'unknown'
   readonly name: string
   readonly avatarUrl?: string
-}
-
-export type MessageStatus = 'sending' | 'sent' | 'delivered' | 'read' | 'failed'
-
-export interface ChatMessageView {
-  readonly id: string
-  readonly timestamp: number
-  readonly fromMe: boolean
-  readonly status: MessageStatus | null
-  readonly editedAt?: number
-  readonly body: MessageBody
-  readonly linkPreview?: LinkPreviewView
-  readonly reply?: ReplyQuote
-  readonly reactions: readonly ReactionGroup[]
-  readonly actions: readonly MessageAction[]
-}
-
-export type MessageBody =
-  | { readonly kind: 'text'; readonly text: string }
-  | { readonly kind: 'undecryptable' | 'unsupported' }
-
-export type MessageAction =
-  'delete-local' | 'reply' | 'copy' | 'forward' | 'select' | 'react' | 'edit'
-
-export interface LinkPreviewView {
-  readonly url: string
-  readonly title: string
-  readonly description?: string
-}
-
-export interface ReplyQuote {
-  readonly messageId: string
-  readonly author: string
-  readonly summary: string
-  /** Whether the quoted message is among the loaded ones. */
-  readonly available: boolean
-}
-
-export interface ReactionGroup {
-  readonly emoji: string
-  readonly count: number
-  readonly mine: boolean
 }
 
 export type ComposerView =
@@ -80,10 +40,7 @@ export type EditDraft = {
   readonly originalText: string
   readonly messageId: string
   readonly savedDraft: string
-} & (
-  | { readonly status: 'editing' | 'saving' }
-  | { readonly status: 'failed'; readonly error: { readonly code: ErrorCode } }
-)
+} & ({ readonly status: 'editing' | 'saving' } | Failed)
 
 export interface ThreadSelection {
   readonly active: boolean
@@ -91,6 +48,52 @@ export interface ThreadSelection {
   readonly confirmingDelete: boolean
 }
 
-export type OperationState =
-  | { readonly status: 'pending' | 'succeeded' }
-  | { readonly status: 'failed'; readonly error: { readonly code: ErrorCode } }
+export type OperationState = { readonly status: 'pending' | 'succeeded' } | Failed
+
+interface Failed {
+  readonly status: 'failed'
+  readonly error: { readonly code: ErrorCode }
+}
+
+/** Messages on their way to other conversations: an item for each message and target. */
+export type ForwardView =
+  | { readonly status: 'closed' }
+  | { readonly status: 'choosing'; readonly messageIds: readonly string[] }
+  | {
+      readonly status: 'sending' | 'partial-failure'
+      readonly batchId: string
+      readonly items: readonly ForwardItem[]
+    }
+
+export type ForwardItem = { readonly messageId: string; readonly targetId: string } & OperationState
+
+export type AssetDownload =
+  | {
+      readonly status: 'downloading'
+      readonly completedBytes: number
+      readonly totalBytes: number
+    }
+  | { readonly status: 'downloaded' }
+  | Failed
+
+/** The picture, film or voice that is looked at or listened to. */
+export type ViewerState =
+  | { readonly status: 'closed' }
+  | (ViewedAsset & { readonly status: 'thumbnail' | 'loading' | 'unsupported' })
+  | (ViewedAsset & { readonly status: 'image'; readonly displayUrl: string })
+  | (ViewedAsset & {
+      readonly status: 'video' | 'voice'
+      readonly displayUrl: string
+      readonly playing: boolean
+      readonly durationMs: number
+      readonly positionMs: number
+      /** Names this opening of a video in the log. */
+      readonly logAttempt?: string
+    })
+  | (ViewedAsset & Failed)
+
+interface ViewedAsset {
+  readonly assetId: string
+  /** Its place among what can be stepped through. */
+  readonly navigation?: { readonly index: number; readonly count: number }
+}

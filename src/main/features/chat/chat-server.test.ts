@@ -52,7 +52,7 @@ it('gives the page one record for each of a message, however often it is shown',
   const { open, threads } = await openProgram()
   const handle = await open()
   const seen: Change[] = []
-  await unpackThread(handle).subscribe((change) => seen.push(change))
+  await unpackThread<ThreadSnapshot>(handle).subscribe((change) => seen.push(change))
 
   const edited = message('c', 'C')
   const shown = [[b, c], [b, c, d], [a, b, c, d], [a, b, edited, d], [d, edited, b], []]
@@ -73,7 +73,7 @@ it('catches up after an event was missed', async () => {
       handle.subscribe((change) => isDeaf || listener(change)),
   }
   const seen: Change[] = []
-  await unpackThread(lossy).subscribe((change) => seen.push(change))
+  await unpackThread<ThreadSnapshot>(lossy).subscribe((change) => seen.push(change))
 
   isDeaf = true
   threads[0].show([a, b])
