@@ -11,6 +11,15 @@ export {
   parseRequest,
   type SelfCheckSnapshot,
 } from './application/application.ts'
+export type {
+  AvatarCatalogEntry,
+  AvatarChoice,
+  AvatarDraft,
+  AvatarPickResult,
+  AvatarSelection,
+  AvatarsClient,
+} from './contract/avatars.ts'
+export type { CardShareView } from './contract/card-share.ts'
 export { CHANNELS, type Channel, eventChannel, requestChannel } from './contract/channels.ts'
 export { DesktopBridgeError, type ErrorCode } from './contract/errors.ts'
 export {
@@ -24,6 +33,8 @@ export {
   type Loaded,
   type Loading,
   type LoadState,
+  type Page,
+  type ProductQueryHandle,
   type Query,
   type SnapshotChange,
   sameSession,

@@ -1,24 +1,24 @@
 import type { ErrorCode } from '../contract/errors.ts'
 import type {
   BridgeResult,
-  CommandReceipt,
   DesktopSession,
   HandleEvent,
-  Query,
+  ProductQueryHandle,
 } from '../contract/records.ts'
 import { handleQuery } from './query.ts'
 import { createCall, type Transport } from './transport.ts'
 
+/** Asks an opened flow for something of the feature's own. */
+export type Ask = <V = undefined>(
+  op: string,
+  fields?: { readonly [name: string]: unknown },
+) => Promise<BridgeResult<V>>
+
 export interface OpenHandle<T, Command> {
-  readonly handle: Query<T> & {
-    execute(input: {
-      readonly requestId: string
-      readonly command: Command
-    }): Promise<BridgeResult<CommandReceipt>>
-    close(): void
-  }
-  /** An operation of the feature's own. */
-  ask<V>(op: string, fields?: { readonly [name: string]: unknown }): Promise<BridgeResult<V>>
+  /** The flow's name at the main process, for other features that build on it. */
+  readonly id: string
+  readonly handle: ProductQueryHandle<T, Command>
+  readonly ask: Ask
 }
 
 /** Opens flows of one feature. Their calls never reject. */
@@ -34,7 +34,7 @@ export function createHandleClient(transport: Transport, code: ErrorCode) {
     const handle = opened.value
     let isClosed = false
 
-    const ask: OpenHandle<T, Command>['ask'] = (op, fields) => call({ op, handle, ...fields })
+    const ask: Ask = (op, fields) => call({ op, handle, ...fields })
     const { close, ...query } = handleQuery<T>({
       session,
       getSnapshot: () => ask('getSnapshot'),
@@ -47,6 +47,7 @@ export function createHandleClient(transport: Transport, code: ErrorCode) {
     return {
       ok: true,
       value: {
+        id: handle,
         handle: {
           ...query,
           execute: (input) => ask('execute', { input }),

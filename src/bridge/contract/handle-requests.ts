@@ -1,4 +1,4 @@
-import { id, type Rule, record } from './rules.ts'
+import { either, id, nothing, type Rule, record, text } from './rules.ts'
 
 /** What can be asked of every flow that was opened; each feature adds how it is opened, and more. */
 export const onHandle = <C>(command: Rule<C>) => ({
@@ -6,3 +6,6 @@ export const onHandle = <C>(command: Rule<C>) => ({
   execute: { handle: id, input: record({ requestId: id, command }) },
   close: { handle: id },
 })
+
+/** A page of what matches a text; the first page has no cursor. */
+export const isPageQuery = record({ query: text(0, 4096), cursor: either(nothing, id) })

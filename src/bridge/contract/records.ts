@@ -71,3 +71,19 @@ export interface Query<T> {
   /** Rejects with the code when it can't be set up. The function given back ends it. */
   subscribe(listener: (change: SnapshotChange<T>) => void): Promise<() => void>
 }
+
+/** What opening a flow gives the page. Its calls never reject. */
+export interface ProductQueryHandle<T, Command, Receipt = CommandReceipt> extends Query<T> {
+  /** Sent again with the same request id, a command does not run again. */
+  execute(input: {
+    readonly requestId: string
+    readonly command: Command
+  }): Promise<BridgeResult<Receipt>>
+  close(): void
+}
+
+export interface Page<T> {
+  readonly items: readonly T[]
+  /** For the page after this one; null on the last. */
+  readonly nextCursor: string | null
+}

@@ -1,9 +1,5 @@
 /** The account's own profile. */
 export {
-  type AvatarCatalogEntry,
-  type AvatarPickResult,
-  type AvatarSelection,
-  type CardShareState,
   type MyProfileCommand,
   type MyProfileData,
   type MyProfileHandle,

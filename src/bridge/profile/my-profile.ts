@@ -1,13 +1,14 @@
 import { isTargetQuery, type TargetPage, type TargetQuery } from '../chat/index.ts'
+import { type AvatarSelection, type AvatarsClient, onAvatars } from '../contract/avatars.ts'
+import type { CardShareView } from '../contract/card-share.ts'
 import type { ErrorCode } from '../contract/errors.ts'
 import { onHandle } from '../contract/handle-requests.ts'
 import type {
   BridgeResult,
   Capability,
-  CommandReceipt,
   DesktopSession,
   LoadState,
-  Query,
+  ProductQueryHandle,
 } from '../contract/records.ts'
 import { type Checked, id, ids, oneOf, parser, record, text, variants } from '../contract/rules.ts'
 import { formSession } from '../contract/sessions.ts'
@@ -15,7 +16,7 @@ import { formSession } from '../contract/sessions.ts'
 export interface MyProfileData {
   readonly profile: LoadState<MyProfileView>
   readonly editor: ProfileEditorState
-  readonly share: CardShareState
+  readonly share: CardShareView
   readonly notice?: {
     readonly kind:
       | 'did-copied'
@@ -59,23 +60,6 @@ export type ProfileEditorState =
     }
   | ({ readonly status: 'avatar'; readonly selection: AvatarSelection | null } & Saving)
 
-export type AvatarSelection = (
-  | { readonly kind: 'builtin'; readonly id: string }
-  | { readonly kind: 'local'; readonly grant: string }
-) & { readonly displayUrl: string }
-
-export type CardShareState =
-  | { readonly status: 'closed' | 'choosing' }
-  | {
-      readonly status: 'sending' | 'partial-failure'
-      readonly batchId: string
-      readonly items: readonly {
-        readonly targetId: string
-        readonly status: 'pending' | 'succeeded' | 'failed'
-        readonly error?: { readonly code: ErrorCode }
-      }[]
-    }
-
 const isCommand = variants('action', {
   refresh: {},
   'begin-edit': { field: oneOf('nickname', 'username', 'avatar') },
@@ -94,9 +78,7 @@ const isCommand = variants('action', {
 const isRequest = variants('op', {
   open: { input: record({ session: formSession }) },
   ...onHandle(isCommand),
-  catalog: { handle: id },
-  pick: { handle: id },
-  release: { handle: id, grant: id },
+  ...onAvatars,
   targets: { handle: id, input: isTargetQuery },
   saveCardQr: { handle: id },
 })
@@ -105,31 +87,11 @@ export type MyProfileCommand = Checked<typeof isCommand>
 export type MyProfileRequest = Checked<typeof isRequest>
 export const parseMyProfileRequest = parser(isRequest)
 
-export interface AvatarCatalogEntry {
-  readonly id: string
-  readonly displayUrl: string
-  readonly category: { readonly id: string; readonly name: string }
-}
-
-export type AvatarPickResult =
-  | { readonly kind: 'cancelled' }
-  | { readonly kind: 'rejected'; readonly issue: 'too-large' | 'unreadable' }
-  | { readonly kind: 'selected'; readonly avatar: Extract<AvatarSelection, { kind: 'local' }> }
-
-export interface MyProfileHandle extends Query<MyProfileData> {
+export interface MyProfileHandle extends ProductQueryHandle<MyProfileData, MyProfileCommand> {
   readonly session: DesktopSession
-  execute(input: {
-    readonly requestId: string
-    readonly command: MyProfileCommand
-  }): Promise<BridgeResult<CommandReceipt>>
-  readonly avatars: {
-    catalog(): Promise<BridgeResult<readonly AvatarCatalogEntry[]>>
-    pick(): Promise<BridgeResult<AvatarPickResult>>
-    release(grant: string): Promise<BridgeResult>
-  }
+  readonly avatars: AvatarsClient
   targets(input: TargetQuery): Promise<BridgeResult<TargetPage>>
   saveCardQr(): Promise<BridgeResult<{ readonly kind: 'cancelled' | 'saved' }>>
-  close(): void
 }
 
 export interface ProfilesClient {

@@ -1,6 +1,5 @@
-import type { DesktopSession, ErrorCode, LoadState } from '../../bridge/index.ts'
+import type { CardShareView, DesktopSession, ErrorCode, LoadState } from '../../bridge/index.ts'
 import type {
-  CardShareState,
   MyProfileCommand,
   MyProfileData,
   MyProfileHandle,
@@ -18,7 +17,7 @@ export interface SettingsView {
   readonly section: SettingsSection
   readonly profile: LoadState<MyProfileView>
   readonly editor: ProfileEditorState
-  readonly share: CardShareState
+  readonly share: CardShareView
   readonly cardBusy: boolean
   readonly toast?: ToastRequest
 }

@@ -1,0 +1,60 @@
+import type { ChatScope, TargetPage, TargetQuery } from '../chat/index.ts'
+import type { AvatarsClient } from '../contract/avatars.ts'
+import type { BridgeResult, DesktopSession, Page, ProductQueryHandle } from '../contract/records.ts'
+import type { GroupCreateCommand, GroupCreateInput, GroupCreateSnapshot } from './group-create.ts'
+import type { GroupInfoCommand, GroupInfoScope, GroupInfoSnapshot } from './group-info.ts'
+import type { GroupInviteCommand, GroupInviteSnapshot } from './group-invite.ts'
+import type { GroupJoinCommand, GroupJoinInput, GroupJoinState } from './group-join.ts'
+import type { GroupMediaCommand, GroupMediaSnapshot } from './group-media.ts'
+import type {
+  ContactCandidate,
+  GroupMembersCommand,
+  GroupMembersScope,
+  GroupMembersSnapshot,
+  RosterRow,
+} from './group-members.ts'
+import type { GroupNotesCommand, GroupNotesState } from './group-notes.ts'
+
+export interface GroupCreateHandle
+  extends ProductQueryHandle<GroupCreateSnapshot, GroupCreateCommand> {
+  readonly session: DesktopSession
+  readonly avatars: AvatarsClient
+}
+
+export interface GroupInfoHandle extends ProductQueryHandle<GroupInfoSnapshot, GroupInfoCommand> {
+  readonly scope: GroupInfoScope
+  readonly avatars: AvatarsClient
+}
+
+export interface GroupJoinHandle extends ProductQueryHandle<GroupJoinState, GroupJoinCommand> {
+  readonly source: GroupJoinInput['source']
+}
+
+/** For a page of members or contacts whose names contain the text. */
+export interface CandidateQuery {
+  readonly query: string
+  readonly cursor: string | null
+}
+
+export interface GroupMembersHandle
+  extends ProductQueryHandle<GroupMembersSnapshot, GroupMembersCommand> {
+  readonly scope: GroupMembersScope
+  addCandidates(input: CandidateQuery): Promise<BridgeResult<Page<ContactCandidate>>>
+  muteCandidates(input: CandidateQuery): Promise<BridgeResult<Page<RosterRow>>>
+}
+
+export interface GroupNotesHandle extends ProductQueryHandle<GroupNotesState, GroupNotesCommand> {
+  readonly scope: ChatScope
+}
+
+export interface GroupMediaHandle
+  extends ProductQueryHandle<GroupMediaSnapshot, GroupMediaCommand> {
+  readonly scope: ChatScope
+  retryThumbnail(key: string): Promise<BridgeResult>
+}
+
+export interface GroupInviteHandle
+  extends ProductQueryHandle<GroupInviteSnapshot, GroupInviteCommand> {
+  readonly scope: ChatScope
+  targets(input: TargetQuery): Promise<BridgeResult<TargetPage>>
+}
