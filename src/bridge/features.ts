@@ -19,7 +19,7 @@ export const exposeFeatures = (world: BridgeWorld) => ({
   ...exposeConversations(world),
   ...exposeChat(world),
   ...exposeContacts(world),
-  ...exposeGroups(),
+  ...exposeGroups(world),
 })
 
 export type ExposedFeatures = ReturnType<typeof exposeFeatures>

@@ -1,6 +1,8 @@
 import type { PackedChatClient } from './chat/client.ts'
 import { type ChatClient, type ThreadSnapshot, unpackThread } from './chat/index.ts'
 import type { ExposedFeatures } from './features.ts'
+import type { PackedGroupsClient } from './groups/client.ts'
+import type { GroupsClient, GroupThreadSnapshot } from './groups/index.ts'
 
 /** Facts about the page's process. */
 export interface DesktopRuntime {
@@ -14,9 +16,20 @@ export interface ExposedGlobals extends ExposedFeatures {
   readonly desktopRuntime: DesktopRuntime
 }
 
-export interface DesktopGlobals extends Omit<ExposedGlobals, 'desktopChat'> {
+export interface DesktopGlobals extends Omit<ExposedGlobals, 'desktopChat' | 'desktopGroups'> {
   readonly desktopChat: ChatClient
+  readonly desktopGroups: GroupsClient
 }
+
+const unpackGroups = ({ chat, ...groups }: PackedGroupsClient): GroupsClient => ({
+  ...groups,
+  async chat(scope) {
+    const opened = await chat(scope)
+    if (!opened.ok) return opened
+    const thread = unpackThread<GroupThreadSnapshot>(opened.value)
+    return { ok: true, value: { ...opened.value, ...thread } }
+  },
+})
 
 const unpackChat = ({ capability, open }: PackedChatClient): ChatClient => ({
   capability,
@@ -35,5 +48,9 @@ export function desktopGlobals(): DesktopGlobals | undefined {
   const exposed = Object.fromEntries(
     names.map((name) => [name, page[name as keyof ExposedGlobals]]),
   ) as unknown as ExposedGlobals
-  return { ...exposed, desktopChat: unpackChat(exposed.desktopChat) }
+  return {
+    ...exposed,
+    desktopChat: unpackChat(exposed.desktopChat),
+    desktopGroups: unpackGroups(exposed.desktopGroups),
+  }
 }

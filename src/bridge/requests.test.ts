@@ -1,9 +1,23 @@
 import { expect, it } from 'vitest'
 import { parseAccountsRequest } from './accounts/index.ts'
 import { parseChatRequest, parseMessagesRequest } from './chat/index.ts'
-import { parseContactBannerRequest, parseContactProfileRequest } from './contacts/index.ts'
+import {
+  parseContactBannerRequest,
+  parseContactListRequest,
+  parseContactLookupRequest,
+  parseContactProfileRequest,
+} from './contacts/index.ts'
 import { parseConversationsRequest } from './conversations/index.ts'
-import { parseGroupChatRequest } from './groups/index.ts'
+import {
+  parseGroupChatRequest,
+  parseGroupCreateRequest,
+  parseGroupInfoRequest,
+  parseGroupInviteRequest,
+  parseGroupJoinRequest,
+  parseGroupMediaRequest,
+  parseGroupMembersRequest,
+  parseGroupNotesRequest,
+} from './groups/index.ts'
 import { parseRequest, parseWindowRequest } from './index.ts'
 import { parseExternalLoginRequest, parsePairLoginRequest } from './login/index.ts'
 import { parseFileRequest } from './media/index.ts'
@@ -20,6 +34,12 @@ const execute = (command: object) => ({
   handle: 'h',
   input: { requestId: 'r', command },
 })
+/** For forms that have a picture. */
+const AVATARS = [
+  { op: 'catalog', handle: 'h' },
+  { op: 'pick', handle: 'h' },
+  { op: 'release', handle: 'h', grant: 'g' },
+]
 const app = { version: 1, id: 'a_1-B', connection: 'c' }
 const group = (text: string, ...spans: [number, number][]) =>
   execute({
@@ -119,6 +139,131 @@ const CHANNELS: Readonly<Record<string, Channel>> = {
       group('@bob', [1, 1]),
       group('@bob', [0, 5]),
       group('@', [0, 1], [0, 1]),
+    ],
+  },
+  'group create': {
+    parse: parseGroupCreateRequest,
+    taken: [
+      { op: 'open', input: { session, kind: 'group' } },
+      { op: 'open', input: { session: signedOut, kind: 'privacy' } },
+      ...AVATARS,
+      execute({ action: 'set-avatar', avatar: { kind: 'default' } }),
+      execute({ action: 'search-contacts', query: long(4096) }),
+    ],
+    refused: [
+      { op: 'open', input: { session, kind: 'channel' } },
+      { op: 'open', input: { session, kind: 'group', conversationId: 'c1' } },
+      { op: 'release', handle: 'h' },
+      execute({ action: 'set-avatar', avatar: { kind: 'builtin', id: 'mood-01', grant: 'g' } }),
+      execute({ action: 'select-contact', contactId: 'c' }),
+      execute({ action: 'search-contacts', query: long(4097) }),
+      execute({ action: 'submit', retry: true }),
+    ],
+  },
+  'group info': {
+    parse: parseGroupInfoRequest,
+    taken: [
+      { op: 'open', input: { session: signedOut, conversationId: 'c1' } },
+      ...AVATARS,
+      execute({ action: 'set-confirm-join', value: false }),
+    ],
+    refused: [
+      { op: 'open', input: scope, handle: 'h' },
+      execute({ action: 'set-muted', value: 1 }),
+      execute({ action: 'set-avatar', avatar: null }),
+    ],
+  },
+  'group join': {
+    parse: parseGroupJoinRequest,
+    taken: [
+      {
+        op: 'open',
+        input: { session, source: { kind: 'invite-card', conversationId: 'c1', messageId: 'm' } },
+      },
+      execute({ action: 'set-message', message: long(40) }),
+    ],
+    refused: [
+      {
+        op: 'open',
+        input: {
+          session: signedOut,
+          source: { kind: 'invite-card', conversationId: 'c1', messageId: 'm' },
+        },
+      },
+      { op: 'open', input: { session, source: { kind: 'invite-card', conversationId: 'c1' } } },
+      {
+        op: 'open',
+        input: { session, source: { kind: 'link', conversationId: 'c1', messageId: 'm' } },
+      },
+      ...AVATARS,
+      execute({ action: 'set-message', message: long(41) }),
+    ],
+  },
+  'group members': {
+    parse: parseGroupMembersRequest,
+    taken: [
+      { op: 'open', input: scope },
+      { op: 'open', input: { ...scope, view: 'requests' } },
+      { op: 'addCandidates', handle: 'h', input: { query: '', cursor: null } },
+      execute({ action: 'add-members', contactIds: listOf(1000) }),
+      execute({ action: 'mute-members', duration: '12h', memberKeys: ['k'] }),
+    ],
+    refused: [
+      { op: 'open', input: { ...scope, session: signedOut } },
+      { op: 'open', input: { ...scope, view: 'roster' } },
+      ...AVATARS,
+      { op: 'addCandidates', handle: 'h', input: { query: '', cursor: '' } },
+      { op: 'muteCandidates', handle: 'h', input: { query: '' } },
+      execute({ action: 'add-members', contactIds: [] }),
+      execute({ action: 'add-members', contactIds: listOf(1001) }),
+      execute({ action: 'mute-members', duration: '30m', memberKeys: ['k'] }),
+      execute({ action: 'approve' }),
+    ],
+  },
+  'group notes': {
+    parse: parseGroupNotesRequest,
+    taken: [
+      { op: 'open', input: scope },
+      execute({ action: 'set-draft', text: long(500) }),
+      execute({ action: 'mark-read', refreshRequestId: 'r', bannerId: 'b' }),
+    ],
+    refused: [
+      { op: 'open', input: { ...scope, session: signedOut } },
+      ...AVATARS,
+      execute({ action: 'set-draft', text: long(501) }),
+      execute({ action: 'begin-edit', target: 'name' }),
+      execute({ action: 'mark-read', bannerId: 'b' }),
+    ],
+  },
+  'group media': {
+    parse: parseGroupMediaRequest,
+    taken: [
+      { op: 'open', input: { ...scope, threadHandle: 'h' } },
+      { op: 'retryThumbnail', handle: 'h', key: 'k' },
+    ],
+    refused: [
+      { op: 'open', input: scope },
+      ...AVATARS,
+      { op: 'retryThumbnail', handle: 'h', key: 'k', url: 'u' },
+      execute({ action: 'set-tab', tab: 'voice' }),
+    ],
+  },
+  'group invite': {
+    parse: parseGroupInviteRequest,
+    taken: [
+      { op: 'open', input: scope },
+      { op: 'targets', handle: 'h', input: { source: 'contacts', query: '', cursor: null } },
+      execute({ action: 'set-expiry-draft', expiry: { kind: 'days', days: 30 } }),
+      execute({ action: 'set-expiry-draft', expiry: { kind: 'permanent' } }),
+    ],
+    refused: [
+      { op: 'open', input: { ...scope, session: signedOut } },
+      ...AVATARS,
+      ...[0, 1.5, 31].map((days) =>
+        execute({ action: 'set-expiry-draft', expiry: { kind: 'days', days } }),
+      ),
+      execute({ action: 'set-expiry-draft', expiry: { kind: 'permanent', days: 7 } }),
+      execute({ action: 'submit-forward', targetIds: [] }),
     ],
   },
   messages: {
@@ -232,6 +377,18 @@ const CHANNELS: Readonly<Record<string, Channel>> = {
       execute({ action: 'set-avatar', avatar: { kind: 'local' } }),
       execute({ action: 'set-nickname', value: long(4097) }),
     ],
+  },
+  'contact list': {
+    parse: parseContactListRequest,
+    code: 'ERR_ARGUMENT',
+    taken: [{ op: 'open', input: { session: signedOut } }],
+    refused: [{ op: 'open', input: scope }, execute({ action: 'set-sort', sort: 'newest' })],
+  },
+  'contact lookup': {
+    parse: parseContactLookupRequest,
+    code: 'ERR_ARGUMENT',
+    taken: [execute({ action: 'submit', query: '' })],
+    refused: [...AVATARS, execute({ action: 'submit' })],
   },
   'contact profile': {
     parse: parseContactProfileRequest,

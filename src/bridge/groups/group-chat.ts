@@ -1,12 +1,11 @@
 import { isScope, isTargetQuery, isThreadCommand } from '../chat/index.ts'
-import { onHandle } from '../contract/handle-requests.ts'
+import { isPageQuery, onHandle } from '../contract/handle-requests.ts'
 import {
   type Checked,
   either,
   id,
   integer,
   listOf,
-  nothing,
   oneOf,
   optional,
   parser,
@@ -46,7 +45,7 @@ const isRequest = variants('op', {
   candidates: {
     handle: id,
     lease: id,
-    input: record({ query: text(0, 4096), cursor: either(nothing, id) }),
+    input: isPageQuery,
   },
   'from-author': { handle: id, lease: id, input: record({ senderKey: id }) },
 })

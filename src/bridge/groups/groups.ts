@@ -1,6 +1,19 @@
-import type { ChatScope, TargetPage, TargetQuery } from '../chat/index.ts'
+import type {
+  ChatScope,
+  TargetPage,
+  TargetQuery,
+  ThreadCommand,
+  ThreadHandle,
+} from '../chat/index.ts'
 import type { AvatarsClient } from '../contract/avatars.ts'
-import type { BridgeResult, DesktopSession, Page, ProductQueryHandle } from '../contract/records.ts'
+import type {
+  BridgeResult,
+  Capability,
+  DesktopSession,
+  Page,
+  ProductQueryHandle,
+} from '../contract/records.ts'
+import type { GroupCommand } from './group-chat.ts'
 import type { GroupCreateCommand, GroupCreateInput, GroupCreateSnapshot } from './group-create.ts'
 import type { GroupInfoCommand, GroupInfoScope, GroupInfoSnapshot } from './group-info.ts'
 import type { GroupInviteCommand, GroupInviteSnapshot } from './group-invite.ts'
@@ -14,6 +27,7 @@ import type {
   RosterRow,
 } from './group-members.ts'
 import type { GroupNotesCommand, GroupNotesState } from './group-notes.ts'
+import type { GroupThreadSnapshot, MentionCandidate } from './group-thread.ts'
 
 export interface GroupCreateHandle
   extends ProductQueryHandle<GroupCreateSnapshot, GroupCreateCommand> {
@@ -57,4 +71,33 @@ export interface GroupInviteHandle
   extends ProductQueryHandle<GroupInviteSnapshot, GroupInviteCommand> {
   readonly scope: ChatScope
   targets(input: TargetQuery): Promise<BridgeResult<TargetPage>>
+}
+
+export type GroupThreadHandle = ThreadHandle<GroupThreadSnapshot, ThreadCommand | GroupCommand>
+
+/** Whom a draft can mention. A thread has one lease, and the next ends it. */
+export interface MentionLease {
+  candidates(input: CandidateQuery): Promise<BridgeResult<Page<MentionCandidate>>>
+  /** For the author of a message in a privacy group. */
+  fromAuthor(input: { readonly senderKey: string }): Promise<BridgeResult<MentionCandidate>>
+  close(): void
+}
+
+type Open<Input, Handle> = (input: Input) => Promise<BridgeResult<Handle>>
+
+export interface GroupsClient {
+  readonly capability: Capability
+  readonly chat: Open<ChatScope, GroupThreadHandle>
+  readonly create: Open<GroupCreateInput, GroupCreateHandle>
+  readonly info: Open<GroupInfoScope, GroupInfoHandle>
+}
+
+/** `mentions` and `media` need the group's chat to be open. */
+export interface GroupManagementClient {
+  readonly mentions: Open<ChatScope, MentionLease>
+  readonly join: Open<GroupJoinInput, GroupJoinHandle>
+  readonly members: Open<GroupMembersScope, GroupMembersHandle>
+  readonly notes: Open<ChatScope, GroupNotesHandle>
+  readonly media: Open<ChatScope, GroupMediaHandle>
+  readonly invite: Open<ChatScope, GroupInviteHandle>
 }

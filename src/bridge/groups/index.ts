@@ -1,2 +1,111 @@
 /** Groups and privacy groups. */
 export { type GroupChatRequest, type GroupCommand, parseGroupChatRequest } from './group-chat.ts'
+export {
+  type GroupCreateCommand,
+  type GroupCreateInput,
+  type GroupCreateProgress,
+  type GroupCreateRequest,
+  type GroupCreateSnapshot,
+  type GroupPickerContact,
+  parseGroupCreateRequest,
+} from './group-create.ts'
+export {
+  type GroupEntries,
+  type GroupEntry,
+  type GroupInfoCommand,
+  type GroupInfoDraft,
+  type GroupInfoEditor,
+  type GroupInfoField,
+  type GroupInfoProfile,
+  type GroupInfoRequest,
+  type GroupInfoScope,
+  type GroupInfoSnapshot,
+  type GroupRole,
+  type GroupSettings,
+  parseGroupInfoRequest,
+} from './group-info.ts'
+export {
+  type GroupInviteCommand,
+  type GroupInviteRequest,
+  type GroupInviteSnapshot,
+  type InviteExpiryChoice,
+  type InviteExpiryEditor,
+  type InviteExpiryView,
+  type InviteLinkView,
+  parseGroupInviteRequest,
+} from './group-invite.ts'
+export {
+  type GroupJoinCommand,
+  type GroupJoinInput,
+  type GroupJoinPreview,
+  type GroupJoinRequest,
+  type GroupJoinState,
+  parseGroupJoinRequest,
+} from './group-join.ts'
+export {
+  type GroupFileRow,
+  type GroupLinkRow,
+  type GroupMediaCommand,
+  type GroupMediaInput,
+  type GroupMediaItem,
+  type GroupMediaMonth,
+  type GroupMediaRequest,
+  type GroupMediaSnapshot,
+  parseGroupMediaRequest,
+} from './group-media.ts'
+export {
+  type ContactCandidate,
+  type GroupExit,
+  type GroupMembersCommand,
+  type GroupMembersOperation,
+  type GroupMembersRequest,
+  type GroupMembersScope,
+  type GroupMembersSnapshot,
+  type GroupModeration,
+  type GroupRemoval,
+  type GroupRequestBatch,
+  type JoinRequestRow,
+  parseGroupMembersRequest,
+  type RosterRow,
+} from './group-members.ts'
+export {
+  type GroupAnnouncement,
+  type GroupNotesCommand,
+  type GroupNotesEditor,
+  type GroupNotesRequest,
+  type GroupNotesState,
+  parseGroupNotesRequest,
+} from './group-notes.ts'
+export type {
+  ComposerMention,
+  GroupAuthor,
+  GroupHeader,
+  GroupRow,
+  GroupThreadSnapshot,
+  MentionCandidate,
+  MentionSpan,
+  SendPermission,
+} from './group-thread.ts'
+export type {
+  CandidateQuery,
+  GroupCreateHandle,
+  GroupInfoHandle,
+  GroupInviteHandle,
+  GroupJoinHandle,
+  GroupManagementClient,
+  GroupMediaHandle,
+  GroupMembersHandle,
+  GroupNotesHandle,
+  GroupsClient,
+  GroupThreadHandle,
+  MentionLease,
+} from './groups.ts'
+export {
+  GROUP_ANNOUNCEMENT_MAX_LENGTH,
+  GROUP_DESCRIPTION_MAX_LENGTH,
+  GROUP_INVITE_MAX_DAYS,
+  GROUP_JOIN_MESSAGE_MAX_LENGTH,
+  GROUP_MAX_SELECTED_CONTACTS,
+  GROUP_MEMBER_CAP,
+  GROUP_NAME_MAX_LENGTH,
+} from './limits.ts'
