@@ -1,13 +1,10 @@
-import { existsSync } from 'node:fs'
-import { copyFile, mkdir, writeFile } from 'node:fs/promises'
-import { dirname, join, resolve } from 'node:path'
+import { writeFile } from 'node:fs/promises'
+import { join, resolve } from 'node:path'
 import { build } from 'esbuild'
-import sharp from 'sharp'
-import { assetFiles } from '../../packages/ui-shared/src/assets/index.ts'
 import { mediaUrl } from '../../src/shell/media-url.ts'
+import { copyPictures } from './pictures.ts'
 
 const root = resolve(import.meta.dirname, '../..')
-const assets = join(root, 'packages/ui-shared/src/assets')
 
 const POLICY = [
   "default-src 'none'",
@@ -34,22 +31,6 @@ const documentOf = (page: string): string => `<!doctype html>
   </body>
 </html>
 `
-
-/**
- * What shows as PNG may be drawn as SVG, and is painted here at three times the drawing's size. The
- * manifests also name the pictures of screens that don't exist yet; those have no file.
- */
-async function copyAsset(file: string, folder: string): Promise<void> {
-  const from = join(assets, file)
-  const to = join(folder, file)
-  await mkdir(dirname(to), { recursive: true })
-  if (existsSync(from)) return copyFile(from, to)
-  const drawing = from.replace(/\.png$/, '.svg')
-  if (existsSync(drawing))
-    await sharp(drawing, { density: 72 * 3 })
-      .png()
-      .toFile(to)
-}
 
 /** Each page has one script and one stylesheet of its name: the program lets it load no others. */
 export async function buildPages(folder: string): Promise<void> {
@@ -80,6 +61,6 @@ export async function buildPages(folder: string): Promise<void> {
       logLevel: 'warning',
     }),
     ...Object.keys(pages).map((page) => writeFile(join(folder, `${page}.html`), documentOf(page))),
-    ...assetFiles.map((file) => copyAsset(file, folder)),
+    copyPictures(folder),
   ])
 }

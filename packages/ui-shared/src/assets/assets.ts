@@ -21,8 +21,17 @@ const lookup =
 export const shellAsset = lookup<ShellAssetName>('shell-assets', shell)
 export const loginAsset = lookup<LoginAssetName>('login-assets', login)
 
+const listOf = <K extends string>(
+  folder: string,
+  manifest: Readonly<Record<K, AssetManifestEntry>>,
+) =>
+  (Object.keys(manifest) as K[]).map((name) => {
+    const { file, width, height } = manifest[name]
+    return { name, path: `${folder}/${file}`, width, height }
+  })
+
+/** Every picture of both folders, for those who make the files. */
+export const assets = [...listOf('shell-assets', shell), ...listOf('login-assets', login)]
+
 /** Every picture's path beside the page: the window may load these and no others. */
-export const assetFiles: readonly string[] = [
-  ...Object.values(shell).map(({ file }) => `shell-assets/${file}`),
-  ...Object.values(login).map(({ file }) => `login-assets/${file}`),
-]
+export const assetFiles: readonly string[] = assets.map(({ path }) => path)

@@ -2,6 +2,7 @@
 export {
   type AssetManifestEntry,
   assetFiles,
+  assets,
   type LoginAssetName,
   loginAsset,
   type ShellAssetName,

@@ -1,3 +1,5 @@
+import { textHash } from '../text-hash.ts'
+
 /** Parts of a group's picture as fractions of its side. */
 export const GROUP_AVATAR_RATIO = { radius: 0.25, glyph: 26 / 48, badge: 20 / 48 } as const
 
@@ -11,11 +13,6 @@ export const GROUP_AVATAR_PALETTE = [
   { bg: '#E2F2F4', fg: '#1F7A8C' },
 ] as const
 
-/** Which entry of the palette a group has, on every device: FNV-1a over the id's UTF-16 units. */
-export function groupAvatarColorIndex(groupId: string): number {
-  let hash = 2166136261
-  for (let i = 0; i < groupId.length; i++) {
-    hash = Math.imul(hash ^ groupId.charCodeAt(i), 16777619)
-  }
-  return (hash >>> 0) % GROUP_AVATAR_PALETTE.length
-}
+/** Which entry of the palette a group has, on every device. */
+export const groupAvatarColorIndex = (groupId: string): number =>
+  textHash(groupId) % GROUP_AVATAR_PALETTE.length

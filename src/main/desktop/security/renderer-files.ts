@@ -1,8 +1,7 @@
 import { join } from 'node:path'
 import { pathToFileURL } from 'node:url'
 import { assetFiles } from '@quorl/ui-shared/assets'
-
-const EMOJI = 200
+import { FLUENT_EMOJI_IMAGES } from '@quorl/ui-shared/emoji'
 
 const pageFiles = (page: string) => [`${page}.html`, `${page}.js`, `${page}.css`]
 
@@ -14,10 +13,7 @@ const RENDERER_FILES: readonly string[] = [
   'fonts/NotoSansSC-Medium.ttf',
   'fonts/NotoSansSC-Bold.ttf',
   'fonts/RobotoMono-Regular.ttf',
-  ...Array.from(
-    { length: EMOJI },
-    (_, index) => `emoji-assets/${String(index + 1).padStart(3, '0')}.png`,
-  ),
+  ...FLUENT_EMOJI_IMAGES.map((file) => `emoji-assets/${file}`),
   ...assetFiles,
 ]
 

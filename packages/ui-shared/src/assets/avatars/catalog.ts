@@ -1,0 +1,45 @@
+import { textHash } from '../../text-hash.ts'
+
+/**
+ * The sets in the order of the pickers, each under the text that names it. Their order and sizes
+ * decide which picture everybody has who chose none, so they never change.
+ */
+const SETS = [
+  { slug: 'animals', title: '小动物们' },
+  { slug: 'mood', title: '情绪' },
+  { slug: 'clay', title: '黏土' },
+  { slug: 'sprout', title: '芽苗菜' },
+  { slug: 'thumb', title: '拇指' },
+  { slug: 'pelio', title: '佩欧' },
+] as const
+
+const SET_SIZE = 12
+
+export type AvatarSlug = (typeof SETS)[number]['slug']
+
+export interface BuiltinAvatar {
+  readonly id: string
+  readonly group: AvatarSlug
+}
+
+export const AVATAR_GROUPS = SETS.map((set) => ({
+  ...set,
+  items: Array.from({ length: SET_SIZE }, (_, index): BuiltinAvatar => {
+    const number = String(index + 1).padStart(2, '0')
+    return { id: `${set.slug}-${number}`, group: set.slug }
+  }),
+}))
+
+export const BUILTIN_AVATARS: readonly BuiltinAvatar[] = AVATAR_GROUPS.flatMap(({ items }) => items)
+
+/** Before an id, it makes the reference that profiles and groups store and peers read. */
+export const BUILTIN_AVATAR_URI_PREFIX = 'builtin:'
+
+export const builtinAvatarById = (id: string): BuiltinAvatar | undefined =>
+  BUILTIN_AVATARS.find((avatar) => avatar.id === id)
+
+/** The picture of somebody who chose none: the same on every device that knows the seed. */
+export const builtinAvatarFor = (seed: string): BuiltinAvatar =>
+  BUILTIN_AVATARS[textHash(seed) % BUILTIN_AVATARS.length] as BuiltinAvatar
+
+export const builtinAvatarIdFor = (seed: string): string => builtinAvatarFor(seed).id
