@@ -54,7 +54,7 @@ export function createAccountAccess(
     readNow,
 
     /** Waits until what is stored of the account has been read. */
-    async readLoaded<T>(session: DesktopSession, work: Work<T>): Promise<T> {
+    async withLoadedLocal<T>(session: DesktopSession, work: Work<T>): Promise<T> {
       await readNow(session, (_, { ready }) => ready)
       return readNow(session, work)
     },

@@ -11,7 +11,7 @@ import { type AccountAccess, codeOf, directConversation } from './account-access
 import { createPaging, messageContent, statusOf } from './thread/index.ts'
 
 export const isPlainMessage = (row: ChatMessage): boolean =>
-  messageContent(row).isPlain && !row.text.includes('\0')
+  messageContent(row).plain && !row.text.includes('\0')
 
 function lineOf(row: ChatMessage): MessageLine {
   const { id, text, fromMe, ts: timestamp } = row

@@ -77,7 +77,7 @@ export function createMessages(
     forgetShown()
     const mine = ticket
     try {
-      await access.readLoaded(session, (core, data) => {
+      await access.withLoadedLocal(session, (core, data) => {
         if (mine !== ticket) return
         if (conversationId !== null) assertVisible(core, data, conversationId)
         shown = conversationId
@@ -168,7 +168,7 @@ export function createMessages(
     reset,
 
     openChat: (scope, copyText) =>
-      access.readLoaded(scope.session, (core, data) => {
+      access.withLoadedLocal(scope.session, (core, data) => {
         if (!core.messages.isLoaded()) throw new DesktopSessionError('ERR_MESSAGES_LOAD')
         return createChatThread({
           core,

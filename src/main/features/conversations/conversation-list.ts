@@ -34,10 +34,11 @@ export function listedConversationPref(
   return isListed ? pref : undefined
 }
 
-function previewText(row: ChatMessage): string {
-  if (row.undecryptable) return '无法解密'
-  const text = row.system ? row.text : messageContent(row).summary
-  return text.includes('\0') ? '' : excerpt(text)
+function previewContent(row: ChatMessage): Pick<EntryPreview, 'text' | 'mediaType'> {
+  if (row.undecryptable) return { text: '无法解密' }
+  const { summary, media } = messageContent(row)
+  const text = row.system ? row.text : summary
+  return { text: text.includes('\0') ? '' : excerpt(text), mediaType: media?.mediaType }
 }
 
 function receiptOf(row: ChatMessage): EntryPreview['receipt'] {
@@ -46,12 +47,11 @@ function receiptOf(row: ChatMessage): EntryPreview['receipt'] {
 }
 
 /** Members of a private group keep what they say out of the list. */
-function previewOf({ kind, messages }: Conversation): EntryPreview | null {
+function conversationPreview({ kind, messages }: Conversation): EntryPreview | null {
   const row = messages.at(-1)
   if (!row || kind === 'privacy') return null
   return {
-    text: previewText(row),
-    mediaType: messageContent(row).mediaType,
+    ...previewContent(row),
     timestamp: row.ts,
     failed: row.status === 'failed',
     receipt: receiptOf(row),
@@ -74,7 +74,7 @@ function entryOf(
     draftText,
     muted: isMutedNow(pref, now),
     pinned: pref.pinned,
-    preview: previewOf(conversation),
+    preview: conversationPreview(conversation),
   }
 }
 

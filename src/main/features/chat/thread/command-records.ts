@@ -6,6 +6,8 @@ import { DesktopSessionError } from '../../../desktop/session-error.ts'
 interface CommandRecord {
   readonly hash: string
   operation: OperationState
+  /** What becomes of one that goes on. It never rejects. */
+  outcome?: Promise<OperationState>
 }
 
 const MOST_RECORDS = 256
@@ -26,28 +28,33 @@ export function createCommandRecords(codeOf: (error: unknown) => ErrorCode, onSe
   }
 
   return {
-    /** What fails at once leaves no record; what goes on is told by its record. */
-    run(requestId: string, command: unknown, work: () => void | Promise<void>): void {
+    /** What fails at once leaves no record; what goes on is told by its record, and by the answer. */
+    run(
+      requestId: string,
+      command: unknown,
+      work: () => void | Promise<void>,
+    ): OperationState | Promise<OperationState> {
       const hash = createHash('sha256').update(JSON.stringify(command)).digest('hex')
       const known = records.get(requestId)
-      if (known?.hash === hash) return
+      if (known?.hash === hash) return known.outcome ?? known.operation
       if (known) throw new DesktopSessionError('ERR_REQUEST_CONFLICT')
       makeRoom()
       const record: CommandRecord = { hash, operation: { status: 'pending' } }
       records.set(requestId, record)
 
-      function settle(operation: OperationState): void {
+      function settle(operation: OperationState): OperationState {
         record.operation = operation
         onSettled()
+        return operation
       }
       try {
         const running = work()
-        if (running instanceof Promise) {
-          running.then(
-            () => settle(SUCCEEDED),
-            (error) => settle({ status: 'failed', error: { code: codeOf(error) } }),
-          )
-        } else record.operation = SUCCEEDED
+        record.outcome = running?.then(
+          () => settle(SUCCEEDED),
+          (error) => settle({ status: 'failed', error: { code: codeOf(error) } }),
+        )
+        if (!running) record.operation = SUCCEEDED
+        return record.outcome ?? record.operation
       } catch (error) {
         records.delete(requestId)
         throw error

@@ -1,6 +1,6 @@
-/** An open one-to-one conversation, as the page shows and drives it. */
-export { type ChatThreadOptions, createChatThread } from './chat-thread.ts'
+/** An open conversation, as the page shows and drives it. */
+export { createChatThread } from './chat-thread.ts'
 export { excerpt } from './excerpt.ts'
-export { type MediaType, messageContent } from './message-content.ts'
+export { messageContent } from './message-content.ts'
 export { statusOf } from './message-view.ts'
 export { createPaging } from './paging.ts'

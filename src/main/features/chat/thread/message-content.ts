@@ -1,5 +1,7 @@
 import {
   type ChatMessage,
+  type ContactCard,
+  type InviteCard,
   type MediaFrame,
   mediaFrameReady,
   parseContactCard,
@@ -12,65 +14,66 @@ import { parseMention } from '@quorl/app-core/domains/message/chat/wire'
 import { anchorFromLocalId } from '@quorl/app-core/lib'
 import type { MessageAction } from '../../../../bridge/chat/index.ts'
 
-const MEDIA_WORDS = { file: '文件', image: '图片', video: '视频', voice: '语音' } as const
+const mediaNames = { file: '文件', image: '图片', video: '视频', voice: '语音' } as const
 
-export type MediaType = keyof typeof MEDIA_WORDS
+type MediaType = keyof typeof mediaNames
 
 export interface MessageContent {
   /** Nothing but what a person has typed. */
-  readonly isPlain: boolean
+  readonly plain: boolean
   /** The message in one line; empty where it has no words. */
   readonly summary: string
   readonly quote?: Quote
-  readonly mediaType?: MediaType
+  readonly media?: MediaFrame & { readonly mediaType: MediaType }
+  readonly card?: ContactCard
+  readonly invite?: InviteCard
 }
 
-const isMediaType = (type: string): type is MediaType => Object.hasOwn(MEDIA_WORDS, type)
+const isKnown = (frame: MediaFrame): frame is MediaFrame & { mediaType: MediaType } =>
+  Object.hasOwn(mediaNames, frame.mediaType)
 
 /** Rows that no person has written. */
 const isNotice = ({ call, meeting, system, undecryptable }: ChatMessage): boolean =>
   Boolean(call || meeting || system || undecryptable)
 
 /** The last part of the name that the sender gave, if it can be shown as a file's name. */
-function fileNameOf({ name = '' }: MediaFrame): string | undefined {
+function displayFileName(name = ''): string | undefined {
   const last = name.split(/[/\\]/).at(-1)?.trim() ?? ''
   const hasControls = Array.from(last).some((character) => character < ' ')
   return ['', '.', '..'].includes(last) || hasControls ? undefined : last
 }
 
-function mediaSummary(frame: MediaFrame, type: MediaType): string {
-  const { caption, durationMs = 0 } = frame
+function mediaSummary({ mediaType, name, caption, durationMs = 0 }: MediaFrame, word: string) {
   if (caption) return caption
-  const name = type === 'file' ? fileNameOf(frame) : undefined
-  if (name) return name
-  const isTimed = type === 'voice' && durationMs > 0
-  return isTimed ? `${MEDIA_WORDS.voice} ${Math.round(durationMs / 1000)}″` : MEDIA_WORDS[type]
+  if (mediaType === 'file') return displayFileName(name) ?? word
+  const isTimed = mediaType === 'voice' && durationMs > 0
+  return isTimed ? `${word} ${Math.round(durationMs / 1000)}″` : word
 }
 
 export function messageContent(row: ChatMessage): MessageContent {
   const { text } = row
-  const frame = parseMedia(text)
-  if (frame && isMediaType(frame.mediaType)) {
-    const { mediaType } = frame
-    return { isPlain: false, summary: mediaSummary(frame, mediaType), mediaType }
+  const media = parseMedia(text)
+  if (media && isKnown(media)) {
+    return { plain: false, summary: mediaSummary(media, mediaNames[media.mediaType]), media }
   }
   const reply = parseReply(text)
   const words = reply?.text ?? parseMention(text)?.text ?? text
   if (!isNotice(row) && !words.includes('\0')) {
-    return { isPlain: true, summary: words, quote: reply?.quote }
+    return { plain: true, summary: words, quote: reply?.quote }
   }
-  if (parseContactCard(text)) return { isPlain: false, summary: '[名片]' }
-  return { isPlain: false, summary: parseInviteCard(text) ? '[群聊邀请]' : '' }
+  const card = parseContactCard(text)
+  if (card) return { plain: false, summary: '[名片]', card }
+  const invite = parseInviteCard(text)
+  return invite ? { plain: false, summary: '[群聊邀请]', invite } : { plain: false, summary: '' }
 }
 
-function actionsOf(row: ChatMessage, { isPlain, summary }: MessageContent): MessageAction[] {
-  const frame = parseMedia(row.text)
-  const isComplete = !frame || mediaFrameReady(frame)
+function actionsOf(row: ChatMessage, { plain, summary, media }: MessageContent): MessageAction[] {
+  const isComplete = !media || mediaFrameReady(media)
   if (summary === '' || isNotice(row) || !isComplete) return ['delete-local']
   const actions: MessageAction[] = ['delete-local', 'reply', 'copy', 'forward', 'select']
   // Others know the message by its number, which it has once it is out.
   if (!anchorFromLocalId(row.id)) return actions
-  return isPlain && row.fromMe ? [...actions, 'react', 'edit'] : [...actions, 'react']
+  return plain && row.fromMe ? [...actions, 'react', 'edit'] : [...actions, 'react']
 }
 
 /** With what the user may do about it. */

@@ -2,8 +2,11 @@ import { searchableText } from '@quorl/app-core/domains/conversation'
 import { type ChatMessage, frameReply } from '@quorl/app-core/domains/message'
 import { describe, expect, it } from 'vitest'
 import { describeMessage } from './message-content.ts'
-import { messageView } from './message-view.ts'
+import { projectChatMessage } from './message-view.ts'
 import { createMessageViews } from './message-views.ts'
+import { MESSAGE_BODIES } from './parts.ts'
+import type { ThreadPorts } from './thread-feature.ts'
+import { directThread } from './thread-kind.ts'
 
 const row = (more: Partial<ChatMessage> = {}): ChatMessage => ({
   id: 'd0:5',
@@ -13,7 +16,11 @@ const row = (more: Partial<ChatMessage> = {}): ChatMessage => ({
   ...more,
 })
 
-const viewOf = (more: Partial<ChatMessage>) => messageView(row(more), () => undefined)
+/** None of them asks the thread for anything. */
+const bodies = MESSAGE_BODIES.map((create) => create({} as ThreadPorts))
+
+const viewOf = (more: Partial<ChatMessage>) =>
+  projectChatMessage(row(more), bodies, () => undefined).view
 
 const media = (frame: object, sha256 = 'hash') => {
   const ref = { ck: sha256 && 'key', nonce: sha256 && 'nonce', sha256, size: sha256.length }
@@ -114,14 +121,18 @@ describe('a reply', () => {
   })
 
   it('follows the message that it quotes, while all other records stay', () => {
-    const viewsOf = createMessageViews()
+    const views = createMessageViews(directThread, bodies)
     const [quoted, other, reply] = [
       row(),
       row({ id: 'd0:6' }),
       row({ id: 'd0:7', text: text('hi') }),
     ]
     const show = (messages: ChatMessage[], name = 'Bob') =>
-      viewsOf({ id: 'c1', did: '', unread: 0, messages }, name)
+      views.show({
+        conversation: { id: 'c1', did: '', unread: 0, messages },
+        sessionId: 's1',
+        name,
+      })
 
     const before = show([other, reply])
     expect(before[1].reply).toMatchObject({ author: 'they', available: false })

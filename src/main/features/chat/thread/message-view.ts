@@ -7,14 +7,15 @@ import type {
   ReactionGroup,
 } from '../../../../bridge/chat/index.ts'
 import { excerpt } from './excerpt.ts'
-import { describeMessage } from './message-content.ts'
+import type { BodyView, ProjectBody } from './message-body.ts'
+import { describeMessage, type MessageContent } from './message-content.ts'
 
 /** In the order in which they are offered. */
-const REACTIONS = ['❤️', '👍', '👎', '🔥', '🥰', '👏', '😄']
+const REACTION_EMOJIS = ['❤️', '👍', '👎', '🔥', '🥰', '👏', '😄']
 
-const rankOf = (emoji: string): number => {
-  const rank = REACTIONS.indexOf(emoji)
-  return rank < 0 ? REACTIONS.length : rank
+function rank(emoji: string): number {
+  const place = REACTION_EMOJIS.indexOf(emoji)
+  return place < 0 ? REACTION_EMOJIS.length : place
 }
 
 function reactionGroups({ reactions = {} }: ChatMessage): ReactionGroup[] {
@@ -26,11 +27,14 @@ function reactionGroups({ reactions = {} }: ChatMessage): ReactionGroup[] {
       groups.set(emoji, { emoji, count: count + 1, mine: mine || reactor === 'me' })
     }
   }
-  return [...groups.values()].sort((a, b) => rankOf(a.emoji) - rankOf(b.emoji))
+  return [...groups.values()].sort((a, b) => rank(a.emoji) - rank(b.emoji))
 }
 
 /** Whoever sent the preview may claim any page: it has to be the one that the text names. */
-function linkPreview(text: string, { linkPreview }: ChatMessage): LinkPreviewView | undefined {
+function projectLinkPreview(
+  text: string,
+  { linkPreview }: ChatMessage,
+): LinkPreviewView | undefined {
   if (typeof linkPreview?.url !== 'string') return
   const url = firstUrl(text)
   const claimed = URL.parse(linkPreview.url)
@@ -40,31 +44,50 @@ function linkPreview(text: string, { linkPreview }: ChatMessage): LinkPreviewVie
   return title || description ? { url, title, description } : undefined
 }
 
+function projectBody(
+  row: ChatMessage,
+  content: MessageContent,
+  bodies: readonly ProjectBody[],
+): BodyView {
+  for (const project of bodies) {
+    const view = project(row, content)
+    if (view) return view
+  }
+  return { body: { kind: 'unsupported' } }
+}
+
 const STATUSES: readonly MessageStatus[] = ['sending', 'sent', 'delivered', 'read', 'failed']
 
 export const statusOf = (row: ChatMessage): MessageStatus | null =>
   STATUSES.find((status) => status === row.status) ?? null
 
-/** `authorOf` gives the name of a loaded message's author, by the message's id. */
-export function messageView(
+/** What a message looks like, and for how long: its row is replaced when that changes. */
+export interface ShownMessage extends Pick<BodyView, 'isStale' | 'release'> {
+  readonly view: ChatMessageView
+}
+
+/** `bodies` in their order; `authorOf` gives the name of a loaded message's author, by the message's id. */
+export function projectChatMessage(
   row: ChatMessage,
+  bodies: readonly ProjectBody[],
   authorOf: (messageId: string) => string | undefined,
-): ChatMessageView {
-  const { id, ts: timestamp, fromMe, editedAt, undecryptable } = row
-  const { isPlain, summary, quote, actions } = describeMessage(row)
-  const preview = isPlain ? linkPreview(summary, row) : undefined
+): ShownMessage {
+  const { id, ts: timestamp, fromMe, editedAt } = row
+  const content = describeMessage(row)
+  const { plain, summary, quote, actions } = content
+  const { body, upload, isStale, release } = projectBody(row, content, bodies)
+  const preview = plain ? projectLinkPreview(summary, row) : undefined
   const isQuote = quote && !Object.values(quote).some((value) => value.includes('\0'))
-  const author = quote && authorOf(quote.id)
-  return {
+  const author = isQuote ? authorOf(quote.id) : undefined
+  const view: ChatMessageView = {
     id,
     timestamp,
     fromMe,
     status: statusOf(row),
     ...(editedAt && { editedAt }),
-    body: isPlain
-      ? { kind: 'text', text: summary }
-      : { kind: undecryptable ? 'undecryptable' : 'unsupported' },
+    body,
     ...(preview && { linkPreview: preview }),
+    ...(upload && { upload }),
     ...(isQuote && {
       reply: {
         messageId: quote.id,
@@ -76,4 +99,6 @@ export function messageView(
     reactions: reactionGroups(row),
     actions,
   }
+  if (!isQuote) return { view, isStale, release }
+  return { view, release, isStale: () => isStale?.() || authorOf(quote.id) !== author }
 }

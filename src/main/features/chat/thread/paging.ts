@@ -3,6 +3,7 @@ import type { AppCore } from '@quorl/app-core/api'
 import type { Conversation } from '@quorl/app-core/domains/message'
 import type { ErrorCode } from '@quorl/app-core/lib'
 import { DesktopSessionError } from '../../../desktop/session-error.ts'
+import type { CreateThreadFeature } from './thread-feature.ts'
 
 /** Leads from the messages that are shown to older ones. A cursor is good for one page. */
 export function createPaging(staleCode: ErrorCode) {
@@ -34,6 +35,16 @@ export function createPaging(staleCode: ErrorCode) {
         if (isStuck) throw new DesktopSessionError('ERR_MESSAGES_LOAD')
       }
       return load()
+    },
+  }
+}
+
+export const createHistory: CreateThreadFeature = ({ core, scope }) => {
+  const paging = createPaging('ERR_CURSOR_INVALID')
+  return {
+    view: ({ conversation }) => ({ olderCursor: paging.cursorFor(conversation) }),
+    commands: {
+      'load-older': ({ cursor }) => paging.loadOlder(core.messages, scope.conversationId, cursor),
     },
   }
 }

@@ -1,50 +1,65 @@
 import type { ThreadSelection } from '../../../../bridge/chat/index.ts'
 import { DesktopSessionError } from '../../../desktop/session-error.ts'
+import type { CreateThreadFeature } from './thread-feature.ts'
 
-const NONE: ThreadSelection = { active: false, ids: [], confirmingDelete: false }
-
-export interface SelectionPorts {
-  /** Fails where a message is gone, or does not allow that. */
-  check(messageId: string, action: 'select' | 'delete-local'): unknown
-  deleteAll(messageIds: readonly string[]): void
+export const NOTHING_SELECTED: ThreadSelection = {
+  active: false,
+  ids: [],
+  confirmingDelete: false,
 }
 
-/** The messages that the user has marked, and may be about to delete. */
-export function createSelection({ check, deleteAll }: SelectionPorts) {
-  let selection = NONE
+/** The messages that the user has marked, and how they are deleted from this device. */
+export const createSelection: CreateThreadFeature = ({ core, scope, getMessage }) => {
+  const { beginMergeBatch, endMergeBatch, deleteMessageLocal } = core.messages
+  let selection = NOTHING_SELECTED
 
-  const checkDeletion = () => {
-    for (const id of selection.ids) check(id, 'delete-local')
+  function checkDeletion(): void {
+    for (const id of selection.ids) getMessage(id, 'delete-local')
+  }
+
+  function deleteSelected(): void {
+    beginMergeBatch()
+    try {
+      for (const id of selection.ids) deleteMessageLocal(scope.conversationId, id)
+    } finally {
+      endMergeBatch()
+    }
   }
 
   return {
-    view: (): ThreadSelection => selection,
+    view: () => ({ selection }),
 
-    select(messageIds: readonly string[]): void {
-      if (selection.confirmingDelete) throw new DesktopSessionError('ERR_BUSY')
-      for (const id of messageIds) check(id, 'select')
-      selection = { active: true, ids: [...new Set(messageIds)], confirmingDelete: false }
-    },
+    commands: {
+      'delete-local'({ messageId }) {
+        deleteMessageLocal(scope.conversationId, getMessage(messageId, 'delete-local').id)
+      },
 
-    cancel(): void {
-      selection = NONE
-    },
+      select({ messageIds }) {
+        if (selection.confirmingDelete) throw new DesktopSessionError('ERR_BUSY')
+        for (const id of messageIds) getMessage(id, 'select')
+        selection = { active: true, ids: [...new Set(messageIds)], confirmingDelete: false }
+      },
 
-    requestDelete(): void {
-      if (selection.ids.length === 0) throw new DesktopSessionError('ERR_EMPTY_SELECTION')
-      checkDeletion()
-      selection = { ...selection, confirmingDelete: true }
-    },
+      'cancel-selection'() {
+        selection = NOTHING_SELECTED
+      },
 
-    cancelDelete(): void {
-      selection = { ...selection, confirmingDelete: false }
-    },
+      'request-delete'() {
+        if (selection.ids.length === 0) throw new DesktopSessionError('ERR_EMPTY_SELECTION')
+        checkDeletion()
+        selection = { ...selection, confirmingDelete: true }
+      },
 
-    confirmDelete(): void {
-      if (!selection.confirmingDelete) throw new DesktopSessionError('ERR_CONFIRMATION_REQUIRED')
-      checkDeletion()
-      deleteAll(selection.ids)
-      selection = NONE
+      'cancel-delete'() {
+        selection = { ...selection, confirmingDelete: false }
+      },
+
+      'confirm-delete'() {
+        if (!selection.confirmingDelete) throw new DesktopSessionError('ERR_CONFIRMATION_REQUIRED')
+        checkDeletion()
+        deleteSelected()
+        selection = NOTHING_SELECTED
+      },
     },
   }
 }

@@ -1,0 +1,73 @@
+import type { AppCore } from '@quorl/app-core/api'
+import type { ChatMessage, Conversation } from '@quorl/app-core/domains/message'
+import type {
+  ChatScope,
+  MessageAction,
+  TargetPage,
+  TargetQuery,
+  ThreadCommand,
+  ThreadSnapshot,
+} from '../../../../bridge/chat/index.ts'
+import type { GroupCommand } from '../../../../bridge/groups/index.ts'
+import type { ChatActions, ConversationData } from '../../../account/data/index.ts'
+
+/** What whoever opens a conversation gives to its thread, and the thread to its features. */
+export interface ChatThreadOptions {
+  readonly core: AppCore
+  readonly data: ConversationData
+  readonly scope: ChatScope
+  /** Fails once the page's session, or its window, is over. */
+  assertCurrent(): void
+  copyText(text: string): Promise<void>
+}
+
+/** The conversation as it is at this moment. */
+export interface OpenConversation {
+  readonly conversation: Conversation
+  readonly sessionId: string
+  readonly name: string
+}
+
+/** What a feature may ask of the thread that it belongs to. */
+export interface ThreadPorts extends ChatThreadOptions {
+  /** Fails where the thread is over, or must not show the conversation now. */
+  readConversation(): OpenConversation
+  /** Fails where the message is gone, or does not allow that. */
+  getMessage(messageId: string, action?: MessageAction): ChatMessage
+  /** Also for a message that is gone. */
+  authorOf(row: ChatMessage | undefined, open: OpenConversation): string
+  /** Whatever writes to the others asks this first. Fails where the user may not. */
+  maySend(): void
+  /** Fails where the account has no way to the network. */
+  actions(): ChatActions
+  /** Does what another feature offers. */
+  run(command: AnyThreadCommand, requestId: string): void | Promise<void>
+  /** What the feature shows has changed. Changes of the account's data are noticed without it. */
+  notify(): void
+}
+
+/** Whatever the kind of the conversation. */
+export type AnyThreadCommand = ThreadCommand | GroupCommand
+export type CommandOf = { readonly [C in AnyThreadCommand as C['action']]: C }
+
+/** By action. What a command does at once is done when it returns; its answer is for the rest. */
+export type FeatureCommands = {
+  readonly [A in keyof CommandOf]?: (
+    command: CommandOf[A],
+    requestId: string,
+  ) => void | Promise<void>
+}
+
+/** One thing that can be done in an open conversation, with its state. */
+export interface ThreadFeature {
+  readonly commands?: FeatureCommands
+  /** Its piece of what the page sees. It is asked for at each key that the user presses. */
+  view?(open: OpenConversation): Partial<ThreadSnapshot>
+  /** Where messages can go to. */
+  targets?(query: TargetQuery): TargetPage | Promise<TargetPage>
+  /** Nobody looks any more. What was handed on already goes on. */
+  close?(): void
+}
+
+/** Runs when the thread opens. */
+export type CreateThreadFeature = (thread: ThreadPorts) => ThreadFeature

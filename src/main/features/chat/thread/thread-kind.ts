@@ -1,0 +1,33 @@
+import type { ChatMessage, Conversation } from '@quorl/app-core/domains/message'
+import type { ThreadCommand, ThreadSnapshot } from '../../../../bridge/chat/index.ts'
+import type { AnyThreadCommand, OpenConversation } from './thread-feature.ts'
+
+/** What sets one kind of conversation apart. All else is the same thread. */
+export interface ThreadKind<Snapshot, Command> {
+  accepts(conversation: Conversation): boolean
+  /**
+   * Whether the thread is over once its conversation is hidden, deleted or of another kind. Else it
+   * goes on when that is back.
+   */
+  readonly endsWithConversation: boolean
+  /** Fails with the reason where the user may not write. */
+  maySend(open: OpenConversation): void
+  isShown(row: ChatMessage, conversation: Conversation): boolean
+  /** The name above a message and its quotes, also of one that is gone. */
+  authorOf(row: ChatMessage | undefined, open: OpenConversation): string
+  /** From what the page knows to what the features know, such as the ids of messages. */
+  translate(command: Command, open: OpenConversation): AnyThreadCommand
+  /** The way back, and what only this kind shows. */
+  project(snapshot: ThreadSnapshot, open: OpenConversation): Snapshot
+}
+
+/** The page may know everything of a one-to-one conversation as it is. */
+export const directThread: ThreadKind<ThreadSnapshot, ThreadCommand> = {
+  accepts: ({ groupId }) => !groupId,
+  endsWithConversation: false,
+  maySend() {},
+  isShown: () => true,
+  authorOf: (row, { name }) => (row?.fromMe ? '你' : name),
+  translate: (command) => command,
+  project: (snapshot) => snapshot,
+}
