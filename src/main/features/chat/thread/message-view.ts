@@ -61,7 +61,7 @@ const STATUSES: readonly MessageStatus[] = ['sending', 'sent', 'delivered', 'rea
 export const statusOf = (row: ChatMessage): MessageStatus | null =>
   STATUSES.find((status) => status === row.status) ?? null
 
-/** What a message looks like, and for how long: its row is replaced when that changes. */
+/** What a message looks like, and what its body has to be asked later. */
 export interface ShownMessage extends Pick<BodyView, 'isStale' | 'release'> {
   readonly view: ChatMessageView
 }
@@ -99,6 +99,5 @@ export function projectChatMessage(
     reactions: reactionGroups(row),
     actions,
   }
-  if (!isQuote) return { view, isStale, release }
-  return { view, release, isStale: () => isStale?.() || authorOf(quote.id) !== author }
+  return { view, isStale, release }
 }

@@ -15,6 +15,8 @@ export interface ThreadKind<Snapshot, Command> {
   isShown(row: ChatMessage, conversation: Conversation): boolean
   /** The name above a message and its quotes, also of one that is gone. */
   authorOf(row: ChatMessage | undefined, open: OpenConversation): string
+  /** Another value whenever `authorOf` may give other names than before. */
+  namesVersion(open: OpenConversation): unknown
   /** From what the page knows to what the features know, such as the ids of messages. */
   translate(command: Command, open: OpenConversation): AnyThreadCommand
   /** The way back, and what only this kind shows. */
@@ -28,6 +30,7 @@ export const directThread: ThreadKind<ThreadSnapshot, ThreadCommand> = {
   maySend() {},
   isShown: () => true,
   authorOf: (row, { name }) => (row?.fromMe ? '你' : name),
+  namesVersion: ({ name }) => name,
   translate: (command) => command,
   project: (snapshot) => snapshot,
 }

@@ -1,0 +1,182 @@
+import { expect, it, vi } from 'vitest'
+import { alone, eventually, refused } from '../../../../../test/headless/chats.ts'
+import type { ThreadCommand, ThreadSnapshot } from '../../../../bridge/chat/index.ts'
+import type { SnapshotChange } from '../../../../bridge/index.ts'
+import { DesktopSessionError } from '../../../desktop/session-error.ts'
+import { openThread, type ThreadParts } from './chat-thread.ts'
+import type { CreateMessageBody } from './message-body.ts'
+import { MESSAGE_BODIES, THREAD_FEATURES } from './parts.ts'
+import type { CreateThreadFeature } from './thread-feature.ts'
+import { directThread, type ThreadKind } from './thread-kind.ts'
+
+vi.setConfig({ testTimeout: 60_000 })
+
+interface Additions {
+  readonly feature?: CreateThreadFeature
+  readonly body?: CreateMessageBody
+  readonly kind?: Partial<ThreadKind<ThreadSnapshot, ThreadCommand>>
+}
+
+/** A chat that can do, or show, something more. */
+async function openWith({ feature, body, kind }: Additions) {
+  const { desk, chat, ids } = await alone(3)
+  const { scope } = chat.thread
+  const options = {
+    core: desk.core(),
+    data: desk.data(),
+    scope,
+    assertCurrent() {},
+    copyText: async () => {},
+  }
+  const parts: ThreadParts = {
+    features: feature ? [...THREAD_FEATURES, feature] : THREAD_FEATURES,
+    bodies: body ? [body, ...MESSAGE_BODIES] : MESSAGE_BODIES,
+  }
+  const thread = openThread(options, { ...directThread, ...kind }, parts)
+  const changes: SnapshotChange<ThreadSnapshot>[] = []
+  await thread.subscribe((change) => changes.push(change))
+
+  async function view(): Promise<ThreadSnapshot> {
+    const answer = await thread.getSnapshot()
+    if (!answer.ok) throw new Error(answer.error.code)
+    return answer.value.data
+  }
+  async function rows() {
+    const { messages } = await view()
+    return messages.status === 'ready' ? messages.value : []
+  }
+  const run = (command: ThreadCommand, requestId: string = command.action) =>
+    thread.execute({ requestId, command })
+
+  return { desk, thread, changes, ids, view, rows, run }
+}
+
+it('takes a feature with its commands, its piece of the snapshot and its targets', async () => {
+  const close = vi.fn()
+  const page = { items: [], nextCursor: null }
+  const feature: CreateThreadFeature = ({ getMessage, run, notify }) => {
+    let messageIds: readonly string[] = []
+    return {
+      commands: {
+        'begin-forward'(command) {
+          for (const id of command.messageIds) getMessage(id, 'forward')
+          messageIds = command.messageIds
+        },
+        'close-forward'(_, requestId) {
+          messageIds = []
+          run({ action: 'cancel-selection' }, requestId)
+          notify()
+        },
+      },
+      view: () => ({
+        forward: messageIds.length > 0 ? { status: 'choosing', messageIds } : { status: 'closed' },
+      }),
+      targets: () => page,
+      close,
+    }
+  }
+  const { thread, changes, ids, view, run } = await openWith({ feature })
+  await run({ action: 'select', messageIds: ids })
+  await run({ action: 'begin-forward', messageIds: ids })
+  const choosing = { forward: { status: 'choosing', messageIds: ids }, selection: { active: true } }
+  await eventually(() => expect(changes.at(-1)).toMatchObject({ snapshot: { data: choosing } }))
+  expect(await thread.targets({ source: 'recent', query: '', cursor: null })).toMatchObject({
+    value: page,
+  })
+  await run({ action: 'close-forward' })
+  expect(await view()).toMatchObject({ forward: { status: 'closed' }, selection: { ids: [] } })
+  thread.close()
+  thread.close()
+  expect(close).toHaveBeenCalledTimes(1)
+})
+
+it('answers a long command at its end, while others are taken', async () => {
+  const uploads: PromiseWithResolvers<void>[] = []
+  const { view, run } = await openWith({
+    feature: () => ({
+      commands: {
+        'submit-attachments'() {
+          const upload = Promise.withResolvers<void>()
+          uploads.push(upload)
+          return upload.promise
+        },
+      },
+    }),
+  })
+  const submit = (requestId: string) => run({ action: 'submit-attachments' }, requestId)
+  const answers = [submit('a'), submit('a'), submit('b')]
+  expect(await run({ action: 'set-text', text: 'meanwhile' })).toMatchObject({ ok: true })
+  expect(await view()).toMatchObject({
+    composer: { text: 'meanwhile' },
+    operations: { a: { status: 'pending' }, b: { status: 'pending' } },
+  })
+
+  uploads[0].reject(new DesktopSessionError('ERR_DISK_FULL'))
+  uploads[1].resolve()
+  const full = refused('ERR_DISK_FULL')
+  expect(await Promise.all(answers)).toMatchObject([full, full, { ok: true }])
+  expect(await submit('a')).toEqual(full)
+  expect(uploads).toHaveLength(2)
+})
+
+it('renews a message when its body says so, and no other', async () => {
+  let avatarUrl = 'first'
+  const released: string[] = []
+  const body: CreateMessageBody = () => (row, content) => {
+    if (content.summary !== 'text 2') return undefined
+    const shown = avatarUrl
+    return {
+      body: { kind: 'contact', did: row.id, name: 'Carol', avatarUrl: shown },
+      isStale: () => avatarUrl !== shown,
+      release: () => released.push(shown),
+    }
+  }
+  const { thread, ids, rows, run } = await openWith({ body })
+  const before = await rows()
+  expect(before[1].body).toMatchObject({ kind: 'contact', avatarUrl: 'first' })
+  await run({ action: 'set-text', text: 'a key' })
+  expect(await rows()).toBe(before)
+
+  avatarUrl = 'second'
+  const after = await rows()
+  expect(after[1].body).toMatchObject({ avatarUrl: 'second' })
+  expect([after[0] === before[0], after[2] === before[2]]).toEqual([true, true])
+  expect(released).toEqual(['first'])
+
+  await run({ action: 'delete-local', messageId: ids[0] })
+  expect((await rows())[0]).toBe(after[1])
+  thread.close()
+  expect(released).toEqual(['first', 'second'])
+})
+
+it('leaves to the kind of the conversation what is shown, who may write, and when it ends', async () => {
+  const hidden = 'text 1'
+  const kind: Additions['kind'] = {
+    endsWithConversation: true,
+    isShown: ({ text }) => text !== hidden,
+    maySend() {
+      throw new DesktopSessionError('ERR_GROUP_MUTED')
+    },
+    translate: (command) =>
+      'messageId' in command ? { ...command, messageId: command.messageId.slice(1) } : command,
+    project: (snapshot) => ({ ...snapshot, header: { ...snapshot.header, name: 'Kind' } }),
+  }
+  const { desk, thread, changes, ids, view, rows, run } = await openWith({ kind })
+  expect((await view()).header.name).toBe('Kind')
+  expect((await rows()).map(({ id }) => id)).toEqual(ids.slice(1))
+  const reply = (messageId: string) => run({ action: 'begin-reply', messageId }, messageId)
+  expect(await reply(`.${ids[0]}`)).toEqual(refused('ERR_MESSAGE_NOT_FOUND'))
+  expect(await reply(`.${ids[1]}`)).toMatchObject({ ok: true })
+  expect(await view()).toMatchObject({ composer: { mode: 'reply', target: { messageId: ids[1] } } })
+
+  await run({ action: 'set-text', text: 'yes' })
+  const muted = refused('ERR_GROUP_MUTED')
+  expect(await run({ action: 'submit-composer' })).toEqual(muted)
+  const reaction = { action: 'set-reaction', messageId: `.${ids[1]}`, emoji: '👍' } as const
+  expect(await run({ ...reaction, selected: true })).toEqual(muted)
+
+  const { conversationId } = thread.scope
+  await desk.conversations.perform({ session: desk.session(), conversationId, action: 'hide' })
+  await eventually(() => expect(changes.at(-1)).toEqual({ kind: 'invalidated' }))
+  expect(await thread.getSnapshot()).toEqual(refused('ERR_STALE_SESSION'))
+})
