@@ -1,4 +1,4 @@
-import type { ComponentPropsWithoutRef, MouseEvent } from 'react'
+import type { ComponentPropsWithoutRef, KeyboardEvent, MouseEvent } from 'react'
 import { useDesktopModal } from './use-desktop-modal.ts'
 import './desktop-modal.css'
 
@@ -35,8 +35,16 @@ export function DesktopModal({
   ...rest
 }: DesktopModalProps) {
   const dialog = useDesktopModal(initialFocus, fallbackFocus, targetKey)
+
+  // Left to the engine, the second Escape in a row would close the dialog without asking.
+  function press(event: KeyboardEvent): void {
+    if (event.key !== 'Escape' || event.nativeEvent.isComposing) return
+    event.preventDefault()
+    event.stopPropagation()
+    onCancel()
+  }
+
   return (
-    // biome-ignore lint/a11y/useKeyWithClickEvents: Escape does what a click on the backdrop does
     <dialog
       {...rest}
       ref={dialog}
@@ -44,6 +52,7 @@ export function DesktopModal({
       className={`desktop-modal ${className}`}
       data-inset-backdrop={insetBackdrop}
       onCancel={onCancel}
+      onKeyDown={press}
       onClick={(click) => {
         if (clickedOutsideDesktopDialog(click)) onBackdrop?.()
       }}

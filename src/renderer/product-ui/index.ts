@@ -1,8 +1,12 @@
 /** What the pages and their dialogs are framed with. */
 export { Avatar } from './avatar.tsx'
+export { AvatarCatalog } from './avatar-catalog.tsx'
+export { type AvatarChooser, createAvatarChooser } from './avatar-chooser.ts'
 export { DesktopConfirmDialog } from './desktop-confirm-dialog.tsx'
 export { DesktopDeleteDialog } from './desktop-delete-dialog.tsx'
+export { DesktopDialog } from './desktop-dialog.tsx'
 export { DesktopDialogHeading } from './desktop-dialog-heading.tsx'
+export { DesktopMenu, type DesktopMenuProps, type MenuItem } from './desktop-menu.tsx'
 export { DesktopModal } from './desktop-modal.tsx'
 export {
   ContactCancelText,
@@ -11,13 +15,19 @@ export {
   DesktopDialogConfirmText,
   WarningText,
 } from './dialog-text.ts'
+export { DialogToast } from './dialog-toast.tsx'
 export { GroupAvatar } from './group-avatar.tsx'
 export { IconButton } from './icon-button.tsx'
+export { MenuIcon, type MenuIconName } from './menu-icon.tsx'
 export { Picture } from './picture.tsx'
+export type { MenuAnchor } from './place-menu.ts'
 export { useScrollIndicators } from './scroll-indicators.ts'
+export { SearchField } from './search-field.tsx'
+export { SearchList, type SearchListText } from './search-list.tsx'
 export { stepByArrows } from './step-by-arrows.ts'
 export { TitleBar, type TitleBarProps, type WindowActions } from './title-bar.tsx'
 export { Toast, type ToastRequest } from './toast.tsx'
+export { createToasts, type Toasts } from './toasts.ts'
 export { waitingText } from './waiting-text.tsx'
 export { windowActions } from './window-actions.ts'
 export { WORKSPACE_LOCALE } from './workspace-locale.ts'

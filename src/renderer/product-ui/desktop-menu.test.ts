@@ -1,0 +1,103 @@
+import { join } from 'node:path'
+import type { Page } from 'playwright-core'
+import { beforeEach, expect, it } from 'vitest'
+import { browserForTests } from '../testing/browser-for-tests.ts'
+import { keyboardOf } from '../testing/keyboard.ts'
+
+const browser = browserForTests({ entry: join(import.meta.dirname, 'testing/menus.tsx') })
+let page: Page
+beforeEach(async () => {
+  page = await browser.open('least')
+  return () => page.close()
+})
+
+const open = (name: string) => page.getByRole('button', { name, exact: true }).click()
+const heard = () => page.evaluate(() => globalThis.heard)
+
+async function walk(...keys: string[]): Promise<(string | null | undefined)[]> {
+  const { press, focused } = keyboardOf(page)
+  const steps = [await focused()]
+  for (const key of keys) {
+    await press(key)
+    steps.push(await focused())
+  }
+  return steps
+}
+
+it('leads through its entries in a circle, past those that are disabled', async () => {
+  await open('plain')
+  const last = expect.stringMatching(/^Delete/)
+  expect(await walk('ArrowDown', 'ArrowDown', 'ArrowDown', 'ArrowUp', 'Home', 'End')).toEqual([
+    'Copy',
+    'Stay open',
+    last,
+    'Copy',
+    last,
+    'Copy',
+    last,
+  ])
+})
+
+it('leads along its toolbar, too', async () => {
+  await open('toolbar')
+  expect(await walk('ArrowRight', 'ArrowUp', 'ArrowRight', 'ArrowLeft', 'ArrowLeft')).toEqual([
+    'Copy',
+    'Copy',
+    '👏',
+    '👍',
+    '👏',
+    '🔥',
+  ])
+})
+
+it.each([
+  ['radio', 'Two✓'],
+  ['panel', '🙂'],
+])('begins where the user will go on: %s', async (form, first) => {
+  await open(form)
+  expect(await walk()).toEqual([first])
+})
+
+it('gives the focus back after a choice, unless that keeps it open', async () => {
+  await open('plain')
+  expect(await walk('ArrowDown', 'Enter', 'Home', 'Enter')).toEqual([
+    'Copy',
+    'Stay open',
+    'Stay open',
+    'Copy',
+    'plain',
+  ])
+  expect(await heard()).toEqual(['more', 'copy', 'action'])
+})
+
+it.each<[string, () => Promise<unknown>, string[]]>([
+  ['a press beside it', () => page.mouse.click(900, 500), ['outside']],
+  ['a press on what has opened it', () => page.mouse.click(20, 20), []],
+  ['a scroll behind it', () => page.mouse.wheel(0, 40), ['scroll']],
+  ['Tab', () => page.keyboard.press('Tab'), ['tab']],
+])('hears %s', async (_, act, reasons) => {
+  await open('plain')
+  await act()
+  await expect.poll(heard).toEqual(reasons)
+})
+
+it('closes alone when Escape is pressed in a dialog', async () => {
+  await open('ask')
+  const dialog = page.getByRole('dialog', { name: 'Dialog' })
+  await dialog.getByRole('button', { name: 'plain' }).click()
+  expect(await walk('Escape')).toEqual(['Copy', 'plain'])
+  expect(await dialog.isVisible()).toBe(true)
+  await page.keyboard.press('Escape')
+  await dialog.waitFor({ state: 'detached' })
+})
+
+it('shows whole over a chat that cuts off what leaves it', async () => {
+  await open('plain')
+  const entry = page.getByRole('menuitem', { name: /^Delete/ })
+  const box = await entry.boundingBox()
+  const onTop = await page.evaluate(
+    ([x, y]) => document.elementFromPoint(x, y)?.closest('button')?.textContent,
+    [(box?.x ?? 0) + 9, (box?.y ?? 0) + 9],
+  )
+  expect(onTop).toBe(await entry.textContent())
+})
