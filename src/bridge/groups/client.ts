@@ -3,7 +3,7 @@ import { avatarsOf, createFormClient } from '../clients/form.ts'
 import type { BridgeWorld } from '../clients/world.ts'
 import type { BridgeResult, Capability } from '../contract/records.ts'
 import { createGroupChatClient, type PackedGroupThreadHandle } from './group-chat-client.ts'
-import type { GroupMediaInput } from './group-media.ts'
+import type { GroupMediaScope } from './group-media.ts'
 import type { GroupManagementClient, GroupMediaHandle, GroupsClient } from './groups.ts'
 
 export interface PackedGroupsClient extends Omit<GroupsClient, 'chat'> {
@@ -17,7 +17,7 @@ const language = () => navigator.languages[0] ?? navigator.language
 
 export function createGroupsClients(open: BridgeWorld['open'], language: () => string) {
   const { chat, mentions, threadFor } = createGroupChatClient(open('group-chat'), language)
-  const openMedia: (input: GroupMediaInput) => Promise<BridgeResult<GroupMediaHandle>> =
+  const openMedia: (input: GroupMediaScope) => Promise<BridgeResult<GroupMediaHandle>> =
     createFormClient(
       open('group-media'),
       'ERR_GROUP_MEDIA_TRANSPORT',

@@ -14,7 +14,7 @@ import {
 } from '../contract/rules.ts'
 import { formSession } from '../contract/sessions.ts'
 
-const isInput = record({ session: formSession, kind: oneOf('group', 'privacy') })
+const isScope = record({ session: formSession, kind: oneOf('group', 'privacy') })
 
 const isCommand = variants('action', {
   'search-contacts': { query: text(0, 4096) },
@@ -28,12 +28,12 @@ const isCommand = variants('action', {
 })
 
 const isRequest = variants('op', {
-  open: { input: isInput },
+  open: { input: isScope },
   ...onHandle(isCommand),
   ...onAvatars,
 })
 
-export type GroupCreateInput = Checked<typeof isInput>
+export type GroupCreateScope = Checked<typeof isScope>
 export type GroupCreateCommand = Checked<typeof isCommand>
 export type GroupCreateRequest = Checked<typeof isRequest>
 export const parseGroupCreateRequest = parser(isRequest)

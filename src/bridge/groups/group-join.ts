@@ -5,7 +5,7 @@ import { type Checked, id, oneOf, parser, record, text, variants } from '../cont
 import { chatSession } from '../contract/sessions.ts'
 import { GROUP_JOIN_MESSAGE_MAX_LENGTH } from './limits.ts'
 
-const isInput = record({
+const isScope = record({
   session: chatSession,
   source: record({ kind: oneOf('invite-card'), conversationId: id, messageId: id }),
 })
@@ -17,9 +17,9 @@ const isCommand = variants('action', {
   retry: {},
 })
 
-const isRequest = variants('op', { open: { input: isInput }, ...onHandle(isCommand) })
+const isRequest = variants('op', { open: { input: isScope }, ...onHandle(isCommand) })
 
-export type GroupJoinInput = Checked<typeof isInput>
+export type GroupJoinScope = Checked<typeof isScope>
 export type GroupJoinCommand = Checked<typeof isCommand>
 export type GroupJoinRequest = Checked<typeof isRequest>
 export const parseGroupJoinRequest = parser(isRequest)

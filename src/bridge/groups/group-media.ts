@@ -4,7 +4,7 @@ import { type Checked, id, oneOf, parser, record, variants } from '../contract/r
 import { chatSession } from '../contract/sessions.ts'
 
 /** It shows what the open chat has loaded, so it names that chat's handle. */
-const isInput = record({ session: chatSession, conversationId: id, threadHandle: id })
+const isScope = record({ session: chatSession, conversationId: id, threadHandle: id })
 
 const isCommand = variants('action', {
   refresh: {},
@@ -13,12 +13,12 @@ const isCommand = variants('action', {
 })
 
 const isRequest = variants('op', {
-  open: { input: isInput },
+  open: { input: isScope },
   ...onHandle(isCommand),
   retryThumbnail: { handle: id, key: id },
 })
 
-export type GroupMediaInput = Checked<typeof isInput>
+export type GroupMediaScope = Checked<typeof isScope>
 export type GroupMediaCommand = Checked<typeof isCommand>
 export type GroupMediaRequest = Checked<typeof isRequest>
 export const parseGroupMediaRequest = parser(isRequest)

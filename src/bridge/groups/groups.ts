@@ -14,10 +14,10 @@ import type {
   ProductQueryHandle,
 } from '../contract/records.ts'
 import type { GroupCommand } from './group-chat.ts'
-import type { GroupCreateCommand, GroupCreateInput, GroupCreateSnapshot } from './group-create.ts'
+import type { GroupCreateCommand, GroupCreateScope, GroupCreateSnapshot } from './group-create.ts'
 import type { GroupInfoCommand, GroupInfoScope, GroupInfoSnapshot } from './group-info.ts'
 import type { GroupInviteCommand, GroupInviteSnapshot } from './group-invite.ts'
-import type { GroupJoinCommand, GroupJoinInput, GroupJoinState } from './group-join.ts'
+import type { GroupJoinCommand, GroupJoinScope, GroupJoinState } from './group-join.ts'
 import type { GroupMediaCommand, GroupMediaSnapshot } from './group-media.ts'
 import type {
   ContactCandidate,
@@ -41,7 +41,7 @@ export interface GroupInfoHandle extends ProductQueryHandle<GroupInfoSnapshot, G
 }
 
 export interface GroupJoinHandle extends ProductQueryHandle<GroupJoinState, GroupJoinCommand> {
-  readonly source: GroupJoinInput['source']
+  readonly source: GroupJoinScope['source']
 }
 
 /** For a page of members or contacts whose names contain the text. */
@@ -88,14 +88,14 @@ type Open<Input, Handle> = (input: Input) => Promise<BridgeResult<Handle>>
 export interface GroupsClient {
   readonly capability: Capability
   readonly chat: Open<ChatScope, GroupThreadHandle>
-  readonly create: Open<GroupCreateInput, GroupCreateHandle>
+  readonly create: Open<GroupCreateScope, GroupCreateHandle>
   readonly info: Open<GroupInfoScope, GroupInfoHandle>
 }
 
 /** `mentions` and `media` need the group's chat to be open. */
 export interface GroupManagementClient {
   readonly mentions: Open<ChatScope, MentionLease>
-  readonly join: Open<GroupJoinInput, GroupJoinHandle>
+  readonly join: Open<GroupJoinScope, GroupJoinHandle>
   readonly members: Open<GroupMembersScope, GroupMembersHandle>
   readonly notes: Open<ChatScope, GroupNotesHandle>
   readonly media: Open<ChatScope, GroupMediaHandle>

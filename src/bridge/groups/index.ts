@@ -2,9 +2,9 @@
 export { type GroupChatRequest, type GroupCommand, parseGroupChatRequest } from './group-chat.ts'
 export {
   type GroupCreateCommand,
-  type GroupCreateInput,
   type GroupCreateProgress,
   type GroupCreateRequest,
+  type GroupCreateScope,
   type GroupCreateSnapshot,
   type GroupPickerContact,
   parseGroupCreateRequest,
@@ -36,9 +36,9 @@ export {
 } from './group-invite.ts'
 export {
   type GroupJoinCommand,
-  type GroupJoinInput,
   type GroupJoinPreview,
   type GroupJoinRequest,
+  type GroupJoinScope,
   type GroupJoinState,
   parseGroupJoinRequest,
 } from './group-join.ts'
@@ -46,10 +46,10 @@ export {
   type GroupFileRow,
   type GroupLinkRow,
   type GroupMediaCommand,
-  type GroupMediaInput,
   type GroupMediaItem,
   type GroupMediaMonth,
   type GroupMediaRequest,
+  type GroupMediaScope,
   type GroupMediaSnapshot,
   parseGroupMediaRequest,
 } from './group-media.ts'

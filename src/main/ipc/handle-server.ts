@@ -19,7 +19,11 @@ export interface Flow extends Query<unknown> {
 
 /** What a request comes to once it has passed its validator. */
 export type HandleStep<F> =
-  | { readonly session: DesktopSession; open(): Promise<F> }
+  | {
+      readonly session: DesktopSession
+      /** `assertOpen` throws once the session or the handle is over, also while it is being opened. */
+      open(assertOpen: () => void): Promise<F>
+    }
   | { readonly handle: string; run(flow: F): Promise<BridgeResult<unknown>> }
   | { readonly close: string }
 
@@ -28,12 +32,17 @@ export interface HandleServerOptions<F> {
   read(raw: unknown): HandleStep<F>
   isPublic(code: ErrorCode): boolean
   readonly otherCode: ErrorCode
+  /** The window has one flow at a time: opening the next ends it. */
+  readonly isSingle?: boolean
+  /** The area of its console lines. Without one, the page alone hears of failures. */
+  readonly area?: string
 }
 
 interface Entry<F> {
   readonly session: DesktopSession
-  readonly flow: F
-  readonly tell: (change: SnapshotChange<unknown>) => void
+  /** Missing while it is being opened, and after its end. */
+  flow?: F
+  tell(change: SnapshotChange<unknown>): void
 }
 
 const MOST_HANDLES = 32
@@ -43,20 +52,29 @@ const MOST_HANDLES = 32
  * document that opened it; whatever ends meanwhile answers "ERR_STALE_SESSION".
  */
 export function createHandleServer<F extends Flow>(options: HandleServerOptions<F>): WindowServer {
-  const { owner, read, isPublic, otherCode } = options
+  const { owner, read, isPublic, otherCode, isSingle = false, area } = options
   const entries = new Map<string, Entry<F>>()
-  let opening = 0
   let epoch = 0
 
-  function drop(handle: string): void {
-    const entry = entries.get(handle)
+  function warn(event: string, code: ErrorCode): void {
+    if (area) console.warn(`[${area}] ${event}`, { code })
+  }
+
+  function drop(handle: string, entry: Entry<F>): void {
+    const { flow } = entry
     entries.delete(handle)
-    entry?.flow.close()
+    entry.flow = undefined
+    flow?.close()
   }
 
   function reset(): void {
     epoch++
-    for (const handle of [...entries.keys()]) drop(handle)
+    for (const [handle, entry] of [...entries]) drop(handle, entry)
+  }
+
+  function invalidate(): void {
+    for (const { tell } of [...entries.values()]) tell({ kind: 'invalidated' })
+    reset()
   }
 
   async function open(
@@ -64,55 +82,72 @@ export function createHandleServer<F extends Flow>(options: HandleServerOptions<
     post: (event: HandleEvent<unknown>) => void,
     isLive: () => boolean,
   ): Promise<string> {
-    owner.assertSession(session)
-    if (session.account === null) throw new DesktopSessionError('ERR_UNAUTHENTICATED')
-    if (entries.size + opening >= MOST_HANDLES) throw new DesktopSessionError('ERR_BUSY')
-    opening++
-    const flow = await open().finally(() => opening--)
-
+    if (entries.size >= MOST_HANDLES) throw new DesktopSessionError('ERR_BUSY')
     const handle = randomUUID()
-    const tell: Entry<F>['tell'] = (change) => {
-      if (isLive()) post({ handle, change })
-    }
-    entries.set(handle, { session, flow, tell })
-    try {
-      await flow.subscribe((change) => {
-        if (!entries.has(handle)) return
-        tell(change)
-        if (change.kind === 'invalidated') drop(handle)
-      })
+    function assertOpen(): void {
+      owner.assertSession(session)
       if (!isLive() || !entries.has(handle)) throw new DesktopSessionError('ERR_STALE_SESSION')
+    }
+    const entry: Entry<F> = {
+      session,
+      tell(change) {
+        if (!entry.flow || !isLive()) return
+        try {
+          post({ handle, change })
+        } catch {
+          warn('notification_failed', 'ERR_IPC_CALLER')
+        }
+      },
+    }
+    entries.set(handle, entry)
+    try {
+      const flow = await open(assertOpen)
+      entry.flow = flow
+      assertOpen()
+      await flow.subscribe((change) => {
+        entry.tell(change)
+        if (change.kind === 'invalidated') drop(handle, entry)
+      })
+      assertOpen()
       return handle
     } catch (error) {
-      drop(handle)
+      drop(handle, entry)
       throw error
     }
   }
 
-  const stopListening = owner.onChange(() => {
-    for (const { tell } of [...entries.values()]) tell({ kind: 'invalidated' })
-    reset()
-  })
+  const stopListening = owner.onChange(invalidate)
 
   return {
     async handle(raw, post, current) {
-      const ticket = epoch
+      let ticket = epoch
       const isLive = () => ticket === epoch && current()
       try {
         const step = read(raw)
-        if ('open' in step) return { ok: true, value: await open(step, post, isLive) }
+        if ('open' in step) {
+          owner.assertSession(step.session)
+          if (step.session.account === null) throw new DesktopSessionError('ERR_UNAUTHENTICATED')
+          if (isSingle) {
+            invalidate()
+            ticket = epoch
+          }
+          return { ok: true, value: await open(step, post, isLive) }
+        }
         const handle = 'close' in step ? step.close : step.handle
         const entry = entries.get(handle)
-        if (!entry) return failure('ERR_STALE_SESSION')
+        if (!entry?.flow) return failure('ERR_STALE_SESSION')
         owner.assertSession(entry.session)
         if ('close' in step) {
-          drop(handle)
+          drop(handle, entry)
           return DONE
         }
         const answer = await step.run(entry.flow)
-        return isLive() && entries.has(handle) ? answer : failure('ERR_STALE_SESSION')
+        return isLive() && entry.flow ? answer : failure('ERR_STALE_SESSION')
       } catch (error) {
-        return failure(isLive() ? publicCode(error, isPublic, otherCode) : 'ERR_STALE_SESSION')
+        if (!isLive()) return failure('ERR_STALE_SESSION')
+        const code = publicCode(error, isPublic, otherCode)
+        warn('request_failed', code)
+        return failure(code)
       }
     },
 

@@ -1,0 +1,50 @@
+import type { DesktopSession } from '../../../bridge/index.ts'
+import { DesktopSessionError } from '../../desktop/session-error.ts'
+import type { DesktopOwner, OwnedCore } from '../owner/index.ts'
+import type { AvatarFlow, AvatarForm, GroupAvatarHost } from './avatar-host.ts'
+
+export interface FormAvatarsPorts<Core extends OwnedCore> {
+  readonly owner: Pick<DesktopOwner<Core>, 'use'>
+  readonly host: Pick<GroupAvatarHost, 'flow' | 'profileFlow'>
+  /**
+   * Sends the bytes as they are. With `ownDid`, they are also stored as that account's own picture.
+   * Others may be waiting for the account meanwhile, so it never waits for the user.
+   */
+  upload(core: Core, bytes: Uint8Array, ownDid?: string): Promise<string>
+}
+
+/** The pictures of a form that the page opened in a session, uploaded in the account's turn. */
+export function createFormAvatars<Core extends OwnedCore>(ports: FormAvatarsPorts<Core>) {
+  const { owner, host, upload } = ports
+
+  function formOf(
+    windowId: number,
+    session: DesktopSession,
+    assertOpen: () => void,
+    isOwn: boolean,
+  ): AvatarForm {
+    const { account } = session
+    if (account === null) throw new DesktopSessionError('ERR_UNAUTHENTICATED')
+    return {
+      windowId,
+      account,
+      assertOpen,
+      upload: (bytes) =>
+        owner.use(session, async (core) => {
+          assertOpen() // or a form that was closed while it waited for its turn would still upload
+          return upload(core, bytes, isOwn ? account : undefined)
+        }),
+    }
+  }
+
+  return {
+    groupAvatars: (windowId: number, session: DesktopSession, assertOpen: () => void): AvatarFlow =>
+      host.flow(formOf(windowId, session, assertOpen, false)),
+
+    profileAvatars: (
+      windowId: number,
+      session: DesktopSession,
+      assertOpen: () => void,
+    ): AvatarFlow => host.profileFlow(formOf(windowId, session, assertOpen, true)),
+  }
+}

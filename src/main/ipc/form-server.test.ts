@@ -1,0 +1,253 @@
+import { beforeEach, describe, expect, it, vi } from 'vitest'
+import { openTransport } from '../../bridge/clients/transport.ts'
+import { createGroupsClients } from '../../bridge/groups/client.ts'
+import {
+  type GroupInfoCommand,
+  type GroupInfoScope,
+  type GroupInfoSnapshot,
+  parseGroupInfoRequest,
+} from '../../bridge/groups/index.ts'
+import type { AvatarPickResult, BridgeResult } from '../../bridge/index.ts'
+import type { AvatarFlow } from '../account/avatars/index.ts'
+import { DesktopSessionError } from '../desktop/session-error.ts'
+import { createFlowState, type FlowState } from './flow-state.ts'
+import { createFormServer, type FormFlow, type FormHandle, type FormServer } from './form-server.ts'
+import { openDesktopIpc } from './testing/desktop.ts'
+import { ALICE, BOB } from './testing/owner.ts'
+
+beforeEach(() => {
+  vi.spyOn(console, 'warn').mockImplementation(() => {})
+  return () => vi.restoreAllMocks()
+})
+
+const session = { account: ALICE, generation: 1 }
+const LOADING: GroupInfoSnapshot = { profile: { status: 'loading' }, editor: { status: 'closed' } }
+const EDITING: GroupInfoSnapshot = {
+  ...LOADING,
+  editor: {
+    status: 'editing',
+    draft: { kind: 'privacy', name: 'A', avatar: null },
+    pendingFields: [],
+    failures: [],
+  },
+}
+const failed = (code: string) => ({ ok: false, error: { code } })
+const STALE = failed('ERR_STALE_SESSION')
+
+/** A form that the test works from within. */
+interface TestForm extends FormFlow<GroupInfoCommand> {
+  readonly input: GroupInfoScope
+  readonly handle: FormHandle
+  readonly state: FlowState<GroupInfoSnapshot>
+}
+
+/** A window, its page's client, and the forms that it opens. */
+async function openProgram(
+  change: (form: TestForm) => Partial<TestForm> | Promise<Partial<TestForm>> = () => ({}),
+  isSingle = false,
+) {
+  const forms: TestForm[] = []
+
+  async function open(input: GroupInfoScope, handle: FormHandle): Promise<TestForm> {
+    const state = createFlowState(input.session, LOADING, handle.emit)
+    const { snapshot, close } = state
+    const form: TestForm = {
+      input,
+      handle,
+      state,
+      start() {},
+      snapshot,
+      execute: () => ({ ok: false, error: { code: 'ERR_GROUP_NAME_TOO_LONG' } }),
+      close,
+    }
+    forms.push(form)
+    return { ...form, ...(await change(form)) }
+  }
+
+  const servers: FormServer<GroupInfoScope, TestForm>[] = []
+  const program = await openDesktopIpc((owner) => ({
+    features: [
+      () => {
+        const fallbackCode = 'ERR_GROUP_INFO_LOAD'
+        const parse = parseGroupInfoRequest
+        const server = createFormServer({ owner, parse, open, fallbackCode, isSingle })
+        servers.push(server)
+        return { 'group-info': server }
+      },
+    ],
+  }))
+  const host = program.host()
+  const { groups } = createGroupsClients(
+    (channel) => openTransport(host, channel),
+    () => 'en',
+  )
+
+  async function openInfo(conversationId = 'g1') {
+    const opened = await groups.info({ session, conversationId })
+    if (!opened.ok) throw new Error(opened.error.code)
+    return opened.value
+  }
+  return { ...program, forms, server: servers[0], openInfo }
+}
+
+it('tells the page each state once, until the account changes', async () => {
+  const { openInfo, forms, owner } = await openProgram()
+  const info = await openInfo()
+  const seen: unknown[] = []
+  await info.subscribe((change) => {
+    seen.push(change.kind === 'snapshot' ? change.snapshot.data.editor.status : change.kind)
+  })
+  const [{ state, handle }] = forms
+
+  state.publish(EDITING)
+  state.publish(structuredClone(EDITING))
+  state.publish(LOADING)
+  expect(handle.assertForm).not.toThrow()
+  await owner.switchAccount(BOB)
+  state.publish(EDITING)
+
+  expect(seen).toEqual(['closed', 'editing', 'closed', 'invalidated'])
+  expect(handle.assertForm).toThrow('ERR_STALE_SESSION')
+  expect(await info.getSnapshot()).toEqual(STALE)
+})
+
+it('ends the handle of a flow that ends itself', async () => {
+  const { openInfo, forms } = await openProgram()
+  const [info, other] = [await openInfo(), await openInfo()]
+  const seen: string[] = []
+  await info.subscribe(({ kind }) => seen.push(kind))
+
+  forms[0].state.invalidate()
+
+  expect(seen).toEqual(['snapshot', 'invalidated'])
+  expect(await info.getSnapshot()).toEqual(STALE)
+  expect(await other.getSnapshot()).toMatchObject({ ok: true })
+})
+
+it('stops the work of a form whose document left while it was opened', async () => {
+  const loading = Promise.withResolvers<void>()
+  const { openInfo, forms, page } = await openProgram(async () => {
+    await loading.promise
+    return {}
+  })
+  const opening = openInfo()
+  await vi.waitFor(() => expect(forms).toHaveLength(1))
+  const [{ handle, state }] = forms
+  expect(handle.assertForm).not.toThrow()
+
+  page.navigate()
+  expect(handle.assertForm).toThrow('ERR_STALE_SESSION')
+  loading.resolve()
+
+  await expect(opening).rejects.toThrow('ERR_STALE_SESSION')
+  expect(state.isClosed).toBe(true)
+})
+
+it.each([
+  ['its own code, where that is public', 'ERR_NOT_MEMBER', 'ERR_NOT_MEMBER'],
+  ["the channel's code otherwise", 'ERR_GROUP_ROSTER', 'ERR_GROUP_INFO_LOAD'],
+] as const)('answers a start that fails with %s', async (_, thrown, told) => {
+  const { openInfo, forms } = await openProgram(() => ({
+    async start() {
+      throw new DesktopSessionError(thrown)
+    },
+  }))
+
+  await expect(openInfo()).rejects.toThrow(told)
+  expect(forms[0].state.isClosed).toBe(true)
+  expect(console.warn).toHaveBeenCalledWith('[desktop-form] request_failed', { code: told })
+})
+
+it('keeps one form where the channel has one at a time', async () => {
+  const loading = Promise.withResolvers<void>()
+  const change = async ({ input }: TestForm) => {
+    if (input.conversationId === 'slow') await loading.promise
+    return {}
+  }
+  const { openInfo, forms } = await openProgram(change, true)
+  const first = await openInfo()
+  const seen: string[] = []
+  await first.subscribe(({ kind }) => seen.push(kind))
+
+  const slow = openInfo('slow')
+  await vi.waitFor(() => expect(forms).toHaveLength(2))
+  const last = await openInfo()
+  loading.resolve()
+
+  await expect(slow).rejects.toThrow('ERR_STALE_SESSION')
+  expect(seen).toEqual(['snapshot', 'invalidated'])
+  expect(await last.getSnapshot()).toMatchObject({ ok: true })
+  expect(forms.map(({ state }) => state.isClosed)).toEqual([true, true, false])
+})
+
+it('lets other features ask the open forms', async () => {
+  const { openInfo, server } = await openProgram()
+  const [first] = [await openInfo('g1'), await openInfo('g2')]
+  const find = (id: string) =>
+    server.findInOpenForms(({ conversationId }) => (conversationId === id ? id : undefined))
+
+  expect([find('g1'), find('g2')]).toEqual(['g1', 'g2'])
+  first.close()
+  await vi.waitFor(() => expect(find('g1')).toBeUndefined())
+})
+
+describe('a picture', () => {
+  const avatar = { kind: 'local', grant: 'g', displayUrl: 'quorl-avatar://a/draft/g' } as const
+
+  async function openEditor() {
+    const picked = Promise.withResolvers<BridgeResult<AvatarPickResult>>()
+    const avatars = {
+      catalog: vi.fn<AvatarFlow['catalog']>(() => ({ ok: true, value: [] })),
+      pick: vi.fn<AvatarFlow['pick']>(() => picked.promise),
+      release: vi.fn<AvatarFlow['release']>(() => ({ ok: true, value: undefined })),
+    }
+    const editor: { edit?: number; isBusy: boolean } = { edit: 1, isBusy: false }
+    const program = await openProgram(() => ({
+      avatars: { ...avatars, resolve: vi.fn(), upload: vi.fn(), close: vi.fn() },
+      busy: () => editor.isBusy,
+      assertCanPickAvatar() {
+        if (editor.edit) return editor.edit
+        throw new DesktopSessionError('ERR_FORBIDDEN')
+      },
+    }))
+    const info = await program.openInfo()
+    const pick = () => picked.resolve({ ok: true, value: { kind: 'selected', avatar } })
+    return { info, avatars, editor, pick }
+  }
+
+  it('can be looked for by one dialog at a time', async () => {
+    const { info, avatars, pick } = await openEditor()
+    const picks = [info.avatars.pick(), info.avatars.pick()]
+    await vi.waitFor(() => expect(avatars.pick).toHaveBeenCalled())
+    pick()
+
+    expect(await Promise.all(picks)).toEqual([
+      { ok: true, value: { kind: 'selected', avatar } },
+      failed('ERR_BUSY'),
+    ])
+    expect(avatars.release).not.toHaveBeenCalled()
+  })
+
+  it.each([
+    ['another edit began', 2, 'ERR_INVALID_STATE'],
+    ['the edit was taken away', undefined, 'ERR_FORBIDDEN'],
+  ])('is let go when %s meanwhile', async (_, next, code) => {
+    const { info, avatars, editor, pick } = await openEditor()
+    const picking = info.avatars.pick()
+    await vi.waitFor(() => expect(avatars.pick).toHaveBeenCalled())
+    editor.edit = next
+    pick()
+
+    expect(await picking).toEqual(failed(code))
+    expect(avatars.release).toHaveBeenCalledWith('g')
+  })
+
+  it('cannot be chosen while the form is writing, or where it has none', async () => {
+    const { info, editor } = await openEditor()
+    editor.isBusy = true
+    expect(await info.avatars.catalog()).toEqual(failed('ERR_BUSY'))
+
+    const plain = await (await openProgram()).openInfo()
+    expect(await plain.avatars.pick()).toEqual(failed('ERR_CAPABILITY_UNAVAILABLE'))
+  })
+})
