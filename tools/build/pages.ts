@@ -2,6 +2,7 @@ import { writeFile } from 'node:fs/promises'
 import { join, resolve } from 'node:path'
 import { build } from 'esbuild'
 import { mediaUrl } from '../../src/shell/media-url.ts'
+import { packedTexts } from './packed-texts.ts'
 import { copyPictures } from './pictures.ts'
 
 const root = resolve(import.meta.dirname, '../..')
@@ -46,7 +47,9 @@ export async function buildPages(folder: string): Promise<void> {
       format: 'iife',
       jsx: 'automatic',
       minify: true,
+      charset: 'utf8', // most languages would grow to twice their size
       define: { 'process.env.NODE_ENV': '"production"' },
+      plugins: [packedTexts],
       // They lie beside the page.
       external: ['*.svg', '*.png', '*.ttf'],
       logLevel: 'warning',

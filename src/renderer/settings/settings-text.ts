@@ -9,54 +9,13 @@ import {
   type UiLocale,
 } from '@quorl/ui-shared/i18n'
 
-const MY_CARD = localeTable({ 'zh-Hans': '我的名片', 'zh-Hant': '我的名片', en: 'My card' })
-
-const PROFILE = localeTable({
-  'zh-Hans': {
-    editTitle: { nickname: '修改昵称', username: '修改用户名' },
-    avatarText: {
-      upload: '上传图片',
-      chooseAgain: '重新选择',
-      tooLarge: '图片大小不能超过 25 MB',
-      unreadable: '无法读取此图片，请重新选择',
-    },
-    copyDid: '复制 DID',
-    copied: 'DID 已复制',
-    qrSaved: '二维码已保存',
-  },
-  en: {
-    editTitle: { nickname: 'Edit nickname', username: 'Edit username' },
-    avatarText: {
-      upload: 'Upload image',
-      chooseAgain: 'Choose again',
-      tooLarge: 'Images must be 25 MB or smaller',
-      unreadable: 'Unable to read this image. Choose another.',
-    },
-    copyDid: 'Copy DID',
-    copied: 'DID copied',
-    qrSaved: 'QR code saved',
-  },
-})
-
-const ACCOUNTS = localeTable({
-  'zh-Hans': {
-    expiredIdentity: '{name} 的登录已失效。',
-    transferTitle: '有未完成的传输',
-    transferBody: '继续将中断当前身份未完成的发送、上传或下载。',
-    removed: '身份已移除',
-    removeFailed: '移除身份失败，请重试',
-    signOutFailed: '退出登录失败，请重试',
-  },
-  en: {
-    expiredIdentity: 'The login for {name} has expired.',
-    transferTitle: 'Transfers in progress',
-    transferBody:
-      'Continuing will interrupt pending sends, uploads or downloads for the current identity.',
-    removed: 'Identity removed',
-    removeFailed: 'Couldn’t remove identity. Please try again.',
-    signOutFailed: 'Couldn’t sign out. Please try again.',
-  },
-})
+const MY_CARD = localeTable('DESKTOP_MY_CARD_TEXT')
+const QR_SAVED = localeTable('DESKTOP_QR_SAVED')
+const EDIT_TITLES = localeTable('DESKTOP_PROFILE_EDIT_TITLES')
+const AVATAR = localeTable('PROFILE_AVATAR_TEXT')
+const CONTACT_MENU = localeTable('DESKTOP_CONTACT_MENU_TEXT')
+const SWITCH = localeTable('DESKTOP_SWITCH_COPY')
+const ACCOUNT_RESULTS = localeTable('DESKTOP_ACCOUNT_RESULTS')
 
 export type SettingsText = ReturnType<typeof settingsText>
 
@@ -92,7 +51,11 @@ export function settingsText(locale: UiLocale) {
     failed: t('操作失败'),
     saveFailed: t('保存失败，请重试'),
 
-    ...PROFILE[locale],
+    editTitle: EDIT_TITLES[locale],
+    avatarText: AVATAR[locale],
+    copyDid: CONTACT_MENU[locale].copyDid,
+    copied: CONTACT_MENU[locale].didCopied,
+    qrSaved: QR_SAVED[locale],
     nickname: t('昵称'),
     username: t('用户名'),
     unset: t('未设置'),
@@ -114,10 +77,11 @@ export function settingsText(locale: UiLocale) {
     shareCard: t('分享名片'),
     shared: DESKTOP_FORWARD_TEXT[locale].success,
 
-    ...ACCOUNTS[locale],
+    ...SWITCH[locale],
+    ...ACCOUNT_RESULTS[locale],
     /** The name keeps its own direction in the sentence. */
     expiredIdentity: (name: string) =>
-      fill(ACCOUNTS[locale].expiredIdentity, { name: `\u2068${name}\u2069` }),
+      fill(SWITCH[locale].expiredIdentity, { name: `\u2068${name}\u2069` }),
     addIdentity: t('添加身份'),
     selectIdentity: t('设为当前身份'),
     removeIdentity: t('移除身份'),

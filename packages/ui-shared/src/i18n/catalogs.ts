@@ -1,13 +1,21 @@
-import { localeTable } from './locale-table.ts'
-import en from './locales/en.json' with { type: 'json' }
+import { lazyTable } from './locale-table.ts'
 import type { UiLocale } from './locales.ts'
+import { CATALOGS, type Catalog, KEYS } from './packed.ts'
 
 /** A text is named by its wording in Simplified Chinese. */
-export type TextKey = keyof typeof en
+export type TextKey = keyof Catalog
 
-type Catalog = { readonly [K in TextKey]?: string }
+const keys: readonly TextKey[] = JSON.parse(KEYS)
 
-export const UI_CATALOGS = localeTable<Catalog>({ 'zh-Hans': {}, en })
+/** The texts that screens share. Those of a locale that has none yet are the English ones. */
+export const UI_CATALOGS = lazyTable<Readonly<Record<TextKey, string>>>((locale) => {
+  const packed = locale === 'zh-Hans' ? KEYS : (CATALOGS[locale] ?? CATALOGS.en)
+  const texts: string[] = JSON.parse(packed ?? '[]')
+  return Object.fromEntries(keys.map((key, index) => [key, texts[index]])) as Record<
+    TextKey,
+    string
+  >
+})
 
 export const text = (locale: UiLocale, key: TextKey): string => UI_CATALOGS[locale][key] ?? key
 

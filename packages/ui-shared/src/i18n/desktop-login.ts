@@ -7,19 +7,9 @@ import type { UiLocale } from './locales.ts'
 export const WELCOME_THEMES = ['login', 'private', 'identity', 'multidevice'] as const
 export type WelcomeTheme = (typeof WELCOME_THEMES)[number]
 
-const DESKTOP_LOGIN_TEXT = localeTable({
-  'zh-Hans': { getStarted: '开始使用', selectLanguage: '选择语言' },
-  en: { getStarted: 'Get started', selectLanguage: 'Choose language' },
-})
+const DESKTOP_LOGIN_TEXT = localeTable('DESKTOP_LOGIN_TEXT')
 
-const DESKTOP_PAIR_LOGIN_TEXT = localeTable({
-  'zh-Hans': { scanHint: '我的 → 设备 → 扫描二维码', expired: '二维码已失效', refresh: '刷新' },
-  en: {
-    scanHint: 'Me → Devices → Scan QR code',
-    expired: 'QR code expired',
-    refresh: 'Refresh',
-  },
-})
+const DESKTOP_PAIR_LOGIN_TEXT = localeTable('DESKTOP_PAIR_LOGIN_TEXT')
 
 export const localeNamesIn = (locale: UiLocale): Readonly<Record<UiLocale, string>> =>
   localeNames[locale]

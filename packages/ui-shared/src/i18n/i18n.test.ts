@@ -7,6 +7,7 @@ import {
   systemUiLocale,
   UI_LOCALES,
 } from './index.ts'
+import { CATALOGS, KEYS, TABLES } from './packed.ts'
 
 it.each([
   ['zh-CN', 'zh-Hans'],
@@ -55,4 +56,30 @@ it('counts as each language does', () => {
 it('names the language that the login pages are in', () => {
   expect(UI_LOCALES.map(({ code }) => loginText(code).languageLabel)).toContain('русский')
   expect(loginText('en').languageLabel).toBe('English')
+})
+
+const placeholders = (text: string) => text.match(/\{\w+\}/g)?.sort() ?? []
+
+/** What a table's texts have to share in all languages: their places, and what is filled in. */
+function outline(texts: unknown): unknown {
+  if (typeof texts === 'string') return texts.trim() && placeholders(texts)
+  const entries = Object.entries(texts as object)
+  const isPlural = entries.some(([key]) => key === 'other')
+  const shared = isPlural ? entries.filter(([key]) => key === 'other') : entries
+  return Object.fromEntries(shared.map(([key, value]) => [key, outline(value)]))
+}
+
+it.each(Object.entries(CATALOGS))('fills the same values into every text in %s', (_, packed) => {
+  const keys: string[] = JSON.parse(KEYS)
+  const texts: string[] = JSON.parse(packed)
+  expect(texts.map(outline)).toEqual(keys.map(outline))
+})
+
+it.each(Object.entries(TABLES))('has the tables of every screen in %s', (locale, packed) => {
+  const tables = JSON.parse(packed)
+  const english = JSON.parse(TABLES.en ?? '')
+  const isOnlyBegun = locale === 'zh-Hant'
+  const names = Object.keys(isOnlyBegun ? tables : english)
+  const expected = Object.fromEntries(names.map((name) => [name, english[name]]))
+  expect(outline(tables)).toEqual(outline(expected))
 })

@@ -1,12 +1,30 @@
 import { UI_LOCALES, type UiLocale } from './locales.ts'
+import { TABLES, type Tables } from './packed.ts'
 
 /** One entry for every locale of the interface. */
 export type LocaleTextTable<T = string> = Readonly<Record<UiLocale, T>>
 
-/** A locale whose texts are still to be written shows the English ones. */
-export const localeTable = <T>(
-  texts: { readonly 'zh-Hans': T; readonly en: T } & { readonly [L in UiLocale]?: T },
-): LocaleTextTable<T> =>
-  Object.fromEntries(
-    UI_LOCALES.map(({ code }) => [code, texts[code] ?? texts.en]),
-  ) as LocaleTextTable<T>
+/** An entry is made when it is first asked for: nobody reads more than a few languages. */
+export function lazyTable<T>(make: (locale: UiLocale) => T): LocaleTextTable<T> {
+  const table = {}
+  for (const { code } of UI_LOCALES) {
+    Object.defineProperty(table, code, {
+      configurable: true,
+      get() {
+        const value = make(code)
+        Object.defineProperty(table, code, { value })
+        return value
+      },
+    })
+  }
+  return table as LocaleTextTable<T>
+}
+
+const tables = lazyTable<Partial<Tables>>((locale) => JSON.parse(TABLES[locale] ?? '{}'))
+
+/**
+ * Texts that one screen has for itself, under their name in `tables/`. A locale whose texts are
+ * still to be written shows the English ones.
+ */
+export const localeTable = <K extends keyof Tables>(name: K): LocaleTextTable<Tables[K]> =>
+  lazyTable((locale) => tables[locale][name] ?? (tables.en[name] as Tables[K]))

@@ -1,3 +1,4 @@
+import type { TextKey } from '../../i18n/index.ts'
 import { textHash } from '../../text-hash.ts'
 
 /**
@@ -11,7 +12,7 @@ const SETS = [
   { slug: 'sprout', title: '芽苗菜' },
   { slug: 'thumb', title: '拇指' },
   { slug: 'pelio', title: '佩欧' },
-] as const
+] as const satisfies readonly { slug: string; title: TextKey }[]
 
 const SET_SIZE = 12
 
