@@ -13,6 +13,8 @@ export interface FormAvatarsPorts<Core extends OwnedCore> {
   upload(core: Core, bytes: Uint8Array, ownDid?: string): Promise<string>
 }
 
+export type FormAvatars = ReturnType<typeof createFormAvatars>
+
 /** The pictures of a form that the page opened in a session, uploaded in the account's turn. */
 export function createFormAvatars<Core extends OwnedCore>(ports: FormAvatarsPorts<Core>) {
   const { owner, host, upload } = ports

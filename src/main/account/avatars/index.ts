@@ -6,4 +6,4 @@ export {
   type GroupAvatarHost,
 } from './avatar-host.ts'
 export { builtinAvatarUrl } from './avatar-url.ts'
-export { createFormAvatars, type FormAvatarsPorts } from './form-avatars.ts'
+export { createFormAvatars, type FormAvatars, type FormAvatarsPorts } from './form-avatars.ts'
