@@ -1,5 +1,6 @@
 import type { ChatMessage } from '@quorl/app-core/domains/message'
 import { firstUrl } from '@quorl/app-core/lib'
+import { REACTION_EMOJIS } from '@quorl/ui-shared/emoji'
 import type {
   ChatMessageView,
   LinkPreviewView,
@@ -9,9 +10,6 @@ import type {
 import { excerpt } from './excerpt.ts'
 import type { BodyView, ProjectBody } from './message-body.ts'
 import { describeMessage, type MessageContent } from './message-content.ts'
-
-/** In the order in which they are offered. */
-const REACTION_EMOJIS = ['❤️', '👍', '👎', '🔥', '🥰', '👏', '😄']
 
 function rank(emoji: string): number {
   const place = REACTION_EMOJIS.indexOf(emoji)
