@@ -1,15 +1,7 @@
 import { loginAsset } from '@quorl/ui-shared/assets'
-import { AppTextInput, PrimaryButton } from '@quorl/ui-shared/components'
-import { directionOf, type LoginText, type UiLocale } from '@quorl/ui-shared/i18n'
-import { R } from '@quorl/ui-shared/theme'
+import type { LoginText, UiLocale } from '@quorl/ui-shared/i18n'
 import { useLayoutEffect, useRef, useState } from 'react'
-import {
-  DesktopDialogHeading,
-  DesktopModal,
-  Picture,
-  stepByArrows,
-  useScrollIndicators,
-} from '../product-ui/index.ts'
+import { DesktopDialog, Picture, SearchField, stepByArrows } from '../product-ui/index.ts'
 import { filterLanguageItems, type LanguageChoice, languagePickerItems } from './language-items.ts'
 import './language-picker-dialog.css'
 
@@ -39,35 +31,21 @@ export function LanguagePickerDialog({
   }, [])
 
   return (
-    <DesktopModal
+    <DesktopDialog
+      title={labels.title}
+      closeLabel={labels.close}
+      locale={locale}
       className="language-picker"
       initialFocus="input"
-      insetBackdrop
-      aria-labelledby="language-title"
-      dir={directionOf(locale)}
-      lang={locale}
-      onCancel={onDismiss}
-      onScrollCapture={useScrollIndicators()}
+      secondary={{ label: labels.cancel, onPress: onDismiss }}
+      primary={{ label: labels.confirm, onPress: () => onConfirm(draft) }}
+      onClose={onDismiss}
     >
-      <DesktopDialogHeading
-        titleId="language-title"
-        title={labels.title}
-        closeLabel={labels.close}
-        onClose={onDismiss}
-      />
-      <div className="language-search">
-        <Picture {...loginAsset('languageSearch')} />
-        <AppTextInput
-          aria-label={labels.search}
-          placeholder={labels.search}
-          value={query}
-          onChangeText={setQuery}
-        />
-      </div>
+      <SearchField label={labels.search} value={query} onChangeText={setQuery} />
       <div
         ref={list}
         role="radiogroup"
-        aria-labelledby="language-title"
+        aria-label={labels.title}
         className="language-list"
         onKeyDown={(event) => stepByArrows(event, { wraps: true })?.click()}
       >
@@ -91,19 +69,6 @@ export function LanguagePickerDialog({
           </button>
         ))}
       </div>
-      <footer>
-        <button type="button" onClick={onDismiss}>
-          {labels.cancel}
-        </button>
-        <PrimaryButton
-          label={labels.confirm}
-          height={44}
-          radius={R.md}
-          fontSize={15}
-          textStyle={{ lineHeight: 20 }}
-          onPress={() => onConfirm(draft)}
-        />
-      </footer>
-    </DesktopModal>
+    </DesktopDialog>
   )
 }

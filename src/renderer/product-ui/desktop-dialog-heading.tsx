@@ -1,4 +1,5 @@
 import { shellAsset } from '@quorl/ui-shared/assets'
+import type { ReactNode } from 'react'
 import { IconButton } from './icon-button.tsx'
 import './desktop-dialog-heading.css'
 
@@ -8,7 +9,11 @@ interface DesktopDialogHeadingProps {
   title: string
   bold?: boolean
   closeLabel: string
+  closeTestId?: string
   busy?: boolean
+  /** What stands on either side of the title. */
+  before?: ReactNode
+  after?: ReactNode
   onClose: () => void
 }
 
@@ -17,16 +22,22 @@ export const DesktopDialogHeading = ({
   title,
   bold,
   closeLabel,
+  closeTestId,
   busy,
+  before,
+  after,
   onClose,
 }: DesktopDialogHeadingProps) => (
   <header className="dialog-heading">
+    {before}
     <h2 id={titleId} data-bold={bold}>
       {title}
     </h2>
+    {after}
     <IconButton
       label={closeLabel}
       icon={shellAsset('panelClose')}
+      data-testid={closeTestId}
       disabled={busy}
       onClick={onClose}
     />

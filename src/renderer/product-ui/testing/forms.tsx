@@ -32,16 +32,16 @@ const pictures: AvatarCatalogEntry[] = ['Animals', 'Clay'].flatMap((name, kind) 
 )
 
 const failure = { ok: false, error: { code: 'ERR_MADE_UP' } } as const
-const answer = <T,>(value: T): BridgeResult<T> => (program.fails ? failure : { ok: true, value })
+const answer = <T,>(value: T): BridgeResult<T> => (madeUp.fails ? failure : { ok: true, value })
 
 declare global {
   /** For whoever drives the page. */
-  var program: { fails: boolean; asked: string[] }
+  var madeUp: { fails: boolean; asked: string[] }
 }
-globalThis.program = { fails: false, asked: [] }
+globalThis.madeUp = { fails: false, asked: [] }
 
 const search = createPagedSearch(async ({ query, cursor }): Promise<BridgeResult<Page<string>>> => {
-  program.asked.push(`${query}:${cursor ?? ''}`)
+  madeUp.asked.push(`${query}:${cursor ?? ''}`)
   await new Promise((resolve) => setTimeout(resolve, 50))
   const start = Number(cursor ?? 0)
   const found = people.filter((name) => name.includes(query))

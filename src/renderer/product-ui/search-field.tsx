@@ -1,0 +1,37 @@
+import { loginAsset } from '@quorl/ui-shared/assets'
+import { AppTextInput } from '@quorl/ui-shared/components'
+import { Picture, type PictureProps } from './picture.tsx'
+import './search-field.css'
+
+interface SearchFieldProps {
+  /** Its name, which it also shows while it is empty. */
+  label: string
+  icon?: PictureProps
+  value: string
+  readOnly?: boolean
+  onChangeText: (text: string) => void
+  /** Enter, unless an input method takes it. */
+  onEnter?: () => void
+}
+
+export const SearchField = ({
+  label,
+  icon = loginAsset('languageSearch'),
+  onEnter,
+  ...rest
+}: SearchFieldProps) => (
+  <div className="search-field">
+    <Picture {...icon} />
+    <AppTextInput
+      {...rest}
+      aria-label={label}
+      placeholder={label}
+      autoCapitalize="none"
+      autoCorrect="off"
+      spellCheck={false}
+      onKeyDown={({ key, nativeEvent }) => {
+        if (key === 'Enter' && !nativeEvent.isComposing) onEnter?.()
+      }}
+    />
+  </div>
+)
