@@ -8,7 +8,6 @@ import {
   eventually,
   listOf,
   openOnly,
-  quit,
   restart,
   signedIn,
   skipTime,
@@ -150,7 +149,7 @@ describe('a text', () => {
   it('shows the reaction that came while the program was closed, once its chat is opened', async () => {
     const { net, alice, bob } = await aliceAndBob()
     const [{ id: messageId }] = await bob.chat.rows()
-    await quit(alice.desk)
+    await alice.desk.stop()
     await bob.chat.run({ action: 'set-reaction', messageId, emoji: '👍', selected: true })
     const reacted = [{ reactions: [{ emoji: '👍', count: 1 }] }]
     await eventually(async () => expect(await bob.chat.rows()).toMatchObject(reacted))
@@ -212,7 +211,7 @@ describe('a message', () => {
   it('waits at the store until the block list has come', async () => {
     const { net, alice, bob } = await aliceAndBob()
     const carol = await signedIn(net)
-    await quit(bob.desk)
+    await bob.desk.stop()
     await alice.chat.write('blocked')
     await (await chatWith(carol.desk, bob.did)).write('welcome')
     await expectStatuses(alice.chat, 'delivered', 'sent')
@@ -235,7 +234,7 @@ describe('a message', () => {
   it('of somebody who was blocked is not confirmed by the receipts that follow', async () => {
     const { net, alice, bob } = await aliceAndBob()
     const blocks = net.state.accounts.get(bob.did)?.blocks
-    await quit(bob.desk)
+    await bob.desk.stop()
     await alice.chat.write('blocked')
     await expectStatuses(alice.chat, 'delivered', 'sent')
     blocks?.set(alice.did, Date.now())
@@ -297,7 +296,7 @@ describe('with a relay that fails', () => {
       await alice.chat.write('once')
       await eventually(async () => expect(await failuresOf(alice.desk)).toBeGreaterThan(0))
       const { sentDev, sentSeq } = lastRow(alice.desk) ?? {}
-      await quit(alice.desk)
+      await alice.desk.stop()
       expect(fault.hits).toBeGreaterThan(0)
       fault.lift()
 

@@ -1,8 +1,8 @@
-import { createAppCore } from '@quorl/app-core/api'
 import { type PhoneAccount, type ServiceNetwork, startServiceNetwork } from '@quorl/dev-network'
 import { expect, onTestFinished, vi } from 'vitest'
 import type { ChatThreadHandle, ThreadCommand } from '../../src/bridge/chat/index.ts'
 import { DEADLINE, type Desk, startDesk } from './desk.ts'
+import { createMachine } from './machine.ts'
 
 export const eventually = <T>(check: () => T | Promise<T>) => vi.waitFor(check, DEADLINE)
 
@@ -151,17 +151,9 @@ export async function alone(received = 1) {
   return { net, desk, peer, ids, chat: await chatWith(desk, peer) }
 }
 
-/** The process has one core environment: the programs that stay need one when its owner goes. */
-export async function quit(desk: Desk): Promise<void> {
-  const standIn = createAppCore({ ...desk.login, log: { trace() {} }, serverTimeNow: Date.now })
-  onTestFinished(standIn.stop)
-  standIn.start()
-  await desk.stop()
-}
-
 export async function restart(net: ServiceNetwork, desk: Desk): Promise<Desk> {
-  await quit(desk)
-  const again = await startDesk(net, desk.profile)
+  await desk.stop()
+  const again = await startDesk(net, createMachine(desk))
   await again.data().ready
   return again
 }

@@ -1,6 +1,6 @@
 import { EventEmitter } from 'node:events'
-import type { PhoneAccount, ServiceNetwork } from '@quorl/dev-network'
-import { onTestFinished, vi } from 'vitest'
+import type { ServiceNetwork } from '@quorl/dev-network'
+import { vi } from 'vitest'
 import { createChatClient } from '../../src/bridge/chat/chat-client.ts'
 import { type ChatThreadHandle, unpackThread } from '../../src/bridge/chat/index.ts'
 import { createMessagesClient } from '../../src/bridge/chat/messages-client.ts'
@@ -8,11 +8,12 @@ import { type Host, openTransport } from '../../src/bridge/clients/transport.ts'
 import { createConversationsClient } from '../../src/bridge/conversations/client.ts'
 import type { Channel } from '../../src/bridge/index.ts'
 import { dataOf } from '../../src/main/account/data/index.ts'
-import { createProfile } from '../../src/main/account/devices/testing/program.ts'
 import { createProductWindow } from '../../src/main/ipc/index.ts'
 import { ENTRY, TestPage } from '../../src/main/ipc/testing/desktop.ts'
 import type { Frame, Ipc, Page, ShellWindow, WindowEvents } from '../../src/shell/index.ts'
-import { openWindowless } from './windowless.ts'
+import type { Machine } from './machine.ts'
+import { startProgram } from './program.ts'
+import type { DesktopPorts } from './windowless.ts'
 
 /** Long enough for a machine that is busy with other tests. */
 export const DEADLINE = { timeout: 20_000, interval: 50 }
@@ -60,21 +61,24 @@ function connect(window: TestWindow): { ipc: Ipc; host: Host } {
 
 export type Desk = Awaited<ReturnType<typeof startDesk>>
 
-/** The whole main process with a window that only it can see, driven by the page's own clients. */
-export async function startDesk(net: ServiceNetwork, profile = createProfile()) {
+/** `startProgram` with a window that only the program can see, driven by the page's own clients. */
+export async function startDesk(
+  net: ServiceNetwork,
+  machine?: Machine,
+  options?: Partial<DesktopPorts>,
+) {
   const copied: string[] = []
   const badge = vi.fn(() => true)
   const window = new TestWindow()
   const { ipc, host } = connect(window)
-  const program = await openWindowless({
-    services: net.services,
-    profile,
+  const program = await startProgram(net, machine, {
+    ...options,
     ipc,
     entryUrl: ENTRY,
     setBadge: badge,
     copyText: async (text) => void copied.push(text),
   })
-  const { login, findData, system, owner, windows } = program
+  const { findData, system, owner, windows } = program
 
   system.attachWindow(window)
   windows.attach(
@@ -85,39 +89,14 @@ export async function startDesk(net: ServiceNetwork, profile = createProfile()) 
   const available = { available: true } as const
   const chat = createChatClient(client('chat'), available)
 
-  let stopping: Promise<void> | undefined
-  function stop(): Promise<void> {
-    stopping ??= program.close()
-    return stopping
-  }
-  onTestFinished(stop)
-
   return {
-    profile,
-    login,
-    owner,
+    ...program,
     window,
     copied,
     badge,
-    stop,
     conversations: createConversationsClient(client('conversations'), available),
     messages: createMessagesClient(client('messages'), available),
-    session: owner.session,
-    core: program.core,
     data: () => dataOf(findData, program.core(), owner.session()),
-
-    /** The phone answers until it is heard: the code shows before the program listens. */
-    async signIn(phone: PhoneAccount): Promise<void> {
-      let code: string | undefined
-      const scanning = setInterval(() => code && net.phone.endorse(phone, code), DEADLINE.interval)
-      try {
-        await program.signIn((shown) => {
-          code = shown
-        })
-      } finally {
-        clearInterval(scanning)
-      }
-    },
 
     async open(conversationId: string): Promise<ChatThreadHandle> {
       const session = owner.session()

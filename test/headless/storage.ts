@@ -1,4 +1,6 @@
-import { randomBytes } from 'node:crypto'
+import { randomBytes, randomUUID } from 'node:crypto'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
 import type { PreferencePort } from '@quorl/app-core/storage'
 import type { DesktopStorage } from '../../src/main/desktop/storage/index.ts'
 import type { Life } from './life.ts'
@@ -10,6 +12,8 @@ export const createDisk = () => ({
   installId: randomBytes(16).toString('hex'),
   preferences: new Map<string, string>(),
   secrets: new Map<string, string>(),
+  /** A directory that is made at its first use, and removed after the test. */
+  databases: join(tmpdir(), `quorl-disk-${randomUUID()}`),
 })
 
 export const secretsOn = ({ secrets }: Disk, { read, write }: Life) => ({

@@ -3,43 +3,65 @@ import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import type { MessageApi } from '@quorl/app-core/api'
 import { createIdentityContext } from '@quorl/app-core/domains/identity/accounts'
+import { createServerClock } from '@quorl/app-core/gateways'
 import { createDesktopLifecycle } from '@quorl/platform-desktop/lifecycle'
 import { createDesktopSqlDriver } from '@quorl/platform-desktop/sql'
+import { createDesktopWaku } from '@quorl/platform-desktop/waku'
 import { testEncryption } from '../../packages/platform-desktop/src/storage/testing/encryption.ts'
 import type { DesktopServices } from '../../src/main/desktop/services/index.ts'
 import { createDesktopStorage } from '../../src/main/desktop/storage/index.ts'
+import type { PairLogin } from '../../src/main/features/login/index.ts'
 import { createProgram, type ProgramPorts } from '../../src/main/start/program.ts'
 import type { Ipc } from '../../src/shell/index.ts'
 
-export interface WindowlessOptions
+/** What it runs on: the disk, the clock and the network. */
+export type MachinePorts = Pick<ProgramPorts, 'driver' | 'network' | 'storage'>
+
+export interface DesktopPorts
   extends Partial<
-    Pick<ProgramPorts, 'copyText' | 'driver' | 'entryUrl' | 'ipc' | 'setBadge' | 'storage'>
+    Pick<
+      ProgramPorts,
+      'cleanup' | 'copyText' | 'entryUrl' | 'firstScreen' | 'ipc' | 'setBadge' | 'systemLifecycle'
+    >
   > {
   readonly services: Omit<DesktopServices, 'proverBaseUrl'>
-  readonly profile: string
 }
 
 export type Windowless = Awaited<ReturnType<typeof openWindowless>>
 
 const NO_IPC: Ipc = { handle() {}, remove() {}, post() {} }
 
-/** The whole main process on a desktop that has neither a keyring nor a screen. */
-export async function openWindowless({ services, profile, ...desktop }: WindowlessOptions) {
+/** The files of a profile, and the machine's own clock and network. */
+const realMachine = (profile: string): MachinePorts => ({
+  storage: createDesktopStorage(profile, testEncryption(), 'linux'),
+  driver: createDesktopSqlDriver({ directory: join(profile, 'account-databases') }),
+  network: { clock: createServerClock(), fetch, createWaku: createDesktopWaku },
+})
+
+/**
+ * The whole main process on a desktop that has neither a keyring nor a screen. It runs on a profile's
+ * files, or on a machine that the test has made up (`createMachine`).
+ */
+export async function openWindowless({
+  services,
+  ...options
+}: DesktopPorts & (MachinePorts | { readonly profile: string })) {
+  const machine = 'profile' in options ? realMachine(options.profile) : options
   const steps: (() => unknown)[] = []
-  const storage = desktop.storage ?? createDesktopStorage(profile, testEncryption(), 'linux')
-  const network = () => ({ onlineHint: true, interfaces: '' })
-  const system = createDesktopLifecycle(new EventEmitter(), network)
+  const system = createDesktopLifecycle(new EventEmitter(), () => ({
+    onlineHint: true,
+    interfaces: '',
+  }))
   const { accounts, identity, pairLogin, windows } = createProgram({
     config: { proverBaseUrl: '', ...services },
-    driver: createDesktopSqlDriver({ directory: join(profile, 'account-databases') }),
     ...system,
     context: createIdentityContext(),
     ipc: NO_IPC,
     entryUrl: '',
     setBadge: () => false,
     copyText: async () => {},
-    ...desktop,
-    storage,
+    ...options,
+    ...machine,
     closeLater: (step) => void steps.push(step),
   })
   if (!accounts || !pairLogin) throw new Error('there is no network')
@@ -55,6 +77,7 @@ export async function openWindowless({ services, profile, ...desktop }: Windowle
   return {
     ...accounts,
     system,
+    identity,
     owner,
     windows,
 
@@ -63,22 +86,22 @@ export async function openWindowless({ services, profile, ...desktop }: Windowle
     until,
 
     /** Shows its code to `scan`, and completes when that has let it in. */
-    async signIn(scan: (code: string) => void): Promise<void> {
+    async signIn(scan: (code: string) => void, page: PairLogin = pairLogin): Promise<void> {
       const { promise, resolve, reject } = Promise.withResolvers<void>()
-      const release = pairLogin.subscribe(() => {
-        const { data } = pairLogin.getSnapshot()
+      const release = page.subscribe(() => {
+        const { data } = page.getSnapshot()
         if (data.phase === 'waiting-scan') scan(data.qr)
         if (data.phase === 'authenticated') resolve()
         if (data.phase === 'failed' || data.phase === 'expired') reject(new Error(data.phase))
       })
-      await Promise.all([pairLogin.start(), promise]).finally(release)
+      await Promise.all([page.start(), promise]).finally(release)
     },
 
     async close(): Promise<void> {
       system.beginQuit()
       for (const step of steps.reverse()) await step()
       system.dispose()
-      await storage.close()
+      await machine.storage.close()
     },
   }
 }

@@ -11,6 +11,8 @@ import {
   type AttachConversations,
   createLoginServices,
   type LoginServices,
+  type LoginServicesOptions,
+  type NetworkPorts,
 } from '../account/devices/index.ts'
 import { createMessagePipeline } from '../account/pipeline/index.ts'
 import { bindUnreadBadge } from '../desktop/platform/index.ts'
@@ -18,8 +20,9 @@ import type { DesktopServices } from '../desktop/services/index.ts'
 import type { DesktopStorage } from '../desktop/storage/index.ts'
 import { listedConversationPref } from '../features/conversations/index.ts'
 
-export interface AccountsPorts {
+export interface AccountsPorts extends Pick<LoginServicesOptions, 'cleanup'> {
   readonly config: DesktopServices
+  readonly network: NetworkPorts
   readonly storage: DesktopStorage
   /** Opens the accounts' databases. */
   readonly driver: DesktopSqlDriver

@@ -1,6 +1,8 @@
 import { join } from 'node:path'
 import { pathToFileURL } from 'node:url'
+import { createServerClock } from '@quorl/app-core/gateways'
 import { createDesktopSqlDriver } from '@quorl/platform-desktop/sql'
+import { createDesktopWaku } from '@quorl/platform-desktop/waku'
 import type { MenuItem, Shell, ShellWindow } from '../../shell/index.ts'
 import { desktopTrace, installDesktopLog } from '../desktop/log/index.ts'
 import { createDesktopPlatform } from '../desktop/platform/index.ts'
@@ -65,6 +67,7 @@ export async function openProgram(options: ProgramOptions): Promise<void> {
     config: services,
     storage,
     driver: createDesktopSqlDriver({ directory: databases }),
+    network: { clock: createServerClock(), fetch, createWaku: createDesktopWaku },
     ...platform.ports,
     firstScreen: firstScreen.promise,
     ipc: shell.ipc,

@@ -13,7 +13,7 @@ export {
   rotateSpkBytes,
 } from './accounts/index.ts'
 export { type BlockEntry, type BlockGateway, createBlockGateway } from './blocks.ts'
-export { isClockRejection, type ServerClock } from './clock.ts'
+export { createServerClock, isClockRejection, type ServerClock } from './clock.ts'
 export {
   type ConvPref,
   type ConvPrefGateway,

@@ -1,4 +1,4 @@
-import { createServerClock } from './clock.ts'
+import { createServerClock, type ServerClock } from './clock.ts'
 import { createExchange, createJsonClient, createLanes } from './http/index.ts'
 import { createStoreRoutes, createSwarmLookup, type SwarmPorts } from './routing/index.ts'
 import {
@@ -11,6 +11,8 @@ import {
 export interface ServicePorts extends Pick<SwarmPorts, 'kv' | 'restUrls' | 'bumpSync'> {
   /** Null while nobody is signed in. */
   loadDeviceSession(): Promise<SigningSession | null>
+  readonly clock?: ServerClock
+  readonly fetch?: typeof globalThis.fetch
 }
 
 export type ServiceClient = ReturnType<typeof createServiceClient>
@@ -20,8 +22,8 @@ export type ServiceClient = ReturnType<typeof createServiceClient>
  * hands `store` to the gateways of the stores, `json` to those of the other services.
  */
 export function createServiceClient({ loadDeviceSession, ...ports }: ServicePorts) {
-  const clock = createServerClock()
-  const exchange = createExchange(clock)
+  const { clock = createServerClock() } = ports
+  const exchange = createExchange(clock, ports.fetch)
   const { postProto, setServiceErrorObserver } = createStoreTransport(exchange)
   const swarm = createSwarmLookup({ ...ports, ...clock, postProto })
   const store: StorePorts = {

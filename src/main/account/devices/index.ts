@@ -1,4 +1,9 @@
 /** Signing in, and what all accounts of the program share. */
-export { createLoginServices, type LoginServices } from './login-services.ts'
+export {
+  createLoginServices,
+  type LoginServices,
+  type LoginServicesOptions,
+} from './login-services.ts'
 export type { AttachConversations } from './login-source.ts'
+export type { NetworkPorts } from './network.ts'
 export type { PairLoginDeps, PairOfferSecrets } from './pairing.ts'

@@ -20,7 +20,7 @@ import type { CleanupFactory } from './cleanup.ts'
 import { createDeviceStorage } from './device-storage.ts'
 import { createInstallation, createInstalledDevice } from './installation.ts'
 import { type AttachConversations, createLoginSource } from './login-source.ts'
-import { createRelayNetwork } from './network.ts'
+import { createRelayNetwork, type NetworkPorts } from './network.ts'
 import { createPairing, type PairLoginDeps } from './pairing.ts'
 import { createRevocation } from './revocation.ts'
 import {
@@ -31,6 +31,7 @@ import {
 export interface LoginServicesOptions {
   readonly storage: Pick<DesktopStorage, 'preferences' | 'secureStorage'>
   readonly config: DesktopServices
+  readonly network: NetworkPorts
   readonly attachConversations?: AttachConversations
   /** A restored account leaves the network alone until this has settled. */
   readonly firstScreen?: Promise<void>
@@ -43,17 +44,19 @@ export type LoginServices = ReturnType<typeof createLoginServices>
 
 /** What it takes to sign in, made once, and what all accounts share from then on. */
 export function createLoginServices(options: LoginServicesOptions) {
-  const { storage, config, attachConversations, cleanup, context = identityContext } = options
+  const { storage, config, network, attachConversations, cleanup } = options
+  const { context = identityContext } = options
   const { preferences, secureStorage } = storage
   const kv = createKv(preferences)
   const services = createServiceClient({
+    ...network,
     kv,
     restUrls: () => relays.restUrls(),
     bumpSync: (outcome) => engine.timing.bumpSync(outcome),
     loadDeviceSession: () => device.loadDeviceSession(),
   })
   const { clock, store } = services
-  const relays = createRelayNetwork(config, storage, services)
+  const relays = createRelayNetwork(config, storage, services, network.createWaku)
   const accountGateway = createAccountGateway(store)
   const remarkKey = createRemarkKey(secureStorage)
   const installation = createInstallation(kv)

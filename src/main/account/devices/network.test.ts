@@ -1,11 +1,11 @@
 import { createServiceClient } from '@quorl/app-core/gateways'
 import { createKv } from '@quorl/app-core/storage'
 import { expect, it, onTestFinished } from 'vitest'
-import { createDisk, immortal, storageOn } from '../../../../test/headless/index.ts'
+import { createMachine } from '../../../../test/headless/machine.ts'
 import { createRelayNetwork } from './network.ts'
 
 it('says that there is no relay where the services name none', async () => {
-  const storage = storageOn(createDisk(), immortal)
+  const { storage, network } = createMachine().ports
   const services = createServiceClient({
     kv: createKv(storage.preferences),
     restUrls: async () => [],
@@ -13,7 +13,7 @@ it('says that there is no relay where the services name none', async () => {
     loadDeviceSession: async () => null,
   })
   const none = { relaySeedUrl: '', relayRestUrls: [], relayPeer: '' }
-  const relays = createRelayNetwork(none, storage, services)
+  const relays = createRelayNetwork(none, storage, services, network.createWaku)
   onTestFinished(relays.close)
 
   await expect(relays.restUrls()).rejects.toThrow('ERR_DESKTOP_RELAY_UNAVAILABLE')

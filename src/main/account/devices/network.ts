@@ -3,10 +3,11 @@ import {
   createRelayDiscovery,
   createRelaySelection,
   isPermanentLightPushFailure,
+  type ServerClock,
   type ServiceClient,
   verifyRelayRecord,
 } from '@quorl/app-core/gateways'
-import { createDesktopWaku, type WakuTransport } from '@quorl/platform-desktop/waku'
+import type { DesktopWakuOptions, WakuTransport } from '@quorl/platform-desktop/waku'
 import type { Relays } from '../../desktop/services/index.ts'
 import { DesktopSessionError } from '../../desktop/session-error.ts'
 import type { DesktopStorage } from '../../desktop/storage/index.ts'
@@ -14,11 +15,19 @@ import type { DesktopStorage } from '../../desktop/storage/index.ts'
 const WAKU_CLUSTER_ID = 57_180
 const WAKU_SHARD = 0
 
+/** How the program reaches its services and relays, and knows their time. */
+export interface NetworkPorts {
+  readonly clock: ServerClock
+  readonly fetch: typeof globalThis.fetch
+  createWaku(options: DesktopWakuOptions): WakuTransport
+}
+
 /** The relays that serve this installation, and the one connection that all its accounts share. */
 export function createRelayNetwork(
   { relaySeedUrl, relayRestUrls, relayPeer }: Relays,
   { preferences, secureStorage }: Pick<DesktopStorage, 'preferences' | 'secureStorage'>,
   { clock: { serverTimeNow }, json: { httpGetJson } }: Pick<ServiceClient, 'clock' | 'json'>,
+  createWaku: NetworkPorts['createWaku'],
 ) {
   const staticPeers = relayPeer === '' ? [] : [relayPeer]
   const directory = createRelayDiscovery({
@@ -48,7 +57,7 @@ export function createRelayNetwork(
   }
 
   async function openTransport(): Promise<WakuTransport> {
-    return createDesktopWaku({
+    return createWaku({
       secureStorage,
       peers,
       mayFailOver: (error) => !isPermanentLightPushFailure(classifyLightPushFailure(error)),

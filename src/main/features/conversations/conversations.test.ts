@@ -9,12 +9,12 @@ import {
   eventually,
   listOf,
   peerOf,
-  quit,
   receive,
   refused,
   restart,
 } from '../../../../test/headless/chats.ts'
 import { type Desk, startDesk } from '../../../../test/headless/desk.ts'
+import { createMachine } from '../../../../test/headless/machine.ts'
 import type { ConversationListData } from '../../../bridge/conversations/index.ts'
 import type { SnapshotChange } from '../../../bridge/index.ts'
 
@@ -48,7 +48,7 @@ it('keeps drafts, pins, mutes, what is hidden or deleted, and the order, also of
   ])
   await eventually(() => expect(desk.badge).toHaveBeenLastCalledWith(3))
 
-  await quit(desk)
+  await desk.stop()
   await net.close()
   const again = await restart(net, desk)
   expect(await listOf(again)).toEqual(list)
@@ -115,12 +115,12 @@ it('tells the page of each change, without frames, and of another account', asyn
 it('says so when the database cannot be read, and takes no messages that it would lose', async () => {
   const { net, desk, chat } = await alone()
   const { conversationId } = chat
-  await quit(desk)
-  const directory = join(desk.profile, 'account-databases')
+  await desk.stop()
+  const directory = desk.disk.databases
   for (const file of readdirSync(directory)) writeFileSync(join(directory, file), 'x'.repeat(8192))
   const admissions = net.faults.on({ path: '/v1/privacy/get' }, { delay: 0 })
 
-  const again = await startDesk(net, desk.profile)
+  const again = await startDesk(net, createMachine(desk))
   await again.data().ready
   await again.core().messages.reconnect()
   const conversations = { status: 'failed', error: { code: 'ERR_CONVERSATIONS_LOAD' } }

@@ -7,6 +7,8 @@ export interface ExchangeOptions {
   timeoutMs: number
   signal?: AbortSignal
   timeoutText?: string
+  /** In place of the process's own. */
+  fetch?: typeof globalThis.fetch
   /** Told as soon as the answer begins, before its body is read. */
   onHead?(response: Pick<Response, 'status' | 'headers'>): void
 }
@@ -24,8 +26,10 @@ export interface Answer {
 export async function fetchText(
   url: string,
   init: RequestInit,
-  { timeoutMs, signal: cancelled, timeoutText = '请求超时', onHead }: ExchangeOptions,
+  options: ExchangeOptions,
 ): Promise<Answer> {
+  const { timeoutMs, signal: cancelled, timeoutText = '请求超时', onHead } = options
+  const { fetch = globalThis.fetch } = options
   const timeout = new AbortController()
   const timer = setTimeout(() => timeout.abort(), timeoutMs)
   const signal = cancelled ? AbortSignal.any([timeout.signal, cancelled]) : timeout.signal
@@ -54,12 +58,14 @@ function describe(error: unknown): string {
 export type Exchange = typeof fetchText
 
 /** `fetchText` for the services whose time counts: each of their answers is shown to the clock. */
-export function createExchange({
-  observeServerDate,
-}: Pick<ServerClock, 'observeServerDate'>): Exchange {
+export function createExchange(
+  { observeServerDate }: Pick<ServerClock, 'observeServerDate'>,
+  fetch?: ExchangeOptions['fetch'],
+): Exchange {
   return (url, init, options) => {
     const sentAt = Date.now()
     return fetchText(url, init, {
+      fetch,
       ...options,
       onHead(response) {
         observeServerDate(url, response.headers.get('date'), sentAt, Date.now())

@@ -4,8 +4,10 @@ import { join } from 'node:path'
 import { createIdentityContext } from '@quorl/app-core/domains/identity/accounts'
 import { createRemarkKey } from '@quorl/app-core/domains/identity/device'
 import { decodePairMessage, type PairChannelMessage } from '@quorl/app-core/domains/identity/pair'
+import { createServerClock } from '@quorl/app-core/gateways'
 import type { PhoneAccount, ServiceNetwork } from '@quorl/dev-network'
 import type { StringEncryption } from '@quorl/platform-desktop/storage'
+import { createDesktopWaku } from '@quorl/platform-desktop/waku'
 import { expect, onTestFinished, vi } from 'vitest'
 import { sealEndorsement } from '../../../../../dev-network/src/phone/endorsement.ts'
 import { readOffer } from '../../../../../dev-network/src/phone/offer.ts'
@@ -72,6 +74,7 @@ export function createProgram(net: ServiceNetwork, options: ProgramOptions = {})
   const login = createLoginServices({
     storage,
     config: { proverBaseUrl: '', ...net.services },
+    network: { clock: createServerClock(), fetch, createWaku: createDesktopWaku },
     attachConversations,
     cleanup: options.cleanup?.(storage),
     context: createIdentityContext(),

@@ -1,0 +1,141 @@
+import { AsyncLocalStorage } from 'node:async_hooks'
+import { createServerClock, type ServerClock } from '@quorl/app-core/gateways'
+import type { DesktopDatabase, DesktopSqlDriver } from '@quorl/persistence/database'
+import { createDesktopSqlDriver } from '@quorl/platform-desktop/sql'
+import { createDesktopWaku, type WakuTransport } from '@quorl/platform-desktop/waku'
+import type { ProgramPorts } from '../../src/main/start/program.ts'
+import { immortal, type Life } from './life.ts'
+import { createDisk, type Disk, storageOn } from './storage.ts'
+
+export interface MachineOptions {
+  /** What an earlier run has left. */
+  readonly disk?: Disk
+  readonly life?: Life
+  /** One that is off, or that the test moves: see `createClock`. */
+  readonly clock?: ServerClock
+  /** How long it waits for a relay. */
+  readonly timeoutMs?: number
+}
+
+/** Requests that only look, by the end of their path. All others count as writes. */
+const LOOKS =
+  /\/(account-ik|batch-get|check|devices|get|list|messages|prekey-bundle|relay-stat|relays|resolve|search|swarm-lookup)$/
+
+/** Tells the time as the test wants it, and nothing corrects that. */
+export function createClock(aheadMs = 0) {
+  let ahead = aheadMs
+  return {
+    ...createServerClock(),
+    serverTimeNow: (): number => Date.now() + ahead,
+    move(ms: number): void {
+      ahead += ms
+    },
+  }
+}
+
+export type Machine = ReturnType<typeof createMachine>
+
+/**
+ * The disk, the clock and the network of one run of the program, as `createProgram` takes them. Every
+ * write passes the `life` by its name: a secret or a preference by its key, a change of the database
+ * as "rows", a request by its path, and what goes through the relay as "publish". After `kill` the
+ * next run starts on the same `disk`.
+ */
+export function createMachine(options: MachineOptions = {}) {
+  const { disk = createDisk(), life = immortal, clock = createServerClock(), timeoutMs } = options
+  const never = new Promise<never>(() => {})
+  const killed = Promise.withResolvers<void>()
+  const { promise: cut, reject: pullPlug } = Promise.withResolvers<never>()
+  cut.catch(() => {})
+  let isDead = false
+  const databases = new Set<DesktopDatabase>()
+  const wakus: WakuTransport[] = []
+
+  /** Nothing begins after the end, and nobody hears how it went. */
+  async function alive<T>(work: () => Promise<T>): Promise<T> {
+    if (isDead) return never
+    const [outcome] = await Promise.allSettled([work()])
+    if (isDead) return never
+    if (outcome.status === 'rejected') throw outcome.reason
+    return outcome.value
+  }
+  const read: Life['read'] = (make) => alive(() => life.read(make))
+  const write: Life['write'] = (what, make) => alive(() => life.write(what, make))
+
+  /** A transaction is one write: its end is on the disk as a whole, or not at all. */
+  const transactions = new AsyncLocalStorage<true>()
+  const change = <T>(make: () => Promise<T>): Promise<T> =>
+    transactions.getStore() ? make() : write('rows', make)
+  const look = <T>(make: () => Promise<T>): Promise<T> =>
+    transactions.getStore() ? make() : read(make)
+
+  const living = (db: DesktopDatabase): DesktopDatabase => ({
+    execAsync: (script) => change(() => db.execAsync(script)),
+    runAsync: (sql, ...parameters) => change(() => db.runAsync(sql, ...parameters)),
+    getAllAsync: (sql, ...parameters) => look(() => db.getAllAsync(sql, ...parameters)),
+    getFirstAsync: (sql, ...parameters) => look(() => db.getFirstAsync(sql, ...parameters)),
+    withTransactionAsync(task) {
+      const orNothing = () => Promise.race([transactions.run(true, task), cut])
+      return change(() => db.withTransactionAsync(orNothing))
+    },
+    closeAsync: () => read(() => db.closeAsync()),
+  })
+
+  const files = createDesktopSqlDriver({ directory: disk.databases })
+  const driver: DesktopSqlDriver = {
+    open: (name) =>
+      read(async () => {
+        const db = await files.open(name)
+        databases.add(db)
+        return living(db)
+      }),
+    remove: (name) => write('rows', () => files.remove(name)),
+  }
+
+  const network: ProgramPorts['network'] = {
+    clock,
+    fetch(input, init) {
+      const { pathname } = new URL(input instanceof Request ? input.url : input)
+      const send = () => fetch(input, init)
+      return LOOKS.test(pathname) ? read(send) : write(pathname, send)
+    },
+    createWaku({ secureStorage, peers, ...rest }) {
+      // What holds up a dead program must not hold up the end of its connection.
+      const waku = createDesktopWaku({
+        ...rest,
+        timeoutMs,
+        secureStorage: {
+          get: (key) => Promise.race([secureStorage.get(key), cut]),
+          set: (key, text) => Promise.race([secureStorage.set(key, text), cut]),
+        },
+        peers: peers && (() => Promise.race([peers(), cut])),
+      })
+      wakus.push(waku)
+      return {
+        ...waku,
+        get state() {
+          return waku.state
+        },
+        connect: () => read(waku.connect),
+        disconnect: () => read(waku.disconnect),
+        publish: (...message) => write('publish', () => waku.publish(...message)),
+      }
+    },
+  }
+
+  return {
+    disk,
+    /** Once `kill` is done. */
+    killed: killed.promise,
+    ports: { storage: storageOn(disk, { read, write }), driver, network },
+
+    /** As when the power fails. The program stays silent from then on, and frees its disk. */
+    async kill(): Promise<void> {
+      isDead = true
+      pullPlug(new Error('ERR_KILLED'))
+      const ends = [...databases].map((db) => db.closeAsync())
+      await Promise.all([...ends, ...wakus.map((waku) => waku.disconnect())])
+      killed.resolve()
+    },
+  }
+}
