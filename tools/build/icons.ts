@@ -123,6 +123,9 @@ const FILLED = 0.88
 
 /** Small signs in a large field, which would get lost. */
 const ZOOM: Readonly<Record<string, number>> = {
+  menuReply: 1.15,
+  menuForward: 1.15,
+  messageSelectionForward: 1.15,
   fileMessageCancel: 1.6,
   mediaCancelDownload: 1.25,
   viewerSeekThumb: 1.1,
