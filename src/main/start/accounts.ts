@@ -19,6 +19,7 @@ import { bindUnreadBadge } from '../desktop/platform/index.ts'
 import type { DesktopServices } from '../desktop/services/index.ts'
 import type { DesktopStorage } from '../desktop/storage/index.ts'
 import { listedConversationPref } from '../features/conversations/index.ts'
+import { createAccountParts } from './account-parts.ts'
 
 export interface AccountsPorts extends Pick<LoginServicesOptions, 'cleanup'> {
   readonly config: DesktopServices
@@ -69,6 +70,7 @@ export function createAccounts(ports: AccountsPorts) {
       transport,
       systemLifecycle,
       firstScreen,
+      createParts: createAccountParts,
     })
     const releaseBadge = showUnread(core, data)
     datas.set(core, data)

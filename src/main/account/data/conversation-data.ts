@@ -19,7 +19,7 @@ import {
 import { runMigrations } from '@quorl/persistence/migrations'
 import type { SystemLifecycleEvent } from '@quorl/platform-desktop/lifecycle'
 import { DesktopSessionError } from '../../desktop/session-error.ts'
-import type { AccountTransfers, ChatActions } from './installed.ts'
+import type { InstalledServices } from './installed.ts'
 
 export interface SystemEvents {
   onEvent(listener: (event: SystemLifecycleEvent) => void): () => void
@@ -59,8 +59,12 @@ export function createConversationData(core: AppCore, options: ConversationDataO
   let isOffline = false
   let isClosed = false
   let loadError: ErrorCode | undefined
-  let actions: ChatActions | undefined
-  let transfers: AccountTransfers | undefined
+  /** What is given back: the parts of the account add to it what they bring. */
+  const installed: Partial<InstalledServices> & { readonly loadError: ErrorCode | undefined } = {
+    get loadError() {
+      return loadError
+    },
+  }
 
   const database = createAccountDb({
     driver,
@@ -98,9 +102,12 @@ export function createConversationData(core: AppCore, options: ConversationDataO
       loadAllPrefs: guarded(prefRows.loadAllPrefs),
       upsertPref: prefRows.upsertPref,
     },
-    loadSync: () => Promise.reject(new DesktopSessionError('ERR_CAPABILITY_UNAVAILABLE')),
+    async loadSync() {
+      if (installed.loadPrefSync) return installed.loadPrefSync()
+      throw new DesktopSessionError('ERR_CAPABILITY_UNAVAILABLE')
+    },
     serverTimeNow,
-    applyGroupNotePrefs: async () => {},
+    applyGroupNotePrefs: async (...notes) => installed.applyGroupNotePrefs?.(...notes),
   })
   const messages = createMessageStorage(state, {
     ...chats,
@@ -110,8 +117,8 @@ export function createConversationData(core: AppCore, options: ConversationDataO
     daoLoadOlder: (db: DesktopDatabase, convId: string, oldest: ChatMessage) =>
       chats.loadOlderMessages(db, convId, cursorOf(oldest)),
     serverTimeNow,
-    resetAvatarDisplayCache() {},
-    loadAvatarDisplayCache: async () => {},
+    resetAvatarDisplayCache: () => installed.display?.reset(),
+    loadAvatarDisplayCache: (...account) => installed.display?.load(...account),
     timedHydrate: (_, run) => run(),
     markHydrateOffset() {},
     resumeOutbox: async () => {}, // its texts wait until messages may pass
@@ -146,7 +153,7 @@ export function createConversationData(core: AppCore, options: ConversationDataO
   }
   let closing: Promise<void> | undefined
 
-  return {
+  return Object.assign(installed, {
     accountDid: did,
     deviceId,
     serverTimeNow,
@@ -158,23 +165,12 @@ export function createConversationData(core: AppCore, options: ConversationDataO
     /** Completes when what is stored here has been read, or could not be. */
     ready,
 
-    get loadError(): ErrorCode | undefined {
-      return loadError
+    install(services: Partial<InstalledServices>): void {
+      Object.assign(installed, services)
     },
 
-    get actions(): ChatActions | undefined {
-      return actions
-    },
-    installActions(next: ChatActions): void {
-      actions = next
-    },
-
-    get transfers(): AccountTransfers | undefined {
-      return transfers
-    },
-    installTransfers(next: AccountTransfers): void {
-      transfers = next
-    },
+    /** For the parts: something that a list or a chat may show has changed. */
+    noteChange: listeners.emit,
 
     /** Tells of every change that a list or a chat may show. */
     subscribe(listener: () => void): () => void {
@@ -205,5 +201,5 @@ export function createConversationData(core: AppCore, options: ConversationDataO
       closing ??= close()
       return closing
     },
-  }
+  })
 }

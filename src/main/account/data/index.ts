@@ -8,5 +8,10 @@ export {
 } from './conversation-data.ts'
 export { conversationName } from './conversation-name.ts'
 export { dataOf, type FindData } from './find-data.ts'
-export type { AccountTransfers, ChatActions } from './installed.ts'
+export type {
+  AccountTransfers,
+  AvatarDisplay,
+  ChatActions,
+  InstalledServices,
+} from './installed.ts'
 export { oncePerTurn } from './once-per-turn.ts'

@@ -1,3 +1,7 @@
+import type { PrefSync } from '@quorl/app-core/domains/conversation'
+import type { ConvPref } from '@quorl/app-core/gateways'
+import type { DesktopDatabase } from '@quorl/persistence/database'
+
 /** What a chat needs of the network. */
 export interface ChatActions {
   /** Adds the row, or fails, before it returns: a caller whose text is refused still has it. */
@@ -16,4 +20,21 @@ export interface AccountTransfers {
   hasPending(): Promise<boolean>
   /** Everything on its way fails, visibly. */
   interrupt(): Promise<void>
+}
+
+/** The avatars that the account has stored. */
+export interface AvatarDisplay {
+  reset(): void
+  /** Comes before the timeline is shown, and waits for no network. */
+  load(ownerDid: string, db: DesktopDatabase): Promise<void>
+}
+
+/** What parts of the account add to its data, a line for each. Until then it is not there. */
+export interface InstalledServices {
+  readonly actions: ChatActions
+  readonly transfers: AccountTransfers
+  readonly display: AvatarDisplay
+  /** The way of the conversations' preferences to the account's other devices. */
+  loadPrefSync(): Promise<PrefSync>
+  applyGroupNotePrefs(ownerDid: string, prefs: readonly ConvPref[]): Promise<void>
 }

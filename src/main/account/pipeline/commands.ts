@@ -10,6 +10,8 @@ export interface CommandProviders {
   readonly texts: TextMessages
   readonly lifecycle: PipelineLifecycle
   readonly runtime: RelayService
+  /** Of the account's parts. */
+  readonly added: Partial<MessageCommands>
 }
 
 const pick = <T, Name extends keyof T & keyof MessageCommands>(from: T, ...names: Name[]) =>
@@ -17,7 +19,7 @@ const pick = <T, Name extends keyof T & keyof MessageCommands>(from: T, ...names
 
 /** What `core.messages` can do on the desktop. Any other command fails as not assembled. */
 export function bindCommands(state: MessageState, providers: CommandProviders): void {
-  const { storage, texts, lifecycle, runtime } = providers
+  const { storage, texts, lifecycle, runtime, added } = providers
   state.bindCommands({
     ...pick(storage, 'loadChatForDid', 'loadOlderMessages', 'isPersistReady'),
     ...pick(texts, 'addConversation', 'removeConversation'),
@@ -34,5 +36,6 @@ export function bindCommands(state: MessageState, providers: CommandProviders): 
     ...pick(runtime, 'pullPeerNow', 'settleReceipts'),
     resumeOutbox: texts.outbox.resume,
     stopOutbox: texts.outbox.stop,
+    ...added,
   })
 }

@@ -2,32 +2,33 @@ import type { AppCore } from '@quorl/app-core/api'
 import type { HostPorts } from '@quorl/app-core/domains/message/chat/runtime'
 import type { ConversationData } from '../data/index.ts'
 import type { LoginServices } from '../devices/index.ts'
-import type { AccountContacts } from './contacts.ts'
+import { ABSENT } from './absent.ts'
 import type { EngineStorage } from './engine-storage.ts'
 import type { Senders, TextMessages } from './text-messages.ts'
 import type { AccountTransferWork } from './transfer-work.ts'
 
-export interface HostParts {
+export interface EngineSurroundings {
   readonly core: AppCore
   readonly data: ConversationData
   readonly services: Pick<LoginServices, 'device' | 'directory' | 'prewarmRelays'>
   readonly storage: EngineStorage
-  readonly contacts: AccountContacts
   readonly texts: TextMessages
   readonly work: AccountTransferWork
   /** Filled in by the engine as it starts and stops. */
   readonly senders: Senders
+  /** Of the account's parts. */
+  readonly answers: Partial<HostPorts>
 }
 
 const nothing = () => {}
-const done = async () => {}
 
 /** Everything that the engine reaches outside of itself. */
-export function createHostPorts(parts: HostParts): HostPorts {
-  const { core, data, services, storage, contacts, texts, work, senders } = parts
+export function createHostPorts(around: EngineSurroundings): HostPorts {
+  const { core, data, services, storage, texts, work, senders, answers } = around
   const { messages } = core
 
   return {
+    ...ABSENT.engine,
     ...texts,
     ...storage,
     ...services.device,
@@ -36,22 +37,10 @@ export function createHostPorts(parts: HostParts): HostPorts {
     beginMergeBatch: messages.beginMergeBatch,
     endMergeBatch: messages.endMergeBatch,
     conversationDids: () => messages.conversationDids().filter((did) => did !== ''),
-    hasPrivacyHistory: () => false,
+    hasPrivacyHistory: () => messages.snapshot().some(({ kind }) => kind === 'privacy'),
     setSyncing: messages.setSyncing,
     getSyncedOnce: messages.hasSynced,
     markSyncedOnce: messages.markSyncedOnce,
-
-    contactDids: () =>
-      contacts
-        .getContacts()
-        .filter(({ state }) => state !== 'blocked')
-        .map(({ did }) => did),
-    async refreshBlocksFromStore(did) {
-      await contacts.refreshBlocksFromStore(did)
-    },
-    refreshAfterContactChange: done,
-    setBlockChangedNotifier: contacts.setBlockChangedNotifier,
-    setContactsChangedNotifier: contacts.setContactsChangedNotifier,
 
     setMessageSender(send) {
       senders.text = send && ((...message) => work.track(() => send(...message)))
@@ -65,10 +54,9 @@ export function createHostPorts(parts: HostParts): HostPorts {
     setReactionSender(send) {
       senders.reaction = send
     },
-    setRetryHandler: nothing,
+    /** The timeline pulls by itself. */
     setPeerPullHandler: nothing,
 
-    requestDeviceCheck: nothing,
     prewarmRelaySeed: services.directory.prewarmRelaySeed,
     prewarmRelays: services.prewarmRelays,
     noteNetStep: data.noteNetStep,
@@ -80,5 +68,6 @@ export function createHostPorts(parts: HostParts): HostPorts {
     pushCallNoise: nothing,
     traceReceive: nothing,
     callTag: () => '',
+    ...answers,
   }
 }

@@ -1,15 +1,14 @@
 import { type AppCore, messageStateOf } from '@quorl/app-core/api'
-import { createPrivacyPreferences } from '@quorl/app-core/domains/identity/settings'
 import { createRelayRuntime } from '@quorl/app-core/domains/message/chat/runtime'
-import { createPrivacyGateway } from '@quorl/app-core/gateways'
 import type { WakuTransport } from '@quorl/platform-desktop/waku'
 import type { ConversationData, SystemEvents } from '../data/index.ts'
 import type { LoginServices } from '../devices/index.ts'
+import { joined } from './absent.ts'
 import { createChatActions } from './chat-actions.ts'
 import { bindCommands } from './commands.ts'
-import { createAccountContacts } from './contacts.ts'
 import { createEngineStorage } from './engine-storage.ts'
 import { createHostPorts } from './host-ports.ts'
+import type { AccountPart, PartPorts } from './part.ts'
 import { createPipelineLifecycle } from './pipeline-lifecycle.ts'
 import { createTextMessages, type Senders } from './text-messages.ts'
 import { createAccountTransferWork } from './transfer-work.ts'
@@ -22,6 +21,7 @@ export interface MessagePipelineOptions {
   readonly transport: WakuTransport
   readonly systemLifecycle: SystemEvents
   readonly firstScreen?: Promise<void>
+  createParts(ports: PartPorts): readonly AccountPart[]
 }
 
 export type MessagePipeline = ReturnType<typeof createMessagePipeline>
@@ -33,27 +33,37 @@ export function createMessagePipeline(options: MessagePipelineOptions) {
   const { engine } = services
   const state = messageStateOf(core)
   const work = createAccountTransferWork()
-  const contacts = createAccountContacts(data, store)
-  const privacy = createPrivacyPreferences(createPrivacyGateway(store))
   const senders: Senders = { text: null, read: null, edit: null, reaction: null }
 
+  const parts = options.createParts({
+    core,
+    data,
+    services,
+    transport,
+    systemLifecycle,
+    work,
+    texts: () => texts,
+    runtime: () => runtime,
+    lifecycle: () => lifecycle,
+  })
+  const answers = joined(parts.map((part) => part.engine))
+  const [calls] = parts.flatMap((part) => part.calls ?? [])
+  const [groups] = parts.flatMap((part) => part.groups ?? [])
+  const [media] = parts.flatMap((part) => part.outbox ?? [])
+
   const texts = createTextMessages(state, data, {
+    ...joined(parts.map((part) => part.timeline)),
     senders,
     work,
-    contacts,
-    privacy,
+    media,
     noteReceiptState: engine.noteReceiptState,
     isForeground: () => core.appState() === 'active',
     maySendReadReceipts: (): boolean => lifecycle.isSteady(),
     pullPeerNow: (peerDid): Promise<void> => runtime.pullPeerNow(peerDid),
-    revokeIdentity: async () => {},
-    fetchLinkPreview: async () => null,
   })
   const storage = createEngineStorage(data.database, store.serverTimeNow)
-  const runtime = createRelayRuntime(
-    engine,
-    createHostPorts({ core, data, services, storage, contacts, texts, work, senders }),
-  )
+  const host = createHostPorts({ core, data, services, storage, texts, work, senders, answers })
+  const runtime = createRelayRuntime(engine, host, { calls, groups })
   const lifecycle = createPipelineLifecycle({
     core,
     data,
@@ -61,21 +71,21 @@ export function createMessagePipeline(options: MessagePipelineOptions) {
     transport,
     systemLifecycle,
     firstScreen: options.firstScreen,
-    contacts,
-    privacy,
+    parts,
     texts,
     work,
     runtime,
   })
 
-  data.installActions(createChatActions(core, senders, texts, runtime, state.serverTimeNow))
-  data.installTransfers(createTransfers({ state, data, texts, work, lifecycle }))
-  bindCommands(state, { storage: data.messages, texts, lifecycle, runtime })
+  data.install({
+    actions: createChatActions(core, senders, texts, runtime, state.serverTimeNow),
+    transfers: createTransfers({ state, data, texts, work, lifecycle }),
+  })
+  const added = joined(parts.map((part) => part.commands))
+  bindCommands(state, { storage: data.messages, texts, lifecycle, runtime, added })
 
   return {
-    async close(): Promise<void> {
-      await lifecycle.stop()
-      await engine.close()
-    },
+    /** The engine keeps its clocks even if something else fails to end. */
+    close: (): Promise<void> => lifecycle.stop().finally(engine.close),
   }
 }

@@ -5,6 +5,8 @@ import type { SystemLifecycleEvent } from '@quorl/platform-desktop/lifecycle'
 import type { WakuTransport } from '@quorl/platform-desktop/waku'
 import { beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest'
 import { offlineCore } from '../../../../test/headless/offline-core.ts'
+import { createAdmission } from '../contacts/admission.ts'
+import type { AccountPart } from './part.ts'
 import { createPipelineLifecycle } from './pipeline-lifecycle.ts'
 import { createAccountTransferWork } from './transfer-work.ts'
 
@@ -17,8 +19,14 @@ const settled = () => vi.advanceTimersByTimeAsync(0)
 const listeners = <Values extends unknown[]>() =>
   createListeners<Values>((error) => expect.unreachable(String(error)))
 
+interface World {
+  readonly isHeld?: boolean
+  readonly firstScreen?: Promise<void>
+  readonly parts?: readonly AccountPart[]
+}
+
 /** An account whose core has started. The test holds its local data and its privacy settings. */
-function started({ isHeld = false, firstScreen = Promise.resolve() } = {}) {
+function started({ isHeld = false, firstScreen = Promise.resolve(), parts = [] }: World = {}) {
   const [loading, privacy] = [Promise.withResolvers<void>(), Promise.withResolvers<void>()]
   if (!isHeld) for (const { resolve } of [loading, privacy]) resolve()
   const world = { phase: 'active' as AppState, waku: 'connected', hasPrivacy: true }
@@ -50,22 +58,15 @@ function started({ isHeld = false, firstScreen = Promise.resolve() } = {}) {
     onFilterHealth: health.add,
     publish: async () => {},
   } as unknown as WakuTransport
-  const pipeline = createPipelineLifecycle({
-    core,
-    work,
-    runtime,
-    texts,
-    transport,
-    firstScreen,
-    data: {
-      accountDid: 'did:vq:a11ce',
-      loadError: undefined,
-      ready: loading.promise,
-      serverTimeNow: () => Date.now(),
-      noteNetStep() {},
-    },
-    swarm: { swarmLookup: () => Promise.reject(new Error('not asked here')) },
-    systemLifecycle: { onEvent: events.add },
+  const data = {
+    accountDid: 'did:vq:a11ce',
+    loadError: undefined,
+    ready: loading.promise,
+    serverTimeNow: () => Date.now(),
+    noteNetStep() {},
+  }
+  const contacts = createAdmission({
+    data,
     privacy: {
       hydratePrivacyPrefs: () => privacy.promise,
       privacyPrefsLoadedFor: () => world.hasPrivacy,
@@ -76,6 +77,18 @@ function started({ isHeld = false, firstScreen = Promise.resolve() } = {}) {
       waitForFreshBlocks: async () => [],
       clearContactsInMemory() {},
     },
+  })
+  const pipeline = createPipelineLifecycle({
+    core,
+    work,
+    runtime,
+    texts,
+    transport,
+    firstScreen,
+    data,
+    parts: [contacts, ...parts],
+    swarm: { swarmLookup: () => Promise.reject(new Error('not asked here')) },
+    systemLifecycle: { onEvent: events.add },
   })
   core.start()
   onTestFinished(core.stop)
@@ -207,4 +220,92 @@ it('closes without waiting for the store, and loads nothing when that answers la
   expect(texts.afterAccountLoaded).not.toHaveBeenCalled()
   expect(texts.outbox.resume).not.toHaveBeenCalled()
   expect(runtime.onAccountChanged).toHaveBeenCalledTimes(1)
+})
+
+describe('the parts of an account', () => {
+  /** Notes what it is asked, and how far the engine is by then. */
+  function scripted(name: string, steps: string[], change: Partial<AccountPart> = {}): AccountPart {
+    const step = (what: string) => async () => void steps.push(`${name} ${what}`)
+    return {
+      load: step('load'),
+      admit: step('admit'),
+      catchUp: step('catchUp'),
+      stop: () => void steps.push(`${name} stop`),
+      close: step('close'),
+      ...change,
+    }
+  }
+
+  it('learn, let messages pass, catch up and end in their order', async () => {
+    const steps: string[] = []
+    const loading = Promise.withResolvers<void>()
+    const slow = { load: () => loading.promise }
+    const parts = [scripted('groups', steps, slow), scripted('media', steps)]
+    const { pipeline, runtime, texts, enter } = started({ parts })
+    runtime.stop = async () => void steps.push('engine stop')
+    texts.afterAccountLoaded.mockImplementation(async () => void steps.push('texts admit'))
+    texts.outbox.resume.mockImplementation(async () => void steps.push('texts resume'))
+    const take = async () => {
+      await settled()
+      return steps.splice(0).join()
+    }
+
+    expect(await take()).toBe('media load')
+    loading.resolve()
+    expect(await take()).toBe(
+      'groups admit,media admit,texts admit,groups catchUp,media catchUp,texts resume',
+    )
+    enter('background')
+    enter('active')
+    expect(await take()).toBe('groups catchUp,media catchUp')
+    await pipeline.reconnect()
+    expect(await take()).toBe('groups catchUp,media catchUp')
+    await pipeline.stop()
+    expect(await take()).toBe('groups stop,media stop,engine stop,media close,groups close')
+  })
+
+  it('may let the messages of a new connection wait, and those of the first still do', async () => {
+    const { promise, resolve } = Promise.withResolvers<void>()
+    const parts = [{ readmit: () => promise }]
+    const { pipeline, runtime, loading, privacy } = started({ isHeld: true, parts })
+    loading.resolve()
+    await settled()
+    runtime.reconnect.mockImplementation(async () => {
+      expect(runtime.setBlockListGate).toHaveBeenCalledTimes(2)
+    })
+    await pipeline.reconnect()
+    const passed = vi.fn()
+    runtime.setBlockListGate.mock.calls[1][1].then(passed)
+    privacy.resolve()
+    await settled()
+    expect([pipeline.isSteady(), passed.mock.calls.length]).toEqual([true, 0])
+    resolve()
+    await settled()
+    expect(passed).toHaveBeenCalledOnce()
+  })
+
+  it.each(['stop', 'close'] as const)('end although one fails to %s', async (step) => {
+    const steps: string[] = []
+    const failing = () => {
+      throw new Error('stuck')
+    }
+    const parts = [
+      scripted('first', steps),
+      scripted('second', steps, { [step]: failing, catchUp: failing }),
+      scripted('third', steps),
+    ]
+    const { pipeline, runtime } = started({ parts })
+    await settled()
+    expect(pipeline.isSteady()).toBe(true)
+    steps.length = 0
+    runtime.stop = async () => void steps.push('engine stop')
+    await expect(pipeline.stop()).rejects.toThrow('ERR_MESSAGES_STOP')
+    expect(steps.filter((each) => !each.startsWith('second'))).toEqual([
+      'first stop',
+      'third stop',
+      'engine stop',
+      'third close',
+      'first close',
+    ])
+  })
 })

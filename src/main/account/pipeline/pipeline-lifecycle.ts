@@ -1,12 +1,11 @@
 import type { AppCore, AppState } from '@quorl/app-core/api'
-import type { PrivacyPreferences } from '@quorl/app-core/domains/identity/settings'
 import type { RealtimeTransport, RelayService } from '@quorl/app-core/domains/message/chat/runtime'
 import type { ServiceClient } from '@quorl/app-core/gateways'
-import { didKey, type ErrorCode, singleFlight } from '@quorl/app-core/lib'
+import { didKey, type ErrorCode, messageOf, singleFlight } from '@quorl/app-core/lib'
 import type { WakuTransport } from '@quorl/platform-desktop/waku'
 import { DesktopSessionError } from '../../desktop/session-error.ts'
 import type { ConversationData, SystemEvents } from '../data/index.ts'
-import type { AccountContacts } from './contacts.ts'
+import type { AccountPart } from './part.ts'
 import type { TextMessages } from './text-messages.ts'
 import type { AccountTransferWork } from './transfer-work.ts'
 
@@ -27,11 +26,7 @@ export interface PipelineLifecyclePorts {
   readonly systemLifecycle: SystemEvents
   /** Until then the network is left alone, whose work would hold up the first screen. */
   readonly firstScreen?: Promise<void>
-  readonly contacts: Pick<
-    AccountContacts,
-    'clearContactsInMemory' | 'contactsLoadedFor' | 'loadContactsForDid' | 'waitForFreshBlocks'
-  >
-  readonly privacy: Pick<PrivacyPreferences, 'hydratePrivacyPrefs' | 'privacyPrefsLoadedFor'>
+  readonly parts: readonly AccountPart[]
   readonly texts: Pick<TextMessages, 'afterAccountLoaded' | 'sendHeldReadReceipts'> & {
     readonly outbox: Pick<TextMessages['outbox'], 'resume' | 'stop'>
   }
@@ -59,7 +54,7 @@ export type PipelineLifecycle = ReturnType<typeof createPipelineLifecycle>
 
 /** Lets the account's messages pass once it is known whose it takes, and keeps them coming. */
 export function createPipelineLifecycle(ports: PipelineLifecyclePorts) {
-  const { core, data, swarm, transport, contacts, privacy, texts, work, runtime } = ports
+  const { core, data, swarm, transport, parts, texts, work, runtime } = ports
   const { accountDid, serverTimeNow } = data
   /** Whoever closes the account does not wait for a store that cannot be reached. */
   const end = Promise.withResolvers<never>()
@@ -69,6 +64,7 @@ export function createPipelineLifecycle(ports: PipelineLifecyclePorts) {
   let starting: Promise<void> | undefined
   let retry: ReturnType<typeof setTimeout> | undefined
   let isStoreFound = false
+  let admission: Promise<void> | undefined
   let isAdmitted = false
   let isReconnecting = false
   /** By the calendar: the monotonic clock stands still while the machine sleeps. */
@@ -99,34 +95,36 @@ export function createPipelineLifecycle(ports: PipelineLifecyclePorts) {
     }
   })
 
+  /** What is known of the account first decides what the messages then wait for. */
   async function admit(): Promise<void> {
-    const isLoaded = contacts.contactsLoadedFor(accountDid)
-    await Promise.all([
-      isLoaded || contacts.loadContactsForDid(accountDid),
-      privacy.hydratePrivacyPrefs(accountDid),
-    ])
+    await Promise.all(parts.map((part) => part.load?.()))
     if (isStopped) return // what follows would open the closed database again
-    if (!privacy.privacyPrefsLoadedFor(accountDid)) {
-      data.noteNetStep('blocks', 'fail')
-      throw new DesktopSessionError('ERR_MESSAGE_PRIVACY_NOT_READY')
-    }
     await Promise.all([
-      contacts.waitForFreshBlocks(accountDid, () => data.noteNetStep('blocks', 'ok')),
+      ...parts.map((part) => part.admit?.()),
       texts.afterAccountLoaded(accountDid, data.ready, Promise.resolve()),
     ])
+  }
+
+  /** The start does it too, once messages pass. */
+  function catchUp(): void {
+    const fetchMissed = async (part: AccountPart) => part.catchUp?.()
+    if (isStopped || !isAdmitted) return
+    for (const part of parts) {
+      fetchMissed(part).catch(warn('catch_up_failed', 'ERR_MESSAGES_CATCH_UP'))
+    }
   }
 
   async function start(): Promise<void> {
     await ready
     if (isStopped || data.loadError) return
     void findStore()
-    data.noteNetStep('blocks', 'pending')
-    const admission = Promise.race([admit(), end.promise])
+    admission = Promise.race([admit(), end.promise])
     runtime.setBlockListGate(accountDid, admission)
     await Promise.all([admission, runtime.onAccountChanged(guarded)])
     if (isStopped) return
     isAdmitted = true
     texts.sendHeldReadReceipts()
+    catchUp()
     await texts.outbox.resume()
   }
 
@@ -151,7 +149,10 @@ export function createPipelineLifecycle(ports: PipelineLifecyclePorts) {
     if (isStopped || data.loadError) return
     if (!isStoreFound) void findStore()
     data.noteNetStep('waku', 'pending')
+    const readmission = Promise.all([admission, ...parts.map((part) => part.readmit?.())])
+    runtime.setBlockListGate(accountDid, Promise.race([readmission, end.promise]))
     await runtime.reconnect(guarded)
+    catchUp()
   }
 
   const reconnectOnce = singleFlight<void, void>(async () => {
@@ -194,6 +195,7 @@ export function createPipelineLifecycle(ports: PipelineLifecyclePorts) {
       return
     }
     if (!isStoreFound) void findStore()
+    catchUp()
     Promise.all([syncOffline(), runtime.refreshRealtimeIfLost('foreground')]).catch(reportReconnect)
   }
 
@@ -211,9 +213,34 @@ export function createPipelineLifecycle(ports: PipelineLifecyclePorts) {
   ]
   runtime.setRealtimeNeeded(() => !isStopped && core.appState() === 'active')
 
+  let hasFailed = false
+
+  /** Whatever fails to end keeps nothing else from it. */
+  async function finish(step: () => unknown): Promise<void> {
+    try {
+      await step()
+    } catch (error) {
+      hasFailed = true
+      console.warn('[desktop-messages] stop_failed', { message: messageOf(error) })
+    }
+  }
+
+  /** From here on nothing begins. For an account that is lost, this comes long before its close. */
+  function halt(): void {
+    if (isStopped) return
+    isStopped = true
+    clearTimeout(retry)
+    for (const release of releases) release()
+    end.reject(new DesktopSessionError('ERR_STALE_SESSION'))
+    work.close()
+    texts.outbox.stop()
+    for (const part of parts) void finish(() => part.stop?.())
+  }
+
   return {
     syncOffline,
     reconnect,
+    halt,
 
     /** Whether messages pass, or are about to. */
     isRunning: (): boolean => !isStopped && starting !== undefined,
@@ -224,21 +251,21 @@ export function createPipelineLifecycle(ports: PipelineLifecyclePorts) {
      */
     isSteady: (): boolean => isAdmitted && !isReconnecting && !isStopped,
 
+    /** Fails once all has been tried: what did not end may still write to the account. */
     async stop(): Promise<void> {
-      isStopped = true
-      clearTimeout(retry)
-      for (const release of releases) release()
-      end.reject(new DesktopSessionError('ERR_STALE_SESSION'))
-      work.close()
-      texts.outbox.stop()
-      await starting?.catch(warn('stop_after_start_failure', 'ERR_MESSAGES_START'))
-      await runtime.whenSettled()
-      texts.outbox.stop() // the start may have resumed it
-      // What has arrived is confirmed to its senders as long as there is a connection.
-      await runtime.settleReceipts(SETTLE_RECEIPTS_MS)
-      await runtime.stop()
-      // Last, because without them nobody is blocked.
-      contacts.clearContactsInMemory()
+      halt()
+      const steps = [
+        () => starting?.catch(warn('stop_after_start_failure', 'ERR_MESSAGES_START')),
+        runtime.whenSettled,
+        texts.outbox.stop, // the start may have resumed it
+        // What has arrived is confirmed to its senders as long as there is a connection.
+        () => runtime.settleReceipts(SETTLE_RECEIPTS_MS),
+        runtime.stop,
+        // Contacts, the first part, come last: without them nobody is blocked.
+        ...parts.toReversed().map((part) => () => part.close?.()),
+      ]
+      for (const step of steps) await finish(step)
+      if (hasFailed) throw new DesktopSessionError('ERR_MESSAGES_STOP')
     },
   }
 }

@@ -1,5 +1,6 @@
 import {
   type ContactsStore,
+  type ConversationTimelinePorts,
   createConversationTimeline,
 } from '@quorl/app-core/domains/conversation'
 import type { PrivacyPreferences } from '@quorl/app-core/domains/identity/settings'
@@ -14,12 +15,15 @@ import {
   type MutationPorts,
   type OutgoingPorts,
   type ReactionSender,
+  type ReadPorts,
   type ReadReceiptSender,
   type ReceiptApplicationPorts,
   type TextSender,
 } from '@quorl/app-core/domains/message'
+import type { DesktopDatabase } from '@quorl/persistence/database'
 import type { ConversationData } from '../data/index.ts'
-import { createTextOutbox, type OutboxData } from './text-outbox.ts'
+import { ABSENT } from './absent.ts'
+import { createTextOutbox, type OutboxData, type TextOutboxPorts } from './text-outbox.ts'
 import type { AccountTransferWork } from './transfer-work.ts'
 
 /** What the engine does for the timeline; null while it does not run. */
@@ -30,14 +34,26 @@ export interface Senders {
   reaction: ReactionSender | null
 }
 
-export interface TextMessagePorts
-  extends Pick<ReceiptApplicationPorts, 'noteReceiptState'>,
-    Pick<OutgoingPorts, 'revokeIdentity'>,
+/** What the timeline asks of other parts than texts. */
+export interface TimelineAnswers
+  extends Pick<
+      ConversationTimelinePorts<DesktopDatabase>,
+      'allMyGroups' | 'discardMediaSources' | 'stopConversationFileSends'
+    >,
+    Pick<OutgoingPorts, 'groupSender' | 'revokeIdentity' | 'schedulePreview' | 'sendExistingMedia'>,
+    Pick<ReadPorts, 'groupReadSender' | 'privacyReadSender'>,
     Pick<MutationPorts, 'fetchLinkPreview'> {
-  readonly senders: Readonly<Senders>
-  readonly work: AccountTransferWork
   readonly contacts: Pick<ContactsStore, 'isBlockListReadyForAccount' | 'isBlocked' | 'isContact'>
   readonly privacy: Pick<PrivacyPreferences, 'getPrivacyPrefsSnapshot' | 'privacyPrefsLoadedFor'>
+  pullGroupNow(groupId: string): Promise<void>
+}
+
+export interface TextMessagePorts
+  extends Partial<TimelineAnswers>,
+    Pick<ReceiptApplicationPorts, 'noteReceiptState'> {
+  readonly senders: Readonly<Senders>
+  readonly work: AccountTransferWork
+  readonly media?: TextOutboxPorts['media']
   isForeground(): boolean
   /** While it is false, read receipts are held until `sendHeldReadReceipts`. */
   maySendReadReceipts(): boolean
@@ -52,8 +68,9 @@ export type TextMessages = ReturnType<typeof createTextMessages>
 export function createTextMessages(
   state: MessageState,
   data: OutboxData & Pick<ConversationData, 'prefs'>,
-  ports: TextMessagePorts,
+  given: TextMessagePorts,
 ) {
+  const ports = { ...ABSENT.timeline, ...given }
   const { senders, work, contacts, privacy, noteReceiptState } = ports
   const { chats, messages, prefs } = data
   const { persistMsg: writeMessage, persistDelMsg: deleteMessage, changeStoredRows } = messages
@@ -66,20 +83,21 @@ export function createTextMessages(
     ...prefs,
     daoDeleteConversation: chats.deleteConversation,
     setPrefMuted: prefs.setMuted,
-    discardMediaSources: nothing,
-    stopConversationFileSends: nothing,
-    allMyGroups: () => [],
+    discardMediaSources: ports.discardMediaSources,
+    stopConversationFileSends: ports.stopConversationFileSends,
+    allMyGroups: ports.allMyGroups,
   })
 
   const delivery = {
     writeMessage,
     deleteMessage,
     sender: () => (isPrivacyKnown() ? senders.text : null),
-    groupSender: () => null,
+    groupSender: ports.groupSender,
   }
   const { queue, outbox, resends } = createTextOutbox(state, data, {
     ...delivery,
     work,
+    media: ports.media,
     conversationIdForGroup: timeline.conversationIdForGroup,
   })
   const outgoing = createOutgoingMessages(state, {
@@ -87,8 +105,8 @@ export function createTextMessages(
     outbox,
     nextId: () => ({ id: state.nextLocalId('m'), sequence: state.idSequence }),
     reviveConversation: timeline.reviveConvOnSend,
-    sendExistingMedia: () => false,
-    schedulePreview: nothing,
+    sendExistingMedia: ports.sendExistingMedia,
+    schedulePreview: ports.schedulePreview,
     revokeIdentity: ports.revokeIdentity,
   })
   const reads = createMessageReads(state, {
@@ -98,9 +116,10 @@ export function createTextMessages(
     isContact: contacts.isContact,
     privacy: privacy.getPrivacyPrefsSnapshot,
     readSender: () => (ports.maySendReadReceipts() ? senders.read : null),
-    groupReadSender: () => null,
-    privacyReadSender: () => null,
-    pullConversation: ({ did }) => void ports.pullPeerNow(did),
+    groupReadSender: ports.groupReadSender,
+    privacyReadSender: ports.privacyReadSender,
+    pullConversation: ({ did, groupId }) =>
+      void (groupId ? ports.pullGroupNow(groupId) : ports.pullPeerNow(did)),
     advanceReadWatermark({ id }, watermark) {
       const sessionId = timeline.conversationSessionId(id)
       if (sessionId) prefs.advanceReadWatermark(sessionId, watermark)

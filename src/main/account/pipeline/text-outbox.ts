@@ -1,30 +1,31 @@
 import {
+  type ChatMessage,
   conversationOf,
   createMessageResends,
   type DeliveryPorts,
-  isMediaPayload,
   type MessageState,
   rowOf,
   type TextOutbox,
 } from '@quorl/app-core/domains/message'
-import { createOutbox } from '@quorl/app-core/domains/message/chat/outbox'
+import { createOutbox, type OutboxMedia } from '@quorl/app-core/domains/message/chat/outbox'
 import { messageOf } from '@quorl/app-core/lib'
+import type { DesktopDatabase } from '@quorl/persistence/database'
 import type { ConversationData } from '../data/index.ts'
+import { ABSENT } from './absent.ts'
 import type { AccountTransferWork } from './transfer-work.ts'
 
 export type OutboxData = Pick<ConversationData, 'chats' | 'deviceId' | 'messages' | 'outboxRows'>
 
 export interface TextOutboxPorts extends Omit<DeliveryPorts, 'outbox'> {
   readonly work: AccountTransferWork
+  readonly media?: OutboxMedia<DesktopDatabase, ChatMessage>
   conversationIdForGroup(groupId: string): string | undefined
 }
-
-const nothing = () => {}
 
 /** Joins the stored queue of unconfirmed texts with their rows on the timeline. */
 export function createTextOutbox(state: MessageState, data: OutboxData, ports: TextOutboxPorts) {
   const { chats, deviceId, messages, outboxRows } = data
-  const { work, conversationIdForGroup } = ports
+  const { work, media = ABSENT.outbox, conversationIdForGroup } = ports
 
   async function isStored(convId: string, rowId: string): Promise<boolean> {
     const db = messages.persistable()
@@ -87,14 +88,7 @@ export function createTextOutbox(state: MessageState, data: OutboxData, ports: T
       // The timer of a retry was set by the attempt that failed, and would pass for a part of it.
       resend: (...text) => work.outside(() => resendDue(...text)),
     },
-    media: {
-      isMediaPayload,
-      message: () => undefined,
-      persistSequence: async () => {},
-      applySequence: nothing,
-      inFlight: () => false,
-      stopAll: nothing,
-    },
+    media,
   })
 
   const outbox: TextOutbox = {

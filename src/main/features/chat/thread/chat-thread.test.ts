@@ -30,11 +30,11 @@ function sentElsewhere(desk: Desk, peer: string, text: string): string {
 
 /** Edits and reactions wait until the test says what becomes of them. */
 function scriptActions(desk: Desk) {
-  const { actions, installActions } = desk.data()
+  const { actions, install } = desk.data()
   if (!actions) throw new Error('the pipeline has installed nothing')
   const outcome = Promise.withResolvers<void>()
   const send = vi.fn((..._: unknown[]) => outcome.promise)
-  installActions({ ...actions, edit: send, react: send })
+  install({ actions: { ...actions, edit: send, react: send } })
   return { send, ...outcome }
 }
 

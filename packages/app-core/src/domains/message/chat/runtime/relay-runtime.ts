@@ -23,7 +23,7 @@ import { createSenders } from './senders.ts'
 import { createPagePull } from './store-page.ts'
 import type { RealtimeTransport } from './waku-link.ts'
 
-/** What a host need not have. */
+/** What a host need not have. Both may use the runtime's own operations once an account runs. */
 interface Extras {
   readonly calls?: CallPorts
   readonly groups?: AccountGroups
@@ -130,12 +130,18 @@ export function createRelayRuntime(
   })
 
   return {
+    /** The account that runs, or null: whoever works for one asks again after each wait. */
+    session: lifecycle.session,
+    sameAccount: lifecycle.sameAccount,
+    transport: lifecycle.transport,
+
     start: lifecycle.start,
     stop: lifecycle.stop,
     onAccountChanged: lifecycle.onAccountChanged,
     reconnect: lifecycle.reconnect,
     whenSettled: lifecycle.whenSettled,
     setBlockListGate: lifecycle.setBlockListGate,
+    waitForBlockList: lifecycle.waitForBlockList,
     ensureWakuConnected: lifecycle.ensureWakuConnected,
     setRealtimeNeeded: lifecycle.setRealtimeNeeded,
     refreshRealtime: lifecycle.refreshRealtime,
