@@ -1,5 +1,6 @@
-import { rmSync } from 'node:fs'
-import { asRecord, hasCode } from '@quorl/app-core/lib'
+import { setTimeout as sleep } from 'node:timers/promises'
+import type { ChatMessage } from '@quorl/app-core/domains/message'
+import { asRecord, LOCAL_DEV } from '@quorl/app-core/lib'
 import {
   type NetworkOptions,
   type PhoneAccount,
@@ -7,8 +8,14 @@ import {
   startServiceNetwork,
 } from '@quorl/dev-network'
 import { expect, onTestFinished, vi } from 'vitest'
-import { type Installation, immortal, install } from './index.ts'
-import { type Messenger, openMessenger } from './messenger.ts'
+import { type ConversationData, dataOf } from '../../src/main/account/data/index.ts'
+import { desktopCoreLog } from '../../src/main/desktop/log/index.ts'
+import { createMachine, type Machine, type MachineOptions } from './machine.ts'
+import { startProgram } from './program.ts'
+
+const TIMEOUT_MS = 1_000
+const POLL_MS = 20
+const PATIENCE_MS = 20_000
 
 export async function network(options?: NetworkOptions) {
   const net = await startServiceNetwork(options)
@@ -16,36 +23,130 @@ export async function network(options?: NetworkOptions) {
   return net
 }
 
-const TIMEOUT_MS = 1_000
-
-/** Up, but not connected yet. */
-export async function boot(desk: Installation, clockOffMs?: number): Promise<Messenger> {
-  const messenger = await openMessenger(desk, clockOffMs)
-  onTestFinished(async () => {
-    await messenger.close()
-    rmSync(messenger.directory, { recursive: true, force: true })
-  })
-  return messenger
+/** Where its program was killed, the check goes on waiting and leaves no timer behind. */
+export async function eventually(check: () => Promise<void>): Promise<void> {
+  for (let waited = 0; ; waited += POLL_MS) {
+    try {
+      return await check()
+    } catch (error) {
+      if (waited >= PATIENCE_MS) throw error
+      await sleep(POLL_MS)
+    }
+  }
 }
 
-async function open(desk: Installation, clockOffMs?: number): Promise<Messenger> {
-  const messenger = await boot(desk, clockOffMs)
-  await messenger.start()
+/** What a person sees of a message; one that could not be received is a question mark. */
+export interface Line {
+  readonly text: string
+  readonly status: ChatMessage['status'] | null
+}
+
+const LINES = `SELECT CASE WHEN undecryptable THEN '?' ELSE search_text END AS text, status
+  FROM message WHERE conv_id = (SELECT id FROM conversation WHERE peer_did = ?) AND from_me = ?
+  ORDER BY order_l, order_c, order_dev = '${LOCAL_DEV}', order_dev, order_seq`
+
+export type Messenger = Awaited<ReturnType<typeof boot>>
+
+interface Start {
+  /** Who signs in, where nobody has yet. */
+  readonly phone?: PhoneAccount
+  /** Messages begin to pass once this has settled. */
+  readonly firstScreen?: Promise<void>
+}
+
+/** The program of an account that is signed in, up but perhaps not connected yet. */
+export async function boot(
+  net: ServiceNetwork,
+  machine: Machine,
+  { phone, firstScreen }: Start = {},
+) {
+  const program = await startProgram(net, machine, { firstScreen })
+  if (phone) await program.enroll(phone)
+  const core = program.core()
+  const { messages } = core
+  const did = program.account()
+  if (did === null) throw new Error('nobody is signed in')
+  const data = dataOf(program.findData, core, program.session())
+  await data.ready
+  const { database } = data
+
+  /** What a restart would find. */
+  const stored = <Row>(sql: string, ...values: (number | string)[]): Promise<Row[]> =>
+    database.dbWrite(
+      async () => (await database.getAccountDb()?.getAllAsync<Row>(sql, values)) ?? [],
+    )
+
+  const lines = (peerDid: string, fromMe: boolean): Promise<Line[]> =>
+    stored(LINES, peerDid, Number(fromMe))
+
+  return {
+    did,
+    deviceId: data.deviceId,
+    disk: machine.disk,
+    messages,
+    data,
+    stored,
+    stop: program.stop,
+    kill: machine.kill,
+
+    /** Shows the text at once, and sends it in the background. */
+    write: (peerDid: string, text: string): void =>
+      messages.sendMessage(messages.addConversation(peerDid), text),
+    received: (peerDid: string) => lines(peerDid, false),
+    written: (peerDid: string) => lines(peerDid, true),
+
+    /** How many texts are not known to have left, or are not shown yet. */
+    async waiting(): Promise<number> {
+      const [{ rows }] = await stored<{ rows: number }>(
+        'SELECT (SELECT count(*) FROM outbox) + (SELECT count(*) FROM pending_inbound) AS rows',
+      )
+      return rows
+    },
+
+    /** How often texts that wait have failed. */
+    async failures(): Promise<number> {
+      const [{ retries }] = await stored<{ retries: number }>(
+        'SELECT total(retry) AS retries FROM outbox',
+      )
+      return retries
+    },
+
+    /** Lets the pause before the next attempt pass at once. */
+    async retryNow(): Promise<void> {
+      await stored('UPDATE outbox SET next_at = 0')
+      await messages.resumeOutbox()
+    },
+
+    /** When it hears what comes, and has fetched what came before. */
+    async caughtUp(): Promise<void> {
+      await eventually(async () => expect(data.connection()).toBe('connected'))
+      await messages.syncOffline({ afterCurrent: true })
+    },
+  }
+}
+
+async function open(...start: Parameters<typeof boot>): Promise<Messenger> {
+  const messenger = await boot(...start)
   await messenger.caughtUp()
   return messenger
 }
 
-export async function join(net: ServiceNetwork, account: PhoneAccount = net.phone.createAccount()) {
+const machineWith = (options: MachineOptions = {}) =>
+  createMachine({ timeoutMs: TIMEOUT_MS, ...options })
+
+export async function join(
+  net: ServiceNetwork,
+  account: PhoneAccount = net.phone.createAccount(),
+  options?: MachineOptions,
+) {
   // Its phone would never answer, and be greeted with every text.
   net.state.accounts.get(account.did)?.devices.delete(account.device.deviceId)
-  const desk = install(net, { timeoutMs: TIMEOUT_MS })
-  await desk.enroll(account)
-  return { ...(await open(desk)), account }
+  return { ...(await open(net, machineWith(options), { phone: account })), account }
 }
 
 /** The program starts again, on the same disk. */
-export const comeBack = (net: ServiceNetwork, { desk }: Messenger, clockOffMs?: number) =>
-  open(install(net, { ...desk, life: immortal }), clockOffMs)
+export const comeBack = (net: ServiceNetwork, { disk }: Messenger, options?: MachineOptions) =>
+  open(net, machineWith({ ...options, disk }))
 
 export async function aliceAndBob(options?: NetworkOptions) {
   const net = await network(options)
@@ -53,29 +154,32 @@ export async function aliceAndBob(options?: NetworkOptions) {
   return { net, alice, bob }
 }
 
+/** Until the program ends, or `makeRoom`, its database refuses new rows of this table. */
+export async function fillDisk({ database }: ConversationData, table: 'message' | 'outbox') {
+  const run = (sql: string) => database.dbWrite(async () => database.getAccountDb()?.execAsync(sql))
+  await run(`CREATE TEMP TRIGGER no_room BEFORE INSERT ON ${table}
+    BEGIN SELECT raise(ABORT, 'disk is full'); END`)
+  return { makeRoom: () => run('DROP TRIGGER no_room') }
+}
+
 /** All messages in the stores, as they answer them. */
-export const stored = ({ state }: ServiceNetwork) =>
+export const inStores = ({ state }: ServiceNetwork) =>
   [...state.logs.values()].flatMap(({ rows }) => rows.map(({ json }) => json))
 
 /** How many sessions were begun, by a text or by a receipt. */
 export function handshakes(net: ServiceNetwork): number {
-  const keys = stored(net).map(({ helloParams }) => asRecord(helloParams).spk)
+  const keys = inStores(net).map(({ helloParams }) => asRecord(helloParams).spk)
   return new Set(keys.filter(Boolean)).size
 }
 
-/**
- * Fails at once when the program that it looks at has ended. A poll that a killed one left behind
- * would outlive its test, and move the fake clocks of those that follow.
- */
-export async function eventually(check: () => Promise<void>, timeout = 20_000): Promise<void> {
-  let ended: unknown
-  const attempt = () =>
-    check().catch((error) => {
-      if (!hasCode(error, 'ERR_DB_CLOSED')) throw error
-      ended = error
-    })
-  await vi.waitFor(attempt, { timeout })
-  if (ended) throw ended
+/** The ids of others' texts as the engine hands them over, which rows would not show twice. */
+export function handedOver(): () => string[] {
+  const trace = vi.spyOn(desktopCoreLog, 'trace')
+  onTestFinished(() => trace.mockRestore())
+  return () =>
+    trace.mock.calls
+      .filter(([event, fields]) => event === 'rx.commit' && fields?.kind === '1v1')
+      .map(([, fields]) => String(fields?.id))
 }
 
 export const arrive = (reader: Messenger, writer: Messenger, texts: string[]) =>

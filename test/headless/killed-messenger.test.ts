@@ -8,23 +8,31 @@ import {
   comeBack,
   eventually,
   handshakes,
+  type Messenger,
 } from './conversation.ts'
-import { immortal, install, type Life, mortal } from './index.ts'
-import type { Messenger } from './messenger.ts'
+import { immortal, type Life, mortal } from './life.ts'
+import { createMachine } from './machine.ts'
 
-/** A process that can be told how many writes of one kind it has left. */
-async function doomed(net: ServiceNetwork, { desk }: Messenger, kind: string, writes: number) {
-  const end = mortal(writes)
+/**
+ * A process that can be told how many writes of one kind it has left. No message passes before its
+ * `start`.
+ */
+async function doomed(net: ServiceNetwork, { disk }: Messenger, kind: string, writes: number) {
+  const { life: end, death } = mortal(writes)
   let fate: Life = immortal
   const life: Life = {
     read: (make) => fate.read(make),
     write: (what, make) => (what.startsWith(kind) ? fate.write(what, make) : fate.read(make)),
   }
   function doom(): void {
-    fate = end.life
+    fate = end
   }
-  return { ...end, doom, messenger: await boot(install(net, { ...desk, life })) }
+  const { promise: firstScreen, resolve: start } = Promise.withResolvers<void>()
+  const messenger = await boot(net, createMachine({ disk, life }), { firstScreen })
+  return { death, messenger, dying: { ...messenger, doom, start } }
 }
+
+type Dying = Awaited<ReturnType<typeof doomed>>['dying']
 
 const isAtRest = (messenger: Messenger) =>
   eventually(async () => expect(await messenger.waiting()).toBe(0))
@@ -37,29 +45,28 @@ async function dieEverywhere(
   net: ServiceNetwork,
   first: Messenger,
   kinds: readonly string[],
-  work: (messenger: Messenger, doom: () => void, turn: string) => Promise<unknown>,
+  work: (dying: Dying, turn: string) => Promise<unknown>,
   check: (messenger: Messenger) => Promise<unknown>,
 ): Promise<void> {
   let last = first
-  await last.close()
+  await last.stop()
   for (const kind of kinds) {
     for (let writes = 0, hasDied = true; hasDied; writes++) {
-      const { messenger, doom, death, kill } = await doomed(net, last, kind, writes)
-      const end = work(messenger, doom, `${kind} ${writes}`)
+      const { messenger, dying, death } = await doomed(net, last, kind, writes)
+      const end = work(dying, `${kind} ${writes}`)
       hasDied = await Promise.race([death.then(() => true), end.then(() => false)])
       expect(hasDied || writes > 0, `dies before ${kind}`).toBe(true)
-      kill()
       await messenger.kill()
       last = await comeBack(net, messenger)
       await check(last)
-      await last.close()
+      await last.stop()
     }
   }
 }
 
 it('has each text once and in the same session, wherever the receiving process dies', async () => {
   const { net, alice, bob } = await aliceAndBob()
-  await alice.write(bob.did, 'hello')
+  alice.write(bob.did, 'hello')
   await areAll(alice, bob, 'delivered', ['hello'])
   const texts = ['hello']
 
@@ -67,13 +74,13 @@ it('has each text once and in the same session, wherever the receiving process d
     net,
     bob,
     ['rows', 'dr.session', 'dr.chainn', 'dr.peerseq', 'chat.cursor'],
-    async (dying, doom, turn) => {
-      doom()
+    async (dying, turn) => {
+      dying.doom()
       for (const text of [`${turn}a`, `${turn}b`]) {
-        await alice.write(bob.did, text)
+        alice.write(bob.did, text)
         texts.push(text)
       }
-      await dying.start()
+      dying.start()
       await arrive(dying, alice, texts)
       await isAtRest(dying)
     },
@@ -87,21 +94,22 @@ it('has each text once and in the same session, wherever the receiving process d
 
 it('has each text once and in the same session, wherever the sending process dies', async () => {
   const { net, alice, bob } = await aliceAndBob()
-  await alice.write(bob.did, 'hello')
+  alice.write(bob.did, 'hello')
   await areAll(alice, bob, 'delivered', ['hello'])
 
   await dieEverywhere(
     net,
     alice,
     ['rows', 'dr.session', 'chat.seq', 'publish'],
-    async (dying, doom, turn) => {
-      await dying.start()
+    async (dying, turn) => {
+      dying.start()
       await dying.caughtUp()
-      doom()
-      await dying.write(bob.did, turn)
+      dying.doom()
+      dying.write(bob.did, turn)
       await isAtRest(dying)
     },
     async (back) => {
+      await back.retryNow()
       await isAtRest(back)
       const written = await back.written(bob.did)
       const sent = written.filter(({ status }) => status !== 'failed')

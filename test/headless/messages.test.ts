@@ -7,22 +7,23 @@ import {
   arrive,
   comeBack,
   eventually,
+  handedOver,
+  inStores,
   join,
   network,
-  stored,
 } from './conversation.ts'
 
 /** As the store has them, receipts aside. */
 const typesOfTexts = (net: ServiceNetwork) =>
-  stored(net)
+  inStores(net)
     .map(({ messageType }) => messageType)
     .filter((type) => type !== 'MESSAGE_TYPE_DELIVERED')
 
 it('opens a session with the first text, and goes on in it', async () => {
   const { net, alice, bob } = await aliceAndBob()
-  await alice.write(bob.did, 'hello')
+  alice.write(bob.did, 'hello')
   await areAll(alice, bob, 'delivered', ['hello'])
-  await alice.write(bob.did, 'are you there?')
+  alice.write(bob.did, 'are you there?')
   await arrive(bob, alice, ['hello', 'are you there?'])
   expect(typesOfTexts(net)).toEqual(['MESSAGE_TYPE_HELLO', 'MESSAGE_TYPE_MESSAGE'])
 })
@@ -32,9 +33,9 @@ it('says of a text on each device that it was sent, and then that it has arrived
   const account = net.phone.createAccount()
   const [desk, laptop] = [await join(net, account), await join(net, account)]
   const bob = await join(net)
-  await bob.close()
+  await bob.stop()
 
-  await desk.write(bob.did, 'hello')
+  desk.write(bob.did, 'hello')
   for (const device of [desk, laptop]) await areAll(device, bob, 'sent', ['hello'])
   await comeBack(net, bob)
   await areAll(desk, bob, 'delivered', ['hello'])
@@ -45,21 +46,24 @@ describe('what arrives', () => {
     'live, with the second one in trouble (%s), is shown once and in order',
     async (action) => {
       const { net, alice, bob } = await aliceAndBob()
-      await alice.write(bob.did, '1')
+      const texts = handedOver()
+      alice.write(bob.did, '1')
       await areAll(alice, bob, 'delivered', ['1'])
       const fault = net.faults.on({ deliver: true, account: bob.did, times: 1 }, action)
-      for (const text of ['2', '3']) await alice.write(bob.did, text)
+      for (const text of ['2', '3']) alice.write(bob.did, text)
       await arrive(bob, alice, ['1', '2', '3'])
       expect(fault.hits).toBe(1)
       await areAll(alice, bob, 'delivered', ['1', '2', '3'])
       // The pull for a gap begins with the journal, and may hand over again what is just being shown.
-      expect(action === 'double' ? bob.appended : [...new Set(bob.appended)]).toEqual([...'123'])
+      const shown = [1, 2, 3].map((seq) => `${alice.deviceId}:${seq}`)
+      expect(action === 'double' ? texts() : [...new Set(texts())]).toEqual(shown)
     },
   )
 
   it('live and from the store is shown once', async () => {
     const { net, alice, bob } = await aliceAndBob()
-    for (const text of '12') await alice.write(bob.did, text)
+    const texts = handedOver()
+    for (const text of '12') alice.write(bob.did, text)
     await areAll(alice, bob, 'delivered', ['1', '2'])
     const pulled: unknown[] = []
     net.faults.on(
@@ -73,7 +77,10 @@ describe('what arrives', () => {
     )
     await bob.caughtUp()
     expect(pulled).toEqual(expect.arrayContaining(typesOfTexts(net)))
-    expect([bob.appended, await bob.waiting()]).toEqual([['1', '2'], 0])
+    expect([texts(), await bob.waiting()]).toEqual([
+      [1, 2].map((seq) => `${alice.deviceId}:${seq}`),
+      0,
+    ])
   })
 })
 
@@ -86,7 +93,7 @@ describe('a relay that', { timeout: 30_000 }, () => {
   ] as const)('%s loses nothing, and doubles nothing', async (_, action) => {
     const { net, alice, bob } = await aliceAndBob()
     const fault = net.faults.on({ push: true, account: alice.did, times: 2 }, action)
-    await Promise.all(['1', '2'].map((text) => alice.write(bob.did, text)))
+    for (const text of '12') alice.write(bob.did, text)
     await arrive(bob, alice, ['1', '2'])
     expect(fault.hits).toBe(2)
     await eventually(async () => expect(await alice.waiting()).toBe(0))
@@ -96,13 +103,17 @@ describe('a relay that', { timeout: 30_000 }, () => {
 
   it('goes away and comes back loses nothing, and doubles nothing', async () => {
     const { net, alice, bob } = await aliceAndBob()
-    await alice.write(bob.did, '1')
+    alice.write(bob.did, '1')
     await arrive(bob, alice, ['1'])
     await net.relays[0].stop()
-    await Promise.all([alice.write(bob.did, '2'), bob.write(alice.did, 'a')])
+    alice.write(bob.did, '2')
+    bob.write(alice.did, 'a')
+    for (const { failures } of [alice, bob]) {
+      await eventually(async () => expect(await failures()).toBeGreaterThan(0))
+    }
     expect(await alice.written(bob.did)).toContainEqual({ text: '2', status: 'sending' })
     await net.relays[0].restart()
-    await Promise.all([alice.reconnect(), bob.reconnect()])
+    await Promise.all([alice, bob].map(({ messages }) => messages.reconnect()))
     await arrive(bob, alice, ['1', '2'])
     await arrive(alice, bob, ['a'])
     await areAll(alice, bob, 'delivered', ['1', '2'])

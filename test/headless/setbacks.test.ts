@@ -9,18 +9,20 @@ import {
   boot,
   comeBack,
   eventually,
+  fillDisk,
   handshakes,
+  inStores,
   join,
-  stored,
+  type Messenger,
+  network,
 } from './conversation.ts'
-import { install } from './index.ts'
-import type { Messenger } from './messenger.ts'
+import { createClock, createMachine } from './machine.ts'
 
 const DAY = 24 * 3_600_000
 
 async function tell(writer: Messenger, reader: Messenger): Promise<void> {
   const text = randomUUID()
-  await writer.write(reader.did, text)
+  writer.write(reader.did, text)
   await eventually(async () =>
     expect(await reader.received(writer.did)).toContainEqual({ text, status: null }),
   )
@@ -42,32 +44,38 @@ function movable(clock: { now(): number }): (ms: number) => void {
 
 /** Two texts that do not open, and the new session that the reader begins for them unasked. */
 async function writeInVain(net: ServiceNetwork, writer: Messenger, reader: Messenger, nth: number) {
-  for (const text of ['in vain', 'in vain too']) await writer.write(reader.did, text)
+  for (const text of ['in vain', 'in vain too']) writer.write(reader.did, text)
   await eventually(async () => expect(handshakes(net)).toBe(nth))
   await writer.caughtUp()
-  expect(reader.appended).not.toContain('in vain')
+  const received = await reader.received(writer.did)
+  expect(received.map(({ text }) => text)).not.toContain('in vain')
 }
 
 it('brings all texts of a week away, and the reactions in between when they are shown', async () => {
   const pass = movable(Date)
   const { net, alice, bob } = await aliceAndBob()
-  await alice.write(bob.did, '0')
+  alice.write(bob.did, '0')
   await areAll(alice, bob, 'delivered', ['0'])
-  await bob.close()
+  await bob.stop()
   const first = `${alice.deviceId}:1`
+  const convId = alice.messages.addConversation(bob.did)
   const texts = Array.from({ length: 130 }, (_, i) => `${i}`)
   for (const text of texts.slice(1)) {
-    await alice.write(bob.did, text)
+    alice.write(bob.did, text)
     if (Number(text) % 9 !== 0) continue
-    await alice.slots.setReactionSender?.({ peerDid: bob.did }, first, '👍', 'add')
+    await eventually(async () => expect(await alice.waiting()).toBe(0))
+    await alice.data.actions?.react(convId, first, '👍', true)
     pass(DAY / 2)
   }
 
   const back = await comeBack(net, bob)
   await arrive(back, alice, texts)
-  expect(await back.reactionsTo(first)).toEqual({})
-  await back.runtime.reconcileReactions({ peerDid: alice.did }, [first], { cancelled: false })
-  expect(await back.reactionsTo(first)).toEqual({ [alice.did]: ['👍'] })
+  const reactions = () => back.stored('SELECT reactions FROM message WHERE id = ?', first)
+  expect(await reactions()).toEqual([{ reactions: null }])
+  await back.data.actions?.reconcile(alice.did, [first], { cancelled: false })
+  await eventually(async () =>
+    expect(await reactions()).toEqual([{ reactions: JSON.stringify({ [alice.did]: ['👍'] }) }]),
+  )
   await talk(alice, back)
   expect(handshakes(net)).toBe(1)
 }, 60_000)
@@ -75,8 +83,10 @@ it('brings all texts of a week away, and the reactions in between when they are 
 it('finds together when both write first at the same moment', async () => {
   const { net, alice, bob } = await aliceAndBob()
   net.faults.on({ deliver: true, account: bob.did, times: 1 }, 'behind')
-  await alice.write(bob.did, 'a')
-  await bob.write(alice.did, 'b')
+  alice.write(bob.did, 'a')
+  await areAll(alice, bob, 'sent', ['a'])
+  bob.write(alice.did, 'b')
+  await areAll(bob, alice, 'sent', ['b'])
   expect(handshakes(net)).toBe(2)
   await arrive(bob, alice, ['a'])
   await arrive(alice, bob, ['b'])
@@ -86,10 +96,10 @@ it('finds together when both write first at the same moment', async () => {
 
 it('starts a new session with somebody who has lost theirs', async () => {
   const { net, alice, bob } = await aliceAndBob()
-  await alice.write(bob.did, 'hello')
+  alice.write(bob.did, 'hello')
   await areAll(alice, bob, 'delivered', ['hello'])
-  await bob.close()
-  const { secrets } = bob.desk.disk
+  await bob.stop()
+  const { secrets } = bob.disk
   for (const key of secrets.keys()) if (key.startsWith('dr.')) secrets.delete(key)
 
   const back = await comeBack(net, bob)
@@ -114,7 +124,7 @@ it('does without a one-time prekey when the store has none left', async () => {
   const { net, alice, bob } = await aliceAndBob()
   offerOneTimePrekey(net, undefined)
   await tell(alice, bob)
-  expect(stored(net)[0].helloParams).toEqual({ ik: expect.any(String), spk: expect.any(String) })
+  expect(inStores(net)[0].helloParams).toEqual({ ik: expect.any(String), spk: expect.any(String) })
   await tell(bob, alice)
 }, 30_000)
 
@@ -142,27 +152,43 @@ it.each([
 )
 
 it.each([31 * 60_000, -31 * 60_000, 8 * 3_600_000, -8 * 3_600_000])(
-  'does not mind a clock that is off by %i ms',
+  'does not mind a clock that is set by %i ms, before any answer corrects it',
   async (clockOffMs) => {
-    const { net, alice, bob } = await aliceAndBob()
+    const net = await network()
+    const clock = createClock()
+    const [alice, bob] = [await join(net, undefined, { clock }), await join(net)]
     await talk(alice, bob)
-    await alice.close()
-    const off = await comeBack(net, alice, clockOffMs)
-    await talk(off, bob)
-    await talk(off, bob)
+    clock.move(clockOffMs)
+    await talk(alice, bob)
+    await talk(alice, bob)
     const isOff = ({ timestamp, serverTimestamp }: Record<string, unknown>) =>
       Math.abs(Number(timestamp) - Number(serverTimestamp) - clockOffMs) < 30_000
-    expect(stored(net).some(isOff)).toBe(true)
-    await off.close()
-    await talk(await comeBack(net, off), bob)
+    expect(inStores(net).some(isOff)).toBe(true)
+    await alice.stop()
+    await talk(await comeBack(net, alice), bob)
   },
   30_000,
 )
 
+it('loses no text that arrives while the disk is full, although the program ends', async () => {
+  const { net, alice, bob } = await aliceAndBob()
+  alice.write(bob.did, 'before')
+  await areAll(alice, bob, 'delivered', ['before'])
+  await fillDisk(bob.data, 'message')
+  alice.write(bob.did, 'hello')
+  await eventually(async () =>
+    expect(bob.messages.snapshot()[0].messages.at(-1)?.text).toBe('hello'),
+  )
+  await bob.messages.syncOffline({ afterCurrent: true })
+  await bob.stop()
+
+  await arrive(await comeBack(net, bob), alice, ['before', 'hello'])
+}, 30_000)
+
 it('goes on without a device that was revoked', async () => {
   const { net, alice, bob } = await aliceAndBob()
   const laptop = await join(net, bob.account)
-  await alice.write(bob.did, 'for both')
+  alice.write(bob.did, 'for both')
   for (const device of [bob, laptop]) await arrive(device, alice, ['for both'])
 
   const device = net.state.accounts.get(bob.did)?.devices.get(laptop.deviceId)
@@ -174,22 +200,23 @@ it('goes on without a device that was revoked', async () => {
 
 it('opens and confirms nothing until it knows who is blocked', async () => {
   const { net, alice, bob } = await aliceAndBob()
-  await alice.write(bob.did, 'before')
+  alice.write(bob.did, 'before')
   await areAll(alice, bob, 'delivered', ['before'])
-  await bob.close()
-  await alice.write(bob.did, 'while away')
-  const back = await boot(install(net, bob.desk))
-  await back.start(Promise.reject(new Error('ERR_NETWORK')))
-  await alice.write(bob.did, 'live')
-  await back.runtime.syncOffline({ afterCurrent: true })
+  await bob.stop()
+  alice.write(bob.did, 'while away')
+  const fault = net.faults.on({ path: '/v1/blocks/list' }, { status: 500, code: 'ERR_SERVER' })
+  const back = await boot(net, createMachine({ disk: bob.disk }))
+  alice.write(bob.did, 'live')
+  await eventually(async () => expect(await alice.waiting()).toBe(0))
+  await eventually(async () => expect(fault.hits).toBeGreaterThan(1))
 
   await arrive(back, alice, ['before'])
   expect(await back.waiting()).toBe(0)
   const written = await alice.written(bob.did)
   expect(written.map(({ status }) => status)).toEqual(['delivered', 'sent', 'sent'])
 
-  back.runtime.setBlockListGate(back.did, Promise.resolve())
-  await back.runtime.syncOffline({ afterCurrent: true })
+  fault.lift()
+  await back.caughtUp()
   await arrive(back, alice, ['before', 'while away', 'live'])
   await areAll(alice, bob, 'delivered', ['before', 'while away', 'live'])
 }, 30_000)
