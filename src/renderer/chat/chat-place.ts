@@ -1,13 +1,11 @@
-import type { ChatClient, MessagesClient } from '../../bridge/chat/index.ts'
+import type { MessagesClient } from '../../bridge/chat/index.ts'
 import type { ConversationEntry } from '../../bridge/conversations/index.ts'
 import type { DesktopSession, ErrorCode } from '../../bridge/index.ts'
+import type { ThreadOpener } from './thread-page.ts'
 
-/**
- * What the workspace hands to `WorkspaceMessages`, the chat of the conversation that it has
- * selected. Another session or conversation mounts it anew; the callbacks stay the same throughout.
- */
+/** Where a chat stands, and whom it tells. Another session or conversation makes another chat. */
 export interface ChatPlace {
-  chat: ChatClient
+  chat: Pick<ThreadOpener, 'open'>
   /** Hears which conversation the user looks at. */
   api: Pick<MessagesClient, 'setVisibleConversation'>
   session: DesktopSession
@@ -15,6 +13,8 @@ export interface ChatPlace {
   conversation: Pick<ConversationEntry, 'id' | 'kind' | 'name' | 'avatarUrl' | 'groupId'>
   /** The user hears that something failed, and the console the code. */
   onError(code: ErrorCode): void
+  /** The user hears just that. */
+  onNotice(message: string): void
   /** Something that this program doesn't offer yet was asked for. */
   onUnavailable(): void
 }

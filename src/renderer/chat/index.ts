@@ -1,4 +1,15 @@
-/** The chat of one conversation. */
+/** The chat of one conversation, and what other capabilities add to it. */
 export { ChatHeader } from './chat-header.tsx'
 export type { ChatPlace } from './chat-place.ts'
+export {
+  type BubbleProps,
+  type MessageBodies,
+  type MessageBodyView,
+  type MessageMenuProps,
+  PLACEHOLDER,
+  TEXT_MESSAGE,
+} from './message-bodies.ts'
+export { MessageMeta } from './message-meta.tsx'
+export type { ChatMake, ChatPart, CreateChatPart, OpenChat } from './open-chat.ts'
+export type { ThreadOpener, ThreadPage, ThreadRow } from './thread-page.ts'
 export { WorkspaceMessages } from './workspace-messages.tsx'

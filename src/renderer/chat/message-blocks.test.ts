@@ -18,13 +18,13 @@ it.each<[string, ChatMessageView[], number]>([
   const before = intoBlocks(shown)
   const blocks = intoBlocks(messages, before)
 
-  expect(blocks.flatMap((block) => block.messages)).toEqual(messages)
+  expect(blocks.flatMap((block) => block.rows)).toEqual(messages)
   expect(blocks.filter((block) => !before.includes(block))).toHaveLength(changed)
   expect(new Set(blocks.map(({ key }) => key)).size).toBe(blocks.length)
 })
 
 it('makes no more blocks than it must of a history that comes page by page', () => {
-  let blocks = intoBlocks([])
+  let blocks = intoBlocks<ChatMessageView>([])
   for (let count = 30; count <= 300; count += 30) blocks = intoBlocks(history.slice(-count), blocks)
-  expect(blocks.map(({ messages }) => messages.length)).toEqual([60, 60, 60, 60, 60])
+  expect(blocks.map(({ rows }) => rows.length)).toEqual([60, 60, 60, 60, 60])
 })

@@ -1,72 +1,75 @@
-import type { ChatMessageView } from '../../bridge/chat/index.ts'
+interface Row {
+  readonly id: string
+}
 
-/** Neighbouring messages. React and the engine pass over a block as one, however long the chat is. */
-export interface MessageBlock {
+/** Neighbouring rows. React and the engine pass over a block as one, however long the chat is. */
+export interface MessageBlock<R extends Row> {
   readonly key: number
-  readonly messages: readonly ChatMessageView[]
+  readonly rows: readonly R[]
 }
 
 /** Each block costs a little in every frame, and its rows are laid out at once as it comes near. */
 const BLOCK_SIZE = 64
 
 /** A block in the making, and the earlier one whose place it takes. */
-interface Run {
-  home?: MessageBlock
-  readonly members: ChatMessageView[]
+interface Run<R extends Row> {
+  home?: MessageBlock<R>
+  readonly members: R[]
 }
 
 const sameRecords = (a: readonly unknown[], b: readonly unknown[]): boolean =>
   a.length === b.length && a.every((record, index) => record === b[index])
 
 /**
- * A message stays in the block that it was in `before`, so that its row, and with it the reader's
- * place and selection, lives on. A block that did not change is the same record.
+ * A row stays in the block that it was in `before`, so that it lives on, and with it the reader's
+ * place and selection. A block that did not change is the same record.
  */
-export function intoBlocks(
-  messages: readonly ChatMessageView[],
-  before: readonly MessageBlock[] = [],
-): MessageBlock[] {
-  const homes = new Map<string, MessageBlock>()
+export function intoBlocks<R extends Row>(
+  rows: readonly R[],
+  before: readonly MessageBlock<R>[] = [],
+): MessageBlock<R>[] {
+  const homes = new Map<string, MessageBlock<R>>()
   let lastKey = 0
   for (const block of before) {
-    for (const { id } of block.messages) homes.set(id, block)
+    for (const { id } of block.rows) homes.set(id, block)
     lastKey = Math.max(lastKey, block.key)
   }
 
-  const runs: Run[] = []
-  const begun = new Set<MessageBlock>()
-  for (const message of messages) {
-    const home = homes.get(message.id)
+  const runs: Run<R>[] = []
+  const begun = new Set<MessageBlock<R>>()
+  for (const row of rows) {
+    const home = homes.get(row.id)
     const run = runs.at(-1)
     if (run && continues(run, home)) {
       if (home && !begun.has(home)) run.home = home
-      run.members.push(message)
-    } else runs.push({ home, members: [message] })
+      run.members.push(row)
+    } else runs.push({ home, members: [row] })
     if (home) begun.add(home)
   }
 
-  function continues({ home: own, members }: Run, home?: MessageBlock): boolean {
+  function continues({ home: own, members }: Run<R>, home?: MessageBlock<R>): boolean {
     if (!home) return members.length < BLOCK_SIZE
     if (begun.has(home)) return true
-    // Older messages fill up the block that they come before.
-    return !own && members.length + home.messages.length <= BLOCK_SIZE
+    // Older rows fill up the block that they come before.
+    return !own && members.length + home.rows.length <= BLOCK_SIZE
   }
 
   return runs.map(({ home, members }) =>
-    home && sameRecords(home.messages, members)
-      ? home
-      : { key: home?.key ?? ++lastKey, messages: members },
+    home && sameRecords(home.rows, members) ? home : { key: home?.key ?? ++lastKey, rows: members },
   )
 }
 
-/** The last `count` messages, in their blocks. */
-export function newestOf(blocks: readonly MessageBlock[], count: number): MessageBlock[] {
-  const newest: MessageBlock[] = []
+/** The last `count` rows, in their blocks. */
+export function newestOf<R extends Row>(
+  blocks: readonly MessageBlock<R>[],
+  count: number,
+): MessageBlock<R>[] {
+  const newest: MessageBlock<R>[] = []
   let missing = count
-  for (const { key, messages } of blocks.toReversed()) {
+  for (const { key, rows } of blocks.toReversed()) {
     if (missing <= 0) break
-    newest.unshift({ key, messages: messages.slice(-missing) })
-    missing -= messages.length
+    newest.unshift({ key, rows: rows.slice(-missing) })
+    missing -= rows.length
   }
   return newest
 }

@@ -2,44 +2,29 @@ import { type ShellAssetName, shellAsset } from '@quorl/ui-shared/assets'
 import { PrimaryButton } from '@quorl/ui-shared/components'
 import { R } from '@quorl/ui-shared/theme'
 import { type KeyboardEvent, useLayoutEffect, useRef, useSyncExternalStore } from 'react'
-import { IconButton } from '../product-ui/index.ts'
-import type { Store } from '../state/index.ts'
+import { IconButton, wrapped } from '../product-ui/index.ts'
+import { useStore } from '../state/index.ts'
 import { chatText, t } from './chat-text.ts'
-import type { ComposerContext } from './composer-context.ts'
+import { composerContext } from './composer-context.ts'
+import { ComposerContextBar } from './composer-context-bar.tsx'
 import { composerKeyAction } from './composer-keyboard.ts'
+import type { OpenChat } from './open-chat.ts'
 import { useComposerFocus } from './use-composer-focus.ts'
 import './message-composer.css'
 
-interface MessageComposerProps {
-  draft: Store<{ text: string }>
-  context?: ComposerContext
-  disabled: boolean
-  /** Each new value asks for the focus. */
-  focusRequest: number
-  onChange: (text: string) => void
-  onSubmit: () => void
-  onCancelContext: () => void
-  onEmoji: () => void
-  onAttachment: () => void
-}
-
-/** Where messages are written. The text is its owner's. */
-export function MessageComposer({
-  draft,
-  context,
-  disabled,
-  focusRequest,
-  onChange,
-  onSubmit,
-  onCancelContext,
-  onEmoji,
-  onAttachment,
-}: MessageComposerProps) {
+/** Where messages are written. The text is the thread's. */
+export function MessageComposer({ chat }: { chat: OpenChat }) {
+  const { thread, parts } = chat
+  const { draft } = thread
+  const { onUnavailable } = chat.place
+  const { page, blocks, focusRequest } = useStore(thread.view)
+  const writing = useStore(thread.writing)
   const input = useRef<HTMLTextAreaElement>(null)
+  const context = composerContext(page?.composer)
   const isSaving = context?.isSaving ?? false
-  const isDisabled = disabled || isSaving
+  const isDisabled = !blocks || isSaving || writing.disabled
   const hasText = useSyncExternalStore(draft.subscribe, () => draft.get().text.trim() !== '')
-  const canSubmit = hasText && !isDisabled
+  const canSubmit = hasText && writing.canSend && !isDisabled
 
   // Past React, so that no drawing stands between a key and its letter.
   useLayoutEffect(() => {
@@ -55,54 +40,61 @@ export function MessageComposer({
   function press(event: KeyboardEvent): void {
     const action = composerKeyAction(event.nativeEvent, canSubmit)
     if (action !== 'native') event.preventDefault()
-    if (action === 'submit') onSubmit()
+    if (action === 'submit') void thread.submit()
   }
 
   function pressSend(): void {
-    onSubmit()
+    void thread.submit()
     input.current?.focus({ preventScroll: true }) // whoever has sent a message writes the next
   }
 
-  const tool = (label: string, icon: ShellAssetName, onClick: () => void) => (
-    <IconButton label={label} icon={shellAsset(icon)} disabled={isDisabled} onClick={onClick} />
+  const tool = (label: string, icon: ShellAssetName) => (
+    <IconButton
+      label={label}
+      icon={shellAsset(icon)}
+      disabled={isDisabled}
+      onClick={onUnavailable}
+    />
   )
 
   return (
     <div className="composer" aria-busy={isSaving}>
       {context && (
-        <div className="composer-context">
-          <p>{context.title}</p>
-          <p>{context.summary}</p>
-          <IconButton
-            className="composer-cancel"
-            label={t('取消')}
-            icon={shellAsset('panelClose')}
-            disabled={isDisabled}
-            onClick={onCancelContext}
-          />
-        </div>
+        <ComposerContextBar
+          context={context}
+          disabled={isDisabled}
+          onCancel={thread.cancelContext}
+        />
       )}
       <div className="composer-tools">
-        {tool(chatText.emoji, 'composerEmoji', onEmoji)}
-        {tool(chatText.attachment, 'composerAttachment', onAttachment)}
+        {tool(chatText.emoji, 'composerEmoji')}
+        {wrapped(
+          tool(chatText.attachment, 'composerAttachment'),
+          parts.map(({ attachmentControl }) => attachmentControl),
+          { chat },
+        )}
       </div>
-      <textarea
-        ref={input}
-        rows={1}
-        dir="auto"
-        placeholder={t('输入消息')}
-        aria-label={t('输入消息')}
-        disabled={isDisabled}
-        onChange={(event) => onChange(event.target.value)}
-        onKeyDown={press}
-      />
+      {wrapped(
+        <textarea
+          ref={input}
+          rows={1}
+          dir="auto"
+          placeholder={t('输入消息')}
+          aria-label={t('输入消息')}
+          disabled={isDisabled}
+          onChange={(event) => thread.changeText(event.target.value)}
+          onKeyDown={press}
+        />,
+        parts.map(({ mentionInput }) => mentionInput),
+        { chat },
+      )}
       <div className="composer-end">
         {context?.failure ? (
           <p role="status" data-failed>
             {context.failure}
           </p>
         ) : (
-          <p>{chatText.sendHint}</p>
+          <p>{writing.hint ?? chatText.sendHint}</p>
         )}
         <PrimaryButton
           label={context?.isEdit ? chatText.save : t('发送')}

@@ -13,6 +13,7 @@ function start({ count = 3, painted = async () => {}, refusal = '' as ErrorCode 
   chat.histories.set('1', { messages: fakeHistory(count) })
   if (refusal) chat.client.open = async () => ({ ok: false, error: { code: refusal } })
   const errors: ErrorCode[] = []
+  const notices: string[] = []
   const control = createThread(
     {
       chat: chat.client,
@@ -20,12 +21,13 @@ function start({ count = 3, painted = async () => {}, refusal = '' as ErrorCode 
       session,
       conversation: fakeEntry({}),
       onError: (code) => errors.push(code),
+      onNotice: (notice) => notices.push(notice),
       onUnavailable() {},
     },
     painted,
   )
   onTestFinished(control.close)
-  return { chat, control, errors, shown: () => control.draft.get().text }
+  return { chat, control, errors, notices, shown: () => control.draft.get().text }
 }
 
 async function open(options?: Parameters<typeof start>[0]) {
@@ -60,7 +62,7 @@ it('shows a key at once, and tells the main process only after the paint', async
 it('never falls back to an older text while newer ones are on their way', async () => {
   const { control, main, shown, errors } = await open()
   main.refuse = (command) => (isText(command, 'ab') ? 'ERR_BUSY' : undefined)
-  const typed = ['a', 'ab', 'abc'].map(control.changeText)
+  const typed = ['a', 'ab', 'abc'].map((text) => control.changeText(text))
   const seen = new Set<string>()
   control.draft.subscribe(() => seen.add(shown()))
 

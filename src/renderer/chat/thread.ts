@@ -1,19 +1,23 @@
-import type {
-  ChatMessageView,
-  ChatThreadHandle,
-  ThreadCommand,
-  ThreadSnapshot,
-} from '../../bridge/chat/index.ts'
+import { isAnsweredAtEnd, type ThreadHandle } from '../../bridge/chat/index.ts'
+import type { ComposerMention } from '../../bridge/groups/index.ts'
 import type { ErrorCode } from '../../bridge/index.ts'
 import { createStore, observeProductQuery } from '../state/index.ts'
 import type { ChatPlace } from './chat-place.ts'
 import { intoBlocks, type MessageBlock } from './message-blocks.ts'
+import { isShownInChat, OUTCOMES, type Outcomes } from './outcomes.ts'
+import {
+  type ChatCommand,
+  isMessage,
+  type MessageRow,
+  type ThreadPage,
+  type ThreadRow,
+} from './thread-page.ts'
 
 export interface ThreadView {
   /** The conversation as the main process told it last. */
-  readonly page?: ThreadSnapshot
+  readonly page?: ThreadPage
   /** Its messages, once they are loaded. */
-  readonly blocks?: readonly MessageBlock[]
+  readonly blocks?: readonly MessageBlock<ThreadRow>[]
   /** Why there is nothing to show, and nobody to write to. */
   readonly error?: ErrorCode
   readonly tooLong: boolean
@@ -21,18 +25,63 @@ export interface ThreadView {
   readonly focusRequest: number
   /** The request for older messages whose outcome isn't known yet. */
   readonly pagingRequestId?: string
-  /** The peer's last message that came in while the chat was open. */
-  readonly arrival?: ChatMessageView
+  /** The last message of somebody else that came in while the chat was open. */
+  readonly arrival?: MessageRow
 }
 
-const messagesOf = (page?: ThreadSnapshot) =>
+/** The composer's text, with those whom it names. */
+export interface Draft {
+  readonly text: string
+  readonly mentions?: readonly ComposerMention[]
+}
+
+/** Whether the user may write here. */
+export interface Writing {
+  /** It isn't known yet, so not a key is taken. */
+  readonly disabled: boolean
+  readonly canSend: boolean
+  /** In place of how to send. */
+  readonly hint?: string
+}
+
+type Handle = ThreadHandle<ThreadPage, ChatCommand>
+
+interface ExecuteOptions {
+  requestId?: string
+  /** The command goes out if this says so. */
+  isWanted?: Promise<boolean>
+  /** Tells whether it sees to the refusal itself. */
+  refused?: (code: ErrorCode) => boolean
+}
+
+const messagesOf = (page?: ThreadPage) =>
   page?.messages.status === 'ready' ? page.messages.value : undefined
 
-function arrivalIn(page: ThreadSnapshot, before?: ThreadSnapshot): ChatMessageView | undefined {
+function arrivalIn(page: ThreadPage, before?: ThreadPage): MessageRow | undefined {
   const newest = messagesOf(page)?.at(-1)
   const known = messagesOf(before)
   const isNew = known && newest && !known.findLast(({ id }) => id === newest.id)
-  return isNew && !newest.fromMe ? newest : undefined
+  return isNew && isMessage(newest) && !newest.fromMe ? newest : undefined
+}
+
+const setText = ({ text, mentions }: Draft): ChatCommand =>
+  mentions
+    ? {
+        action: 'set-group-text',
+        text,
+        mentions: mentions.map(({ key, start, end }) => ({ key, start, end })),
+      }
+    : { action: 'set-text', text }
+
+function joined(first: Draft, second: Draft): Draft {
+  const text = first.text + second.text
+  if (!first.mentions && !second.mentions) return { text }
+  const later = (second.mentions ?? []).map((mention) => ({
+    ...mention,
+    start: mention.start + first.text.length,
+    end: mention.end + first.text.length,
+  }))
+  return { text, mentions: [...(first.mentions ?? []), ...later] }
 }
 
 export type Thread = ReturnType<typeof createThread>
@@ -42,19 +91,22 @@ export type Thread = ReturnType<typeof createThread>
  * command, once the page has `painted` it, and comes back in a snapshot.
  */
 export function createThread(
-  { chat, api, session, conversation, onError }: ChatPlace,
+  { chat, api, session, conversation, onError, onNotice }: ChatPlace,
   painted: () => Promise<void>,
+  outcomes: Outcomes = OUTCOMES,
 ) {
   const scope = { session, conversationId: conversation.id }
   const view = createStore<ThreadView>({ tooLong: false, focusRequest: 0 })
-  /** The composer's text. It is apart from the view, so that a key draws nothing else anew. */
-  const draft = createStore({ text: '' })
+  /** What the composer shows. It is apart from the view, so that a key draws nothing else anew. */
+  const draft = createStore<Draft>({ text: '' })
+  const writing = createStore<Writing>({ disabled: false, canSend: true })
   /** What the composer shows until a snapshot tells the outcome of that request. */
-  let typing: { readonly text: string; readonly requestId: string } | undefined
-  /** The requests whose outcome a snapshot has yet to tell. */
-  const watched = new Set<string>()
+  let typing: { readonly draft: Draft; readonly requestId: string } | undefined
+  /** The requests whose outcome a snapshot has yet to tell, and the chat as they found it. */
+  const watched = new Map<string, { action: ChatCommand['action']; before?: ThreadPage }>()
   let isClosed = false
-  let active: ChatThreadHandle | undefined
+  let isVisible = true
+  let active: Handle | undefined
   let observation: { close(): void } | undefined
   let lastCommand = Promise.resolve(true)
   /** Whether the main process has taken the text that was typed last. */
@@ -63,8 +115,24 @@ export function createThread(
   /** Where loading went on by itself last, so that a failure isn't tried for ever. */
   let filledFrom: string | undefined
 
-  async function send(handle: ChatThreadHandle, requestId: string, command: ThreadCommand) {
-    watched.add(requestId)
+  function tell(notice?: string): void {
+    if (notice !== undefined) onNotice(notice)
+  }
+
+  function refuse(code: ErrorCode, action: ChatCommand['action']): void {
+    const { refused } = outcomes[action] ?? {}
+    if (code === 'ERR_MESSAGE_TOO_LONG') view.update({ tooLong: true })
+    else if (refused) tell(refused(code))
+    else onError(code)
+  }
+
+  async function send(
+    handle: Handle,
+    requestId: string,
+    command: ChatCommand,
+    { refused }: ExecuteOptions,
+  ): Promise<boolean> {
+    watched.set(requestId, { action: command.action, before: view.get().page })
     let answer = await handle.execute({ requestId, command })
     if (!answer.ok && answer.error.code === 'ERR_MESSAGES_TRANSPORT' && handle === active) {
       // Under the same id it runs once, even if only the answer was lost.
@@ -73,8 +141,7 @@ export function createThread(
     if (answer.ok) return true
     watched.delete(requestId)
     if (handle !== active) return false
-    if (answer.error.code === 'ERR_MESSAGE_TOO_LONG') view.update({ tooLong: true })
-    else onError(answer.error.code)
+    if (!refused?.(answer.error.code)) refuse(answer.error.code, command.action)
     return false
   }
 
@@ -82,22 +149,21 @@ export function createThread(
    * Tells whether the command was accepted. Each waits for the answer to the one before it: else a
    * text that is sent again would overtake a newer one, and Enter would send the older.
    */
-  function execute(
-    command: ThreadCommand,
-    requestId: string = crypto.randomUUID(),
-    isWanted = Promise.resolve(true),
-  ): Promise<boolean> {
+  function execute(command: ChatCommand, options: ExecuteOptions = {}): Promise<boolean> {
+    const { requestId = crypto.randomUUID(), isWanted } = options
     const handle = active
     if (!handle) return Promise.resolve(false)
-    lastCommand = Promise.all([isWanted, lastCommand, painted()]).then(
-      ([wanted]) => wanted && send(handle, requestId, command),
-    )
-    return lastCommand
+    const turn = Promise.all([isWanted ?? true, lastCommand, painted()])
+    const answer = turn.then(([wanted]) => wanted && send(handle, requestId, command, options))
+    lastCommand = isAnsweredAtEnd(command) ? turn.then(() => true) : answer
+    return answer
   }
 
   function showTyping(next: typeof typing): void {
     typing = next
-    draft.update({ text: typing?.text ?? view.get().page?.composer.text ?? '' })
+    const { page } = view.get()
+    const stored = { text: page?.composer.text ?? '', mentions: page?.composerMentions }
+    draft.update({ mentions: undefined, ...(typing?.draft ?? stored) })
   }
 
   /** Stops waiting for a request. What a newer one shows is left alone. */
@@ -106,7 +172,25 @@ export function createThread(
     if (view.get().pagingRequestId === requestId) view.update({ pagingRequestId: undefined })
   }
 
-  function show(page: ThreadSnapshot): void {
+  function tellOutcomes(page: ThreadPage): void {
+    for (const [requestId, { action, before }] of watched) {
+      const operation = page.operations[requestId]
+      if (!operation || operation.status === 'pending') continue
+      watched.delete(requestId)
+      settle(requestId)
+      const { done, failed } = outcomes[action] ?? {}
+      if (operation.status !== 'failed') {
+        tell(done?.(page, before))
+        continue
+      }
+      const { code } = operation.error
+      if (isShownInChat(code, page)) continue
+      if (failed) tell(failed(code))
+      else onError(code)
+    }
+  }
+
+  function show(page: ThreadPage): void {
     const before = view.get()
     const messages = messagesOf(page)
     const isSame = messages === messagesOf(before.page)
@@ -116,13 +200,7 @@ export function createThread(
       arrival: arrivalIn(page, before.page) ?? before.arrival,
     })
     showTyping(typing)
-    for (const requestId of watched) {
-      const operation = page.operations[requestId]
-      if (!operation || operation.status === 'pending') continue
-      watched.delete(requestId)
-      settle(requestId)
-      if (operation.status === 'failed') onError(operation.error.code)
-    }
+    tellOutcomes(page)
   }
 
   /** The handle goes last, so that it still takes what was typed a moment ago. */
@@ -132,13 +210,19 @@ export function createThread(
     active = undefined
     observation?.close()
     void lastCommand.then(() => handle.close())
-    void api.setVisibleConversation(null, session)
+    if (isVisible) void api.setVisibleConversation(null, session)
   }
 
   function fail(error: ErrorCode): void {
     release()
     view.update({ page: undefined, blocks: undefined, error })
     showTyping(undefined)
+  }
+
+  async function tellVisible(): Promise<void> {
+    const handle = active
+    const seen = await api.setVisibleConversation(isVisible ? scope.conversationId : null, session)
+    if (!seen.ok && isVisible && handle === active) onError(seen.error.code)
   }
 
   async function open(): Promise<void> {
@@ -155,14 +239,14 @@ export function createThread(
       invalidated: () => fail('ERR_STALE_SESSION'),
       error: ({ code }) => fail(code),
     })
-    const seen = await api.setVisibleConversation(scope.conversationId, session)
-    if (!seen.ok && handle === active) onError(seen.error.code)
+    if (isVisible) await tellVisible()
   }
 
-  async function changeText(text: string): Promise<void> {
+  async function changeText(text: string, mentions?: Draft['mentions']): Promise<void> {
     const requestId = crypto.randomUUID()
-    showTyping({ text, requestId })
-    isTextTaken = execute({ action: 'set-text', text }, requestId)
+    const next = { text, mentions }
+    showTyping({ draft: next, requestId })
+    isTextTaken = execute(setText(next), { requestId })
     if (!(await isTextTaken)) settle(requestId)
   }
 
@@ -171,7 +255,7 @@ export function createThread(
     if (!page?.olderCursor || pagingRequestId) return
     const requestId = crypto.randomUUID()
     view.update({ pagingRequestId: requestId })
-    const isTaken = await execute({ action: 'load-older', cursor: page.olderCursor }, requestId)
+    const isTaken = await execute({ action: 'load-older', cursor: page.olderCursor }, { requestId })
     if (!isTaken) settle(requestId)
   }
 
@@ -182,8 +266,13 @@ export function createThread(
   return {
     view,
     draft,
+    /** Whoever knows more of the conversation changes it. */
+    writing,
+    execute,
     changeText,
     loadOlder,
+    /** Brings the user back to the composer. */
+    requestFocus,
 
     /** For a list that doesn't fill its place: nobody could scroll to its start to ask for more. */
     fill(): void {
@@ -194,12 +283,12 @@ export function createThread(
     },
 
     async submit(): Promise<void> {
-      const { text } = draft.get()
-      if (text.trim() === '' || isSavingEdit) return
+      const sent = draft.get()
+      if (sent.text.trim() === '' || isSavingEdit || !writing.get().canSend) return
       const requestId = crypto.randomUUID()
       // The main process sends the text that it holds, which must be the one that the user saw.
       const isWanted = typing && isTextTaken
-      const submitted = execute({ action: 'submit-composer' }, requestId, isWanted)
+      const submitted = execute({ action: 'submit-composer' }, { requestId, isWanted })
       if (view.get().page?.composer.mode === 'edit') {
         isSavingEdit = true
         await submitted
@@ -207,8 +296,10 @@ export function createThread(
         return
       }
       // Empty at once: a second Enter finds nothing to send, and the next keys begin a new message.
-      showTyping({ text: '', requestId })
-      if (!(await submitted) && active) await changeText(text + draft.get().text)
+      showTyping({ draft: { text: '' }, requestId })
+      if ((await submitted) || !active) return
+      const { text, mentions } = joined(sent, draft.get())
+      await changeText(text, mentions)
     },
 
     async retry(messageId: string): Promise<void> {
@@ -223,6 +314,13 @@ export function createThread(
     returnToEditor(): void {
       view.update({ tooLong: false })
       requestFocus()
+    },
+
+    /** Messages count as read only while the user can see the chat. */
+    setVisible(next: boolean): void {
+      if (next === isVisible) return
+      isVisible = next
+      if (active) void tellVisible()
     },
 
     close(): void {

@@ -1,9 +1,11 @@
 import { loginAsset, shellAsset } from '@quorl/ui-shared/assets'
 import { AppTextInput } from '@quorl/ui-shared/components'
 import type { KeyboardEvent } from 'react'
-import { IconButton, Picture } from '../product-ui/index.ts'
+import { IconButton, type MenuAnchor, Picture } from '../product-ui/index.ts'
 import type { ConversationsText } from './conversations-text.ts'
 import './conversations-header.css'
+
+const MENU_GAP = 6
 
 export interface SearchProps {
   searchQuery: string
@@ -12,7 +14,13 @@ export interface SearchProps {
   onSearchCancel: () => void
 }
 
-interface ConversationsHeaderProps extends SearchProps {
+export interface CreateProps {
+  createDisabled: boolean
+  createMenuOpen: boolean
+  onOpenCreateMenu: (anchor: MenuAnchor) => void
+}
+
+interface ConversationsHeaderProps extends SearchProps, CreateProps {
   labels: Pick<ConversationsText, 'search' | 'create'>
 }
 
@@ -21,11 +29,19 @@ export function ConversationsHeader({
   onSearchChange,
   onSearchSubmit,
   onSearchCancel,
+  createDisabled,
+  createMenuOpen,
+  onOpenCreateMenu,
   labels,
 }: ConversationsHeaderProps) {
   function cancel(input: HTMLInputElement): void {
     input.blur()
     onSearchCancel()
+  }
+
+  function openMenu(button: HTMLElement): void {
+    const { left, right, top, bottom } = button.getBoundingClientRect()
+    onOpenCreateMenu({ kind: 'rect', left, right, top: top - MENU_GAP, bottom: bottom + MENU_GAP })
   }
 
   function press(event: KeyboardEvent<HTMLInputElement>): void {
@@ -52,12 +68,14 @@ export function ConversationsHeader({
           onKeyDown={press}
         />
       </div>
-      {/* Until there is a kind of chat that can be created here. */}
       <IconButton
         label={labels.create}
         icon={shellAsset('conversationCreate')}
         size={36}
-        disabled
+        disabled={createDisabled}
+        aria-haspopup="menu"
+        aria-expanded={createMenuOpen}
+        onClick={(event) => openMenu(event.currentTarget)}
       />
     </header>
   )

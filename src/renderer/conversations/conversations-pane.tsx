@@ -4,11 +4,11 @@ import { stepByArrows } from '../product-ui/index.ts'
 import type { ConversationListItem } from './conversation-items.ts'
 import { ConversationRow } from './conversation-row.tsx'
 import { ConversationsConnectionStatus } from './conversations-connection-status.tsx'
-import { ConversationsHeader, type SearchProps } from './conversations-header.tsx'
+import { ConversationsHeader, type CreateProps, type SearchProps } from './conversations-header.tsx'
 import type { ConversationsText } from './conversations-text.ts'
 import './conversations-pane.css'
 
-interface ConversationsPaneProps extends SearchProps {
+interface ConversationsPaneProps extends SearchProps, CreateProps {
   items: readonly ConversationListItem[]
   /** Whether they are being loaded anew. */
   busy: boolean
@@ -17,7 +17,7 @@ interface ConversationsPaneProps extends SearchProps {
   labels: ConversationsText
   onSelect: (id: string) => void
   /** A row has come into sight for the first time. */
-  onAppear: (id: string) => void
+  onRowMount: (id: string) => void
 }
 
 /** For the `ref` of rows: whoever has a thousand of them sees a dozen. */
@@ -44,17 +44,17 @@ export function ConversationsPane({
   selectedId,
   labels,
   onSelect,
-  onAppear,
-  ...search
+  onRowMount,
+  ...header
 }: ConversationsPaneProps) {
   const [focusedId, setFocusedId] = useState<string>()
-  const [watch] = useState(() => watchFor(onAppear))
+  const [watch] = useState(() => watchFor(onRowMount))
   const has = (id?: string) => items.some((item) => item.id === id)
   const tabStop = [focusedId, selectedId].find(has) ?? items[0]?.id
 
   return (
     <div className="conversations-pane">
-      <ConversationsHeader {...search} labels={labels} />
+      <ConversationsHeader {...header} labels={labels} />
       <ConversationsConnectionStatus connection={connection} labels={labels} />
       <ul
         className="conversations-list"

@@ -18,6 +18,12 @@ export function conversationsText(locale: UiLocale) {
     connectionFailed: t('网络连接失败'),
     emptyTitle: t('还没有聊天'),
     ...DESKTOP_CONVERSATIONS_TEXT[locale],
+    createMenu: t('新建聊天'),
+    createActions: {
+      group: t('新建群组'),
+      'privacy-group': t('新建隐私群'),
+      contact: t('新建联系人'),
+    },
     row: { pinned: t('置顶'), muted: t('免打扰'), read: DESKTOP_CHAT_TEXT[locale].read },
   }
 }

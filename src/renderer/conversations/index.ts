@@ -1,5 +1,5 @@
 /** The column of conversations, and what stands beside it while none is open. */
-
+export { ConversationCreateMenu, type CreateKind } from './conversation-create-menu.tsx'
 export { conversationListItems } from './conversation-items.ts'
 export { ConversationsEmptyState } from './conversations-empty-state.tsx'
 export { ConversationsPane } from './conversations-pane.tsx'

@@ -2,7 +2,7 @@ import { DESKTOP_SHELL_TEXT, type UiLocale } from '@quorl/ui-shared/i18n'
 import { useEffect, useMemo, useState } from 'react'
 import type { WindowClient, WindowSnapshot } from '../../bridge/index.ts'
 import type { TitleBarProps } from '../product-ui/index.ts'
-import { windowActions } from '../product-ui/index.ts'
+import { workspaceWindowActions } from '../product-ui/index.ts'
 import { follow } from '../state/index.ts'
 
 /** The title bar of a page without a workspace. */
@@ -22,7 +22,7 @@ export function useLoginTitleBar(
   )
   const actions = useMemo(
     () =>
-      windowActions(windowControls, (code, operation) =>
+      workspaceWindowActions(windowControls, (code, operation) =>
         console.warn('[desktop-login] window_command_failed', { operation, code }),
       ),
     [windowControls],

@@ -4,6 +4,7 @@ import type { ApplicationIdentity, DesktopGlobals, WindowSnapshot } from '../../
 import { LoginApplication } from '../login/index.ts'
 import { DesktopWorkspace } from '../workspace/index.ts'
 import { bindApplication } from './application-binding.ts'
+import { WORKSPACE } from './features.ts'
 
 interface DesktopApplicationProps {
   bridge: DesktopGlobals
@@ -28,6 +29,7 @@ export function DesktopApplication({ bridge, platform, systemLocale }: DesktopAp
         session={session}
         platform={platform}
         locale={systemLocale}
+        make={WORKSPACE}
       />
     )
   }

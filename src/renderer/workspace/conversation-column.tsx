@@ -8,17 +8,13 @@ import {
   conversationsText,
 } from '../conversations/index.ts'
 import { WORKSPACE_LOCALE } from '../product-ui/index.ts'
-import { latest } from '../state/index.ts'
-import type { Workspace, WorkspaceView } from './workspace.ts'
+import { latest, useStore } from '../state/index.ts'
+import { createKindsOf, type OpenWorkspace } from './open-workspace.ts'
 
 export const LABELS = conversationsText(WORKSPACE_LOCALE)
 
-interface ConversationColumnProps {
-  control: Workspace
-  view: WorkspaceView
-}
-
-export function ConversationColumn({ control, view }: ConversationColumnProps) {
+export function ConversationColumn({ workspace }: { workspace: OpenWorkspace }) {
+  const view = useStore(workspace.view)
   const { conversations, selectedId } = view
   const entries = latest(conversations)
   const items = useMemo(
@@ -33,12 +29,15 @@ export function ConversationColumn({ control, view }: ConversationColumnProps) {
         connection={view.connection}
         selectedId={selectedId}
         labels={LABELS}
-        onSelect={control.select}
-        onAppear={control.refreshProfile}
+        onSelect={workspace.select}
+        onRowMount={workspace.refreshProfile}
+        createDisabled={Object.keys(createKindsOf(workspace)).length === 0}
+        createMenuOpen={view.createMenu !== undefined}
+        onOpenCreateMenu={workspace.openCreateMenu}
         searchQuery={view.searchQuery}
-        onSearchChange={control.search}
-        onSearchSubmit={control.submitSearch}
-        onSearchCancel={control.cancelSearch}
+        onSearchChange={workspace.search}
+        onSearchSubmit={workspace.submitSearch}
+        onSearchCancel={workspace.cancelSearch}
       />
       {conversations.status === 'failed' && (
         <div role="status" className="workspace-status">

@@ -1,26 +1,26 @@
 import { text } from '@quorl/ui-shared/i18n'
-import { memo } from 'react'
-import type { DesktopGlobals } from '../../bridge/index.ts'
+import { memo, useMemo } from 'react'
 import { ChatHeader, type ChatPlace, WorkspaceMessages } from '../chat/index.ts'
 import { ConversationsEmptyState } from '../conversations/index.ts'
 import { WORKSPACE_LOCALE } from '../product-ui/index.ts'
-import { latest } from '../state/index.ts'
+import { latest, useStore } from '../state/index.ts'
 import { LABELS } from './conversation-column.tsx'
-import { selectedChat, type Workspace, type WorkspaceView } from './workspace.ts'
+import type { OpenWorkspace } from './open-workspace.ts'
+import { selectedChat } from './workspace.ts'
 
 interface ConversationPlaceProps {
-  control: Workspace
-  view: WorkspaceView
-  bridge: DesktopGlobals
+  workspace: OpenWorkspace
+  visible: boolean
 }
 
 /** Beside the list: the selected chat, or what to do while there is none. */
-export function ConversationPlace({ control, view, bridge }: ConversationPlaceProps) {
+export function ConversationPlace({ workspace, visible }: ConversationPlaceProps) {
+  const view = useStore(workspace.view)
   const { conversations, session } = view
   const chat = selectedChat(view)
   if (chat && session) {
     return (
-      <OpenChat
+      <ChatOfWorkspace
         key={`${session.account} ${session.generation} ${chat.id}`}
         id={chat.id}
         kind={chat.kind}
@@ -28,8 +28,8 @@ export function ConversationPlace({ control, view, bridge }: ConversationPlacePr
         avatarUrl={chat.avatarUrl}
         groupId={chat.groupId}
         session={session}
-        control={control}
-        bridge={bridge}
+        workspace={workspace}
+        visible={visible}
       />
     )
   }
@@ -38,37 +38,40 @@ export function ConversationPlace({ control, view, bridge }: ConversationPlacePr
   return (isEmpty || count > 0) && <ConversationsEmptyState empty={isEmpty} labels={LABELS} />
 }
 
-type OpenChatProps = ChatPlace['conversation'] &
+type ChatOfWorkspaceProps = ChatPlace['conversation'] &
   Pick<ChatPlace, 'session'> &
-  Pick<ConversationPlaceProps, 'control' | 'bridge'>
+  ConversationPlaceProps
 
 /** Rests while the list changes around its conversation: a chat is much to draw. */
-const OpenChat = memo(function OpenChat({
+const ChatOfWorkspace = memo(function ChatOfWorkspace({
   session,
-  control,
-  bridge,
+  workspace,
+  visible,
   ...conversation
-}: OpenChatProps) {
-  const { onError, onUnavailable } = control
-  const { desktopChat, desktopMessages } = bridge
+}: ChatOfWorkspaceProps) {
+  const { onError, onNotice, onUnavailable, bridge, make, parts } = workspace
+  const { kind } = conversation
+  const opener = useMemo(() => make.threads[kind]?.(bridge), [make, kind, bridge])
 
-  if (conversation.kind === 'direct' && desktopChat.capability.available) {
+  if (opener?.capability.available) {
     return (
       <WorkspaceMessages
-        chat={desktopChat}
-        api={desktopMessages}
+        chat={opener}
+        api={bridge.desktopMessages}
         session={session}
         conversation={conversation}
+        make={{ bodies: make.bodies, parts: parts.flatMap(({ chat }) => chat ?? []) }}
+        visible={visible}
         onError={onError}
+        onNotice={onNotice}
         onUnavailable={onUnavailable}
       />
     )
   }
-  const isPrivate = conversation.kind === 'privacy'
   return (
     <ChatHeader
       {...conversation}
-      subtitle={isPrivate ? text(WORKSPACE_LOCALE, '隐私群 · 成员匿名') : undefined}
+      subtitle={kind === 'privacy' ? text(WORKSPACE_LOCALE, '隐私群 · 成员匿名') : undefined}
       onVoice={onUnavailable}
       onVideo={onUnavailable}
       onInfo={onUnavailable}

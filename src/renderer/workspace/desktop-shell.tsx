@@ -1,6 +1,5 @@
 import type { ReactNode } from 'react'
 import { TitleBar, type TitleBarProps, useScrollIndicators } from '../product-ui/index.ts'
-import { DetailsPanel, type DetailsPanelContent } from './details-panel.tsx'
 import { Sidebar, type SidebarProps } from './sidebar.tsx'
 import './desktop-shell.css'
 
@@ -8,7 +7,8 @@ interface DesktopShellProps extends TitleBarProps {
   sidebar: SidebarProps
   conversations: ReactNode
   conversationLabel: string
-  details?: DetailsPanelContent
+  /** A `DetailsPanel`. */
+  details?: ReactNode
   toast?: ReactNode
   /** Over the middle of the whole window, rather than of what the details leave free. */
   toastPlacement?: 'window'
@@ -47,7 +47,7 @@ export function DesktopShell({
             {toast}
           </div>
         </main>
-        {details && <DetailsPanel {...details} />}
+        {details}
       </div>
       <div className="shell-overlays" inert={isCovered}>
         {overlays}

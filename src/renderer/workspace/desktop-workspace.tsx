@@ -1,13 +1,18 @@
 import { EmptyHint, Spinner } from '@quorl/ui-shared/components'
 import { DESKTOP_SHELL_TEXT, text, type UiLocale } from '@quorl/ui-shared/i18n'
+import { Fragment } from 'react'
 import type { DesktopGlobals, DesktopSession, WindowSnapshot } from '../../bridge/index.ts'
-import { TitleBar, Toast, WORKSPACE_LOCALE } from '../product-ui/index.ts'
-import { WorkspaceSettings } from '../settings/index.ts'
+import { inOrder, TitleBar, Toast, WORKSPACE_LOCALE, wrapped } from '../product-ui/index.ts'
 import { useController, useStore } from '../state/index.ts'
-import { ConversationColumn } from './conversation-column.tsx'
-import { ConversationPlace } from './conversation-place.tsx'
 import { DesktopShell } from './desktop-shell.tsx'
-import { createWorkspace, unreadTotal, type Workspace } from './workspace.ts'
+import {
+  type OpenWorkspace,
+  OVERLAYS,
+  openWorkspace,
+  type WorkspaceMake,
+} from './open-workspace.ts'
+import type { WorkspaceTab } from './sidebar.tsx'
+import { unreadTotal } from './workspace.ts'
 import './desktop-workspace.css'
 
 interface DesktopWorkspaceProps {
@@ -16,27 +21,42 @@ interface DesktopWorkspaceProps {
   platform: WindowSnapshot['platform']
   /** For the parts that follow the system's language. */
   locale: UiLocale
+  make: WorkspaceMake
 }
 
 /** What the window shows while an account is signed in. */
-export function DesktopWorkspace({ bridge, ...rest }: DesktopWorkspaceProps) {
-  const control = useController(() => createWorkspace(bridge))
-  return control && <WorkspaceScreen control={control} bridge={bridge} {...rest} />
+export function DesktopWorkspace({ platform, ...ports }: DesktopWorkspaceProps) {
+  const workspace = useController(() => openWorkspace(ports))
+  return workspace && <WorkspaceScreen workspace={workspace} platform={platform} />
 }
 
-interface WorkspaceScreenProps extends DesktopWorkspaceProps {
-  control: Workspace
+interface WorkspaceScreenProps extends Pick<DesktopWorkspaceProps, 'platform'> {
+  workspace: OpenWorkspace
 }
 
-function WorkspaceScreen({ control, bridge, session, platform, locale }: WorkspaceScreenProps) {
-  const view = useStore(control.view)
-  const { window, toast } = view
+/** The frame. What stands in it is the parts' concern. */
+function WorkspaceScreen({ workspace, platform }: WorkspaceScreenProps) {
+  const { bridge, parts } = workspace
+  const view = useStore(workspace.view)
+  const { window, toast, tab } = view
   const unread = unreadTotal(view)
+  const tabs = parts.flatMap((part) => Object.entries(part.tabs ?? {}))
   const titleBar = {
     state: window ?? { platform, maximized: false },
-    actions: control.window,
+    actions: workspace.window,
     controlsAvailable: bridge.desktopWindow.capability.available,
     labels: DESKTOP_SHELL_TEXT[WORKSPACE_LOCALE],
+  }
+
+  function navigate(next: WorkspaceTab): void {
+    if (tabs.some(([name]) => name === next)) workspace.showTab(next)
+    else workspace.onUnavailable()
+  }
+
+  function openAccounts(button: Element): void {
+    const part = parts.find((part) => part.openAccounts)
+    if (part) part.openAccounts?.(button)
+    else workspace.onUnavailable()
   }
 
   if (!window) {
@@ -58,29 +78,40 @@ function WorkspaceScreen({ control, bridge, session, platform, locale }: Workspa
     <DesktopShell
       {...titleBar}
       sidebar={{
-        selected: 'conversations',
+        selected: tab,
         unreadLabel: unread > 0 ? String(unread) : undefined,
         avatarUrl: view.accountAvatarUrl,
-        onNavigate: (tab) => tab === 'contacts' && control.onUnavailable(),
-        onOpenAccounts: control.onUnavailable,
-        onOpenSettings: control.openSettings,
+        onNavigate: navigate,
+        onOpenAccounts: openAccounts,
+        onOpenSettings: workspace.openSettings,
       }}
-      conversationLabel={text(WORKSPACE_LOCALE, '会话')}
-      conversations={<ConversationColumn control={control} view={view} />}
-      toast={toast && <Toast request={toast} onDismiss={control.dismissToast} />}
-      overlays={
-        view.settingsOpen && (
-          <WorkspaceSettings
-            api={bridge.desktopProfiles}
-            session={session}
-            locale={locale}
-            fallbackAvatar={view.accountAvatarUrl}
-            onClose={control.closeSettings}
-          />
-        )
-      }
+      conversationLabel={tabs.find(([name]) => name === tab)?.[1].label ?? ''}
+      conversations={tabs.map(([name, { Column }]) => (
+        <div key={name} className="workspace-tab" hidden={name !== tab}>
+          <Column workspace={workspace} />
+        </div>
+      ))}
+      details={wrapped(
+        null,
+        parts.map((part) => part.details),
+        { workspace },
+      )}
+      toast={toast && <Toast request={toast} onDismiss={workspace.dismissToast} />}
+      overlays={OVERLAYS.map((overlay) => (
+        <Fragment key={overlay}>
+          {inOrder(
+            parts.map(({ overlays }) => overlays?.[overlay]),
+            { workspace },
+          )}
+        </Fragment>
+      ))}
+      mediaViewer={view.cover}
     >
-      <ConversationPlace control={control} view={view} bridge={bridge} />
+      {tabs.map(([name, { Main }]) => (
+        <div key={name} className="workspace-tab" hidden={name !== tab}>
+          <Main workspace={workspace} visible={name === tab} />
+        </div>
+      ))}
     </DesktopShell>
   )
 }

@@ -13,7 +13,7 @@ interface DetailsPanelHeaderProps {
   onClose: () => void
 }
 
-export interface DetailsPanelContent extends DetailsPanelHeaderProps {
+interface DetailsPanelProps extends DetailsPanelHeaderProps {
   open: boolean
   /** What the stylesheets know it by. */
   variant: 'group-info' | 'chat-info'
@@ -21,7 +21,7 @@ export interface DetailsPanelContent extends DetailsPanelHeaderProps {
 }
 
 /** Stays mounted while it is closed, and so comes back where the user left it. */
-export const DetailsPanel = ({ open, variant, children, ...header }: DetailsPanelContent) => (
+export const DetailsPanel = ({ open, variant, children, ...header }: DetailsPanelProps) => (
   <aside
     className="details-panel"
     aria-label={header.title}
@@ -34,7 +34,7 @@ export const DetailsPanel = ({ open, variant, children, ...header }: DetailsPane
   </aside>
 )
 
-const DetailsPanelHeader = ({
+export const DetailsPanelHeader = ({
   title,
   closeLabel,
   headerAction,

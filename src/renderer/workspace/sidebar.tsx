@@ -10,7 +10,7 @@ export interface SidebarProps {
   unreadLabel?: string
   avatarUrl?: string
   onNavigate: (tab: WorkspaceTab) => void
-  onOpenAccounts: () => void
+  onOpenAccounts: (button: Element) => void
   onOpenSettings: () => void
 }
 
@@ -61,7 +61,7 @@ export function Sidebar({
         title={LABELS.accounts}
         aria-haspopup="menu"
         data-testid="nav-accounts"
-        onClick={onOpenAccounts}
+        onClick={(event) => onOpenAccounts(event.currentTarget)}
       >
         <Picture {...shellAsset('more')} />
       </button>

@@ -1,4 +1,5 @@
 import { text } from '@quorl/ui-shared/i18n'
+import type { ReactNode } from 'react'
 import type { ConversationListData } from '../../bridge/conversations/index.ts'
 import {
   type DesktopGlobals,
@@ -9,9 +10,15 @@ import {
   type WindowSnapshot,
 } from '../../bridge/index.ts'
 import type { ChatPlace } from '../chat/index.ts'
-import type { ToastRequest } from '../product-ui/index.ts'
-import { WORKSPACE_LOCALE, windowActions } from '../product-ui/index.ts'
-import { createStore, follow, latest } from '../state/index.ts'
+import {
+  type MenuAnchor,
+  type ToastRequest,
+  WORKSPACE_LOCALE,
+  workspaceWindowActions,
+} from '../product-ui/index.ts'
+import { createStore, latest } from '../state/index.ts'
+import { bindWorkspace } from './bind-workspace.ts'
+import type { WorkspaceTab } from './sidebar.tsx'
 
 export interface WorkspaceView extends ConversationListData {
   readonly window?: WindowSnapshot
@@ -21,8 +28,13 @@ export interface WorkspaceView extends ConversationListData {
   readonly selectedId?: string
   /** Without a message yet, a chat may leave the list while it is open. */
   readonly unlisted?: ChatPlace['conversation']
+  readonly tab: WorkspaceTab
   readonly searchQuery: string
   readonly settingsOpen: boolean
+  /** Where the menu of what can be created is open. */
+  readonly createMenu?: MenuAnchor
+  /** What covers everything but the title bar. */
+  readonly cover?: ReactNode
   readonly toast?: ToastRequest
 }
 
@@ -32,22 +44,9 @@ const NO_LIST = {
   accountAvatarUrl: undefined,
   selectedId: undefined,
   unlisted: undefined,
+  createMenu: undefined,
   searchQuery: '',
 } as const
-
-const PUBLIC_CODES: readonly ErrorCode[] = [
-  'ERR_CAPABILITY_UNAVAILABLE',
-  'ERR_UNAUTHENTICATED',
-  'ERR_STALE_SESSION',
-  'ERR_DESKTOP_STOPPED',
-  'ERR_CONVERSATIONS_TRANSPORT',
-  'ERR_WINDOW_TRANSPORT',
-]
-
-function codeOf(error: unknown): ErrorCode {
-  const message = error instanceof Error ? error.message : ''
-  return PUBLIC_CODES.find((code) => code === message) ?? 'ERR_WORKSPACE_SUBSCRIBE'
-}
 
 /** The conversation in the chat's place, if there is one. */
 export function selectedChat({ conversations, selectedId, unlisted }: WorkspaceView) {
@@ -69,6 +68,7 @@ export function createWorkspace({
     ...NO_LIST,
     conversations: { status: 'loading' },
     windowFailed: false,
+    tab: 'conversations',
     settingsOpen: false,
   })
 
@@ -110,43 +110,28 @@ export function createWorkspace({
     })
   }
 
-  function failToFollow(scope: 'window' | 'conversations', error: unknown): void {
-    const code = codeOf(error)
-    console.warn('[desktop-workspace] subscribe_failed', { code, scope })
-    if (scope === 'window') view.update({ windowFailed: true })
-    else loseList(code)
-  }
-
-  const leaveWindow = follow(
-    desktopWindow,
-    (window) => view.update({ window, windowFailed: false }),
-    (error) => failToFollow('window', error),
-  )
-
-  function followList(): () => void {
-    const { capability } = desktopConversations
-    if (!capability.available) {
-      loseList(capability.code)
-      return () => {}
-    }
-    return follow(
-      desktopConversations,
-      (event) => {
-        if (event.kind === 'snapshot') showList(event.snapshot)
-        else if (event.kind === 'error') loseList(event.error.code)
-        else view.update({ ...NO_LIST, conversations: { status: 'loading' } })
-      },
-      (error) => failToFollow('conversations', error),
-    )
-  }
-
-  const leaveList = followList()
+  const leave = bindWorkspace(desktopWindow, desktopConversations, {
+    window: (window) => view.update({ window, windowFailed: false }),
+    conversations(event) {
+      if (event.kind === 'snapshot') showList(event.snapshot)
+      else if (event.kind === 'error') loseList(event.error.code)
+      else view.update({ ...NO_LIST, conversations: { status: 'loading' } })
+    },
+    error(code, scope) {
+      console.warn('[desktop-workspace] subscribe_failed', { code, scope })
+      if (scope === 'window') view.update({ windowFailed: true })
+      else loseList(code)
+    },
+  })
 
   return {
     view,
-    window: windowActions(desktopWindow, onError),
+    window: workspaceWindowActions(desktopWindow, onError),
     onError,
+    onNotice,
     onUnavailable,
+
+    showTab: (tab: WorkspaceTab) => view.update({ tab, createMenu: undefined }),
 
     select(id: string): void {
       const row = latest(view.get().conversations)?.find((entry) => entry.id === id)
@@ -169,13 +154,16 @@ export function createWorkspace({
     openSettings: () => view.update({ settingsOpen: true }),
     closeSettings: () => view.update({ settingsOpen: false }),
 
+    openCreateMenu: (createMenu: MenuAnchor) => view.update({ createMenu }),
+    closeCreateMenu: () => view.update({ createMenu: undefined }),
+
+    /** Nothing but the title bar can be reached until this is called without content. */
+    cover: (cover?: ReactNode) => view.update({ cover }),
+
     dismissToast(id: ToastRequest['id']): void {
       if (view.get().toast?.id === id) view.update({ toast: undefined })
     },
 
-    close(): void {
-      leaveWindow()
-      leaveList()
-    },
+    close: leave,
   }
 }

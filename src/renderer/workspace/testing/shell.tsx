@@ -3,6 +3,7 @@ import { DESKTOP_SHELL_TEXT } from '@quorl/ui-shared/i18n'
 import { useState } from 'react'
 import { mountRenderer } from '../../start/mount.tsx'
 import { DesktopShell } from '../desktop-shell.tsx'
+import { DetailsPanel } from '../details-panel.tsx'
 
 const ignore = () => {}
 
@@ -24,14 +25,17 @@ function Shell() {
       conversationLabel="Chats"
       conversations={null}
       toast={<span>Saved</span>}
-      details={{
-        open,
-        variant: 'chat-info',
-        title: 'Details',
-        closeLabel: 'Close',
-        onClose: () => setOpen(false),
-        children: <p style={{ blockSize: 2000 }}>About Bob</p>,
-      }}
+      details={
+        <DetailsPanel
+          open={open}
+          variant="chat-info"
+          title="Details"
+          closeLabel="Close"
+          onClose={() => setOpen(false)}
+        >
+          <p style={{ blockSize: 2000 }}>About Bob</p>
+        </DetailsPanel>
+      }
       mediaViewer={viewing ? <button type="button">Leave</button> : undefined}
     >
       <button type="button" onClick={() => setOpen(true)}>

@@ -1,6 +1,7 @@
 import { type ReactNode, useId, useLayoutEffect, useRef, useState } from 'react'
 import { flushSync } from 'react-dom'
 import { t } from './chat-text.ts'
+import './foldable-text-body.css'
 
 const PREVIEW_LINES = 30
 
@@ -27,14 +28,14 @@ export const canFold = (text: string): boolean =>
   text.length > PREVIEW_LINES &&
   text.length / SHORTEST_LINE + text.split('\n').length > PREVIEW_LINES
 
-interface FoldableTextProps {
+interface FoldableTextBodyProps {
   text: string
   /** Stands at the end of the last line. */
   meta: ReactNode
 }
 
 /** Shows the beginning of a very long text, and the rest when it is asked for. */
-export function FoldableText({ text, meta }: FoldableTextProps) {
+export function FoldableTextBody({ text, meta }: FoldableTextBodyProps) {
   const id = useId()
   const body = useRef<HTMLParagraphElement>(null)
   const [isLong, setIsLong] = useState(true)

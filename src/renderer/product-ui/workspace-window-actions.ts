@@ -2,7 +2,7 @@ import type { BridgeResult, ErrorCode, WindowClient } from '../../bridge/index.t
 import type { WindowActions } from './index.ts'
 
 /** What the title bar's buttons do. Whether it worked shows in the window's next state. */
-export function windowActions(
+export function workspaceWindowActions(
   client: WindowClient,
   fail: (code: ErrorCode, operation: keyof WindowClient) => void,
 ): WindowActions {

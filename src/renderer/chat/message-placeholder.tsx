@@ -1,0 +1,10 @@
+import { formatBubbleTime, placeholderOf } from './chat-text.ts'
+import type { BubbleProps } from './message-bodies.ts'
+
+/** Stands for a message that can't be drawn. */
+export const MessagePlaceholder = ({ message }: BubbleProps) => (
+  <>
+    {placeholderOf(message.body)}
+    <span className="bubble-meta">{formatBubbleTime(message.timestamp)}</span>
+  </>
+)

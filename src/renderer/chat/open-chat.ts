@@ -1,0 +1,110 @@
+import type { ComponentType } from 'react'
+import type { MenuAnchor, Wrapper } from '../product-ui/index.ts'
+import { createStore } from '../state/index.ts'
+import type { ChatPlace } from './chat-place.ts'
+import type { MessageBodies } from './message-bodies.ts'
+import { MessageMenu } from './message-menu.tsx'
+import { MessageTooLongDialog } from './message-too-long-dialog.tsx'
+import { createThread, type Thread } from './thread.ts'
+import type { MessageRow } from './thread-page.ts'
+
+/** What lies over a chat, later ones above earlier ones. The pane is the chat itself. */
+export const CHAT_LAYERS = [
+  'join-group',
+  'pane',
+  'group-media',
+  'message-menu',
+  'viewer',
+  'disk-full',
+  'contact-card',
+  'delete-messages',
+  'forward',
+  'too-long',
+] as const
+
+type Layer = Exclude<(typeof CHAT_LAYERS)[number], 'pane'>
+
+interface InChat {
+  chat: OpenChat
+}
+
+interface BesideMessage extends InChat {
+  message: MessageRow
+  /** The row above, where that is a message. */
+  above?: MessageRow
+}
+
+/**
+ * What one capability adds to an open chat: at each place a component, which sees to its own drawing
+ * and may well draw nothing. A wrapper gets as `children` what stands there without it.
+ */
+export interface ChatPart {
+  /** Around everything, for what takes the chat's place: it has to keep the chat mounted. */
+  readonly pane?: Wrapper<InChat>
+  readonly header?: Wrapper<InChat>
+  /** Below the header, but for the time while messages are selected. */
+  readonly banner?: ComponentType<InChat>
+  /** Around the composer, for what stands there when nobody can write. */
+  readonly composer?: Wrapper<InChat>
+  /** Around the composer's button for files. */
+  readonly attachmentControl?: Wrapper<InChat>
+  /** Around the composer's text area. */
+  readonly mentionInput?: Wrapper<InChat>
+  readonly layers?: { readonly [L in Layer]?: ComponentType<InChat> }
+  /** Before a message's bubble: a check box, or who wrote it. */
+  readonly besideMessage?: ComponentType<BesideMessage>
+  /** Below the bubble. */
+  readonly belowMessage?: ComponentType<BesideMessage>
+  close?(): void
+}
+
+export type CreateChatPart = (chat: OpenChat) => ChatPart
+
+export interface ChatMake {
+  bodies: MessageBodies
+  /** Of wrappers at the same place, the first is outermost. */
+  parts: readonly CreateChatPart[]
+}
+
+/** Which message's menu is open, and where. */
+export interface OpenMenu {
+  readonly messageId?: string
+  readonly anchor?: MenuAnchor
+}
+
+/** A chat with all that is in it. It is the same record for as long as the chat is open. */
+export interface OpenChat {
+  readonly place: ChatPlace
+  readonly thread: Thread
+  readonly bodies: MessageBodies
+  readonly parts: readonly ChatPart[]
+  readonly menu: ReturnType<typeof createStore<OpenMenu>>
+  close(): void
+}
+
+/** What every chat has. */
+const OWN_PART: ChatPart = {
+  layers: { 'message-menu': MessageMenu, 'too-long': MessageTooLongDialog },
+}
+
+export function openChat(
+  place: ChatPlace,
+  { bodies, parts: create }: ChatMake,
+  painted: () => Promise<void>,
+): OpenChat {
+  const thread = createThread(place, painted)
+  const parts: ChatPart[] = [OWN_PART]
+  const chat: OpenChat = {
+    place,
+    thread,
+    bodies,
+    parts,
+    menu: createStore<OpenMenu>({}),
+    close() {
+      for (const part of parts) part.close?.()
+      thread.close()
+    },
+  }
+  for (const make of create) parts.push(make(chat))
+  return chat
+}
