@@ -91,7 +91,7 @@ export interface RosterRow {
   readonly role: 'owner' | 'member'
   readonly self: boolean
   readonly name: string
-  readonly avatarUrl?: string
+  readonly avatarUrl: string
   /** The end is by the server's clock, in milliseconds. */
   readonly mute?: { readonly permanent: true } | { readonly until: number }
   /** For those who can be muted. */
@@ -103,7 +103,7 @@ export interface JoinRequestRow {
   /** In milliseconds; 0 when nobody knows. */
   readonly appliedAt: number
   readonly name: string
-  readonly avatarUrl?: string
+  readonly avatarUrl: string
   readonly message?: string
 }
 

@@ -5,15 +5,18 @@ import {
   type GroupInfoCommand,
   type GroupInfoScope,
   type GroupInfoSnapshot,
+  type GroupMediaScope,
   parseGroupInfoRequest,
+  parseGroupMediaRequest,
 } from '../../bridge/groups/index.ts'
 import type { AvatarPickResult, BridgeResult } from '../../bridge/index.ts'
 import type { AvatarFlow } from '../account/avatars/index.ts'
 import { DesktopSessionError } from '../desktop/session-error.ts'
+import { failure } from './failures.ts'
 import { createFlowState, type FlowState } from './flow-state.ts'
 import { createFormServer, type FormFlow, type FormHandle, type FormServer } from './form-server.ts'
 import { openDesktopIpc } from './testing/desktop.ts'
-import { ALICE, BOB } from './testing/owner.ts'
+import { ALICE, BOB, openOwner } from './testing/owner.ts'
 
 beforeEach(() => {
   vi.spyOn(console, 'warn').mockImplementation(() => {})
@@ -124,14 +127,19 @@ it('ends the handle of a flow that ends itself', async () => {
   expect(await other.getSnapshot()).toMatchObject({ ok: true })
 })
 
-it('stops the work of a form whose document left while it was opened', async () => {
-  const loading = Promise.withResolvers<void>()
-  const { openInfo, forms, page } = await openProgram(async () => {
+it.each(['making', 'starting'])('ends a form whose document left while %s it', async (step) => {
+  const [reached, loading] = [Promise.withResolvers<void>(), Promise.withResolvers<void>()]
+  async function load(): Promise<void> {
+    reached.resolve()
     await loading.promise
-    return {}
+  }
+  const start = vi.fn(() => (step === 'starting' ? load() : undefined))
+  const { openInfo, forms, page } = await openProgram(async () => {
+    if (step === 'making') await load()
+    return { start }
   })
   const opening = openInfo()
-  await vi.waitFor(() => expect(forms).toHaveLength(1))
+  await reached.promise
   const [{ handle, state }] = forms
   expect(handle.assertForm).not.toThrow()
 
@@ -141,6 +149,65 @@ it('stops the work of a form whose document left while it was opened', async () 
 
   await expect(opening).rejects.toThrow('ERR_STALE_SESSION')
   expect(state.isClosed).toBe(true)
+  expect(start).toHaveBeenCalledTimes(step === 'starting' ? 1 : 0)
+})
+
+it('answers nothing of a form that ended while it worked', async () => {
+  const work = new Map<string, PromiseWithResolvers<BridgeResult<unknown>>>()
+  const { openInfo, owner } = await openProgram(() => ({
+    execute(requestId) {
+      const running = Promise.withResolvers<BridgeResult<unknown>>()
+      work.set(requestId, running)
+      return running.promise
+    },
+  }))
+  const infos = [await openInfo(), await openInfo(), await openInfo()]
+  const answers = infos.map((info, index) =>
+    info.execute({ requestId: `${index}`, command: { action: 'refresh' } }),
+  )
+  await vi.waitFor(() => expect(work.size).toBe(3))
+
+  infos[0].close()
+  work.get('0')?.resolve({ ok: true, value: undefined })
+  expect(await answers[0]).toEqual(STALE)
+  await owner.switchAccount(BOB)
+  work.get('1')?.resolve({ ok: true, value: undefined })
+  work.get('2')?.reject(new DesktopSessionError('ERR_NOT_MEMBER'))
+  expect(await Promise.all(answers)).toEqual([STALE, STALE, STALE])
+})
+
+it('opens and answers nothing without the account that the page means', async () => {
+  const { openInfo, owner, ask, forms } = await openProgram()
+  const info = await openInfo()
+  const next = Promise.withResolvers<null>()
+  const leaving = owner.switchAccount({ select: () => next.promise, deferInvalidation: true })
+  expect(await info.getSnapshot()).toEqual(STALE)
+  next.resolve(null)
+  await leaving
+
+  const open = (generation: number) =>
+    ask('group-info', {
+      op: 'open',
+      input: { session: { account: null, generation }, conversationId: 'g1' },
+    })
+  const { generation } = owner.session()
+  expect(await open(generation)).toEqual(failed('ERR_UNAUTHENTICATED'))
+  expect(await open(generation - 1)).toEqual(STALE)
+  expect(forms).toHaveLength(1)
+})
+
+it('spares a form the failures of its page', async () => {
+  const { openInfo, forms, host } = await openProgram()
+  await openInfo()
+  host().listen('quorl:group-info:event:v1', () => {
+    throw new Error('The page has crashed')
+  })
+
+  forms[0].state.publish(EDITING)
+  expect(forms[0].state.data).toBe(EDITING)
+  expect(console.warn).toHaveBeenCalledWith('[desktop-form] notification_failed', {
+    code: 'ERR_IPC_CALLER',
+  })
 })
 
 it.each([
@@ -191,6 +258,39 @@ it('lets other features ask the open forms', async () => {
   await vi.waitFor(() => expect(find('g1')).toBeUndefined())
 })
 
+it('runs what its channel has besides', async () => {
+  const { owner } = await openOwner()
+  const server = createFormServer({
+    owner,
+    fallbackCode: 'ERR_GROUP_MEDIA_LOAD',
+    parse(raw) {
+      const request = parseGroupMediaRequest(raw)
+      if (request.op !== 'retryThumbnail') return request
+      const { handle, key } = request
+      return { op: 'run', handle, run: (flow) => flow.retryThumbnail(key) }
+    },
+    open: openMedia,
+  })
+  function openMedia({ session }: GroupMediaScope, { emit }: FormHandle) {
+    const { snapshot, close } = createFlowState(session, {}, emit)
+    const execute = () => failure('ERR_ARGUMENT')
+    const retryThumbnail = (key: string) => ({ ok: true, value: key }) as const
+    return { start() {}, snapshot, close, execute, retryThumbnail }
+  }
+  const ask = (request: unknown) =>
+    server.handle(
+      request,
+      () => {},
+      () => true,
+    )
+
+  const input = { session, conversationId: 'g1', threadHandle: 'h' }
+  const opened = await ask({ op: 'open', input })
+  if (!opened.ok) throw new Error(opened.error.code)
+  const request = { op: 'retryThumbnail', handle: opened.value, key: 'k' }
+  expect(await ask(request)).toEqual({ ok: true, value: 'k' })
+})
+
 describe('a picture', () => {
   const avatar = { kind: 'local', grant: 'g', displayUrl: 'quorl-avatar://a/draft/g' } as const
 
@@ -226,6 +326,9 @@ describe('a picture', () => {
       failed('ERR_BUSY'),
     ])
     expect(avatars.release).not.toHaveBeenCalled()
+    expect(await info.avatars.pick()).toMatchObject({ ok: true })
+    await info.avatars.release('g')
+    expect(avatars.release).toHaveBeenCalledWith('g')
   })
 
   it.each([
@@ -242,10 +345,12 @@ describe('a picture', () => {
     expect(avatars.release).toHaveBeenCalledWith('g')
   })
 
-  it('cannot be chosen while the form is writing, or where it has none', async () => {
+  it('cannot be chosen while the form is writing or not being edited, or where it has none', async () => {
     const { info, editor } = await openEditor()
     editor.isBusy = true
     expect(await info.avatars.catalog()).toEqual(failed('ERR_BUSY'))
+    Object.assign(editor, { isBusy: false, edit: undefined })
+    expect(await info.avatars.catalog()).toEqual(failed('ERR_FORBIDDEN'))
 
     const plain = await (await openProgram()).openInfo()
     expect(await plain.avatars.pick()).toEqual(failed('ERR_CAPABILITY_UNAVAILABLE'))

@@ -91,7 +91,7 @@ export function createHandleServer<F extends Flow>(options: HandleServerOptions<
     const entry: Entry<F> = {
       session,
       tell(change) {
-        if (!entry.flow || !isLive()) return
+        if (!entry.flow) return
         try {
           post({ handle, change })
         } catch {

@@ -1,8 +1,9 @@
 import { expect, it, vi } from 'vitest'
 import { createFormAvatars, createGroupAvatarHost } from '../../account/avatars/index.ts'
+import type { GroupCreationPort } from '../../account/groups/index.ts'
 import { DesktopSessionError } from '../../desktop/session-error.ts'
 import { openOwner } from '../../ipc/testing/owner.ts'
-import { type GroupCreationPort, groupFormFactories } from './form-resources.ts'
+import { groupFormFactories } from './form-resources.ts'
 
 const GROUP = {
   groupId: 'g1',

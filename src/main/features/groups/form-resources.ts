@@ -1,48 +1,8 @@
-import type {
-  GroupCreateScope,
-  GroupInfoProfile,
-  GroupInfoScope,
-  GroupPickerContact,
-} from '../../../bridge/groups/index.ts'
+import type { GroupCreateScope, GroupInfoScope } from '../../../bridge/groups/index.ts'
 import type { AvatarFlow, FormAvatars } from '../../account/avatars/index.ts'
+import type { GroupCreationPort, GroupInfoData } from '../../account/groups/index.ts'
 import type { DesktopOwner, OwnedCore } from '../../account/owner/index.ts'
 import { DesktopSessionError } from '../../desktop/session-error.ts'
-
-/** The group that a form asks for. */
-export interface GroupCreateInput {
-  readonly groupId: string
-  readonly kind: 'group' | 'privacy'
-  readonly name: string
-  readonly selectedContactIds: readonly string[]
-  readonly avatarRef?: string
-  /** Whether it was tried before, so that the group may be there already. */
-  readonly retry: boolean
-}
-
-/** What the account offers to whoever makes a group. */
-export interface GroupCreationPort {
-  newGroupId(): string
-  contacts(query: string): Promise<readonly GroupPickerContact[]>
-  watchContacts(listener: () => void): () => void
-  /** Gives the group's conversation. */
-  submit(input: GroupCreateInput): Promise<string>
-}
-
-export interface GroupInfoPatch {
-  readonly name?: string
-  readonly confirmJoin?: boolean
-  /** A reference, or an empty text for the group's default. */
-  readonly avatar?: string
-}
-
-/** What the account knows of one group, and what it can change there. */
-export interface GroupInfoPort {
-  profile(): GroupInfoProfile
-  subscribe(listener: () => void): () => void
-  refresh(): Promise<void>
-  save(patch: GroupInfoPatch): Promise<void>
-  setMuted(value: boolean): Promise<void>
-}
 
 export interface GroupCreateResources {
   /** The same for every attempt, so that none makes a second group. */
@@ -55,7 +15,7 @@ export interface GroupCreateResources {
 
 export interface GroupInfoResources {
   readonly avatars: AvatarFlow
-  readonly data: GroupInfoPort
+  readonly data: Pick<GroupInfoData, 'profile' | 'refresh' | 'save' | 'setMuted' | 'subscribe'>
 }
 
 export interface GroupFormPorts<Core extends OwnedCore> {
@@ -64,7 +24,7 @@ export interface GroupFormPorts<Core extends OwnedCore> {
   creationOf(core: Core): GroupCreationPort | undefined
   infoOf(
     core: Core,
-  ): ((conversationId: string, assertForm: () => void) => GroupInfoPort) | undefined
+  ): ((conversationId: string, assertForm: () => void) => GroupInfoData) | undefined
 }
 
 function given<T>(port: T | undefined): T {

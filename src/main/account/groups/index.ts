@@ -1,0 +1,8 @@
+/** The account's groups, as its forms work on them. */
+export type {
+  GroupCreateInput,
+  GroupCreationPort,
+  GroupInfoData,
+  GroupInfoFields,
+  GroupMemberAccess,
+} from './ports.ts'

@@ -1,0 +1,58 @@
+import type { GroupInfoProfile, GroupPickerContact } from '../../../bridge/groups/index.ts'
+
+/** The group that a form asks for. */
+export interface GroupCreateInput {
+  readonly groupId: string
+  readonly kind: 'group' | 'privacy'
+  readonly name: string
+  readonly selectedContactIds: readonly string[]
+  readonly avatarRef?: string
+  /** Whether it was tried before, so that the group may be there already. */
+  readonly retry: boolean
+}
+
+/** What the account offers to whoever makes a group. */
+export interface GroupCreationPort {
+  newGroupId(): string
+  contacts(query: string): Promise<readonly GroupPickerContact[]>
+  watchContacts(listener: () => void): () => void
+  /** Gives the group's conversation. */
+  submit(input: GroupCreateInput): Promise<string>
+}
+
+/** What of a group's record is to change. */
+export interface GroupInfoFields {
+  readonly name?: string
+  /** A reference, or an empty text for the group's default. */
+  readonly avatar?: string
+  readonly confirmJoin?: boolean
+  /** Sealed for the members. */
+  readonly announcementEnc?: string
+}
+
+export interface GroupMemberAccess {
+  readonly kind: 'group' | 'privacy'
+  readonly role: 'owner' | 'member'
+  /** Missing until it is verified. */
+  readonly confirmJoin?: boolean
+}
+
+/**
+ * What the account knows of one group, and what it can change there. Nothing else decides which role
+ * the account has.
+ */
+export interface GroupInfoData {
+  /** As it is known here, without asking anybody. */
+  profile(view?: 'details' | 'invite'): GroupInfoProfile
+  /** Fails for whoever is no longer a member and, unless `localFirst`, until the role is verified. */
+  memberAccess(localFirst: boolean): GroupMemberAccess
+  verifyMemberAccess(): Promise<void>
+  checkInviteMembership(): Promise<void>
+  refresh(): Promise<void>
+  /** Done once the group's record is verified to have these fields. */
+  save(fields: GroupInfoFields): Promise<void>
+  setMuted(value: boolean): Promise<void>
+  subscribe(listener: () => void): () => void
+  /** Leaves out notes, announcements and the group's own refreshes. */
+  subscribeInvite(listener: () => void): () => void
+}
