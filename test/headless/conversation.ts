@@ -83,6 +83,7 @@ export async function boot(
     did,
     deviceId: data.deviceId,
     disk: machine.disk,
+    device: program.login.device,
     messages,
     data,
     stored,

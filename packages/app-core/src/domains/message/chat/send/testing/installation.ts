@@ -81,20 +81,21 @@ export type Installation = Awaited<ReturnType<typeof installation>>
 export function phoneOf({ did, device }: PhoneAccount, sender: PhoneAccount) {
   let session: RatchetSession | undefined
 
+  function open(payload: Uint8Array): Uint8Array {
+    const bundle = decodeBundle(decodeMessage(payload).messageContent)
+    const hello = findWrapHello(bundle, device.deviceId)
+    if (hello && !session) {
+      const { sk } = x3dhRespond(device, initFromHello(hello))
+      session = initRatchet({ role: 'responder', sk, selfDh: device.spk })
+    }
+    if (!session) throw new Error('no session')
+    const sealed = wireBundleToSdk(bundle, device.deviceId)
+    return openEnvelope(sealed, session, bytesToHex(sender.ik.publicKey))
+  }
+
   return {
-    read(payload: Uint8Array): string {
-      const bundle = decodeBundle(decodeMessage(payload).messageContent)
-      const hello = findWrapHello(bundle, device.deviceId)
-      if (hello && !session) {
-        const { sk } = x3dhRespond(device, initFromHello(hello))
-        session = initRatchet({ role: 'responder', sk, selfDh: device.spk })
-      }
-      if (!session) throw new Error('no session')
-      const sealed = wireBundleToSdk(bundle, device.deviceId)
-      return new TextDecoder().decode(
-        openEnvelope(sealed, session, bytesToHex(sender.ik.publicKey)),
-      )
-    },
+    open,
+    read: (payload: Uint8Array): string => new TextDecoder().decode(open(payload)),
 
     /** Makes the sender's session go on under another key, as the first message back does. */
     async answer({ sessions }: Pick<Installation, 'sessions'>): Promise<void> {
