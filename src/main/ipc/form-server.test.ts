@@ -300,10 +300,11 @@ describe('a picture', () => {
       catalog: vi.fn<AvatarFlow['catalog']>(() => ({ ok: true, value: [] })),
       pick: vi.fn<AvatarFlow['pick']>(() => picked.promise),
       release: vi.fn<AvatarFlow['release']>(() => ({ ok: true, value: undefined })),
+      close: vi.fn<AvatarFlow['close']>(),
     }
     const editor: { edit?: number; isBusy: boolean } = { edit: 1, isBusy: false }
     const program = await openProgram(() => ({
-      avatars: { ...avatars, resolve: vi.fn(), upload: vi.fn(), close: vi.fn() },
+      avatars: { ...avatars, resolve: vi.fn(), upload: vi.fn() },
       busy: () => editor.isBusy,
       assertCanPickAvatar() {
         if (editor.edit) return editor.edit
@@ -315,7 +316,7 @@ describe('a picture', () => {
     return { info, avatars, editor, pick }
   }
 
-  it('can be looked for by one dialog at a time', async () => {
+  it('can be looked for by one dialog at a time, and let go', async () => {
     const { info, avatars, pick } = await openEditor()
     const picks = [info.avatars.pick(), info.avatars.pick()]
     await vi.waitFor(() => expect(avatars.pick).toHaveBeenCalled())
@@ -329,6 +330,8 @@ describe('a picture', () => {
     expect(await info.avatars.pick()).toMatchObject({ ok: true })
     await info.avatars.release('g')
     expect(avatars.release).toHaveBeenCalledWith('g')
+    info.close()
+    await vi.waitFor(() => expect(avatars.close).toHaveBeenCalledOnce())
   })
 
   it.each([

@@ -25,6 +25,7 @@ export interface FormFlow<Command = never> {
     command: Command,
   ): BridgeResult<unknown> | Promise<BridgeResult<unknown>>
   close(): void
+  /** For a form with a picture. The server closes it with the form. */
   readonly avatars?: AvatarFlow
   /** Whether it is writing, so that no picture can be chosen. */
   busy?(): boolean
@@ -51,7 +52,10 @@ export type FormRequest<Input, Command, F> =
 
 /** What a flow is given of the handle that it is opened for. */
 export interface FormHandle {
-  /** Throws once the session or the handle is over. Whatever waited looks here before it goes on. */
+  /**
+   * Throws once the session or the handle is over. Whatever waited looks here before it goes on, but
+   * for what must be finished though the form is closed: that asks the owner for the session alone.
+   */
   assertForm(): void
   emit(change: SnapshotChange<unknown>): void
 }
@@ -123,6 +127,7 @@ export function createFormServer<
       close() {
         forms.delete(form)
         flow.close()
+        flow.avatars?.close()
       },
     }
     return form

@@ -39,13 +39,17 @@ function openForm() {
 }
 
 it('shows a picked file to its own window, until the session is over', async () => {
-  const { host, form, pickFrom, endSession } = openForm()
+  const { host, form, pickFrom, pickSquare, endSession } = openForm()
   const flow = host.flow(form)
   const { grant, displayUrl } = await pickFrom(flow)
 
   expect([host.allowed(displayUrl, 7), host.allowed(displayUrl, 8)]).toEqual([true, false])
   expect(host.preview(displayUrl)).toEqual(bytes(1))
-  endSession()
+  pickSquare.mockImplementationOnce(async () => {
+    endSession()
+    return bytes(2)
+  })
+  expect(await flow.pick()).toEqual({ ok: false, error: { code: 'ERR_STALE_SESSION' } })
 
   expect([host.allowed(displayUrl, 7), host.preview(displayUrl)]).toEqual([false, undefined])
   expect(flow.resolve({ kind: 'local', grant })).toBeUndefined()
@@ -68,6 +72,7 @@ it('replaces the file that was picked last, but none that the form has taken', a
   expect(served()).toEqual([false, false, true])
   flow.close()
   expect(served()).toEqual([false, false, false])
+  expect(flow.resolve({ kind: 'default' })).toBeUndefined()
 })
 
 it('takes only pictures that it has offered', async () => {

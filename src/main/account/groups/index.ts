@@ -5,4 +5,5 @@ export type {
   GroupInfoData,
   GroupInfoFields,
   GroupMemberAccess,
+  OpenGroupInfo,
 } from './ports.ts'

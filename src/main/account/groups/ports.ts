@@ -56,3 +56,6 @@ export interface GroupInfoData {
   /** Leaves out notes, announcements and the group's own refreshes. */
   subscribeInvite(listener: () => void): () => void
 }
+
+/** `assertSession` throws once it is over. It is asked at every call, and after whatever waited. */
+export type OpenGroupInfo = (conversationId: string, assertSession: () => void) => GroupInfoData

@@ -1,57 +1,62 @@
 import { expect, it, vi } from 'vitest'
 import { createFormAvatars, createGroupAvatarHost } from '../../account/avatars/index.ts'
-import type { GroupCreationPort } from '../../account/groups/index.ts'
+import type { GroupCreationPort, GroupInfoData } from '../../account/groups/index.ts'
 import { DesktopSessionError } from '../../desktop/session-error.ts'
 import { openOwner } from '../../ipc/testing/owner.ts'
 import { groupFormFactories } from './form-resources.ts'
 
-const GROUP = {
-  groupId: 'g1',
-  kind: 'privacy',
-  name: 'A',
-  selectedContactIds: [],
-  retry: false,
-} as const
-
-async function openFactories(creation?: GroupCreationPort) {
+async function openFactories(creation?: GroupCreationPort, info?: GroupInfoData) {
   const { owner } = await openOwner()
   const host = createGroupAvatarHost({
     pickSquare: async () => null,
     pickOriginal: async () => null,
   })
-  const avatars = createFormAvatars({ owner, host, upload: async () => 'avatar/1' })
   const factories = groupFormFactories({
     owner,
-    avatars,
+    avatars: createFormAvatars({ owner, host, upload: async () => 'avatar/1' }),
     creationOf: () => creation,
-    infoOf: () => undefined,
+    infoOf: () => info && (() => info),
   })
   return { owner, session: owner.session(), factories }
 }
 
-it('makes no group for a form that was closed while it waited for its turn', async () => {
+it('makes no group for a form that is closed, but saves what was changed there', async () => {
   const submit = vi.fn(async () => 'c1')
-  const { owner, session, factories } = await openFactories({
-    newGroupId: () => 'g1',
-    contacts: async () => [],
-    watchContacts: () => () => {},
-    submit,
-  })
+  const setMuted = vi.fn(async () => {})
+  const { owner, session, factories } = await openFactories(
+    {
+      newGroupId: () => 'g1',
+      contacts: async () => [],
+      watchContacts: () => () => {},
+      submit,
+    },
+    { setMuted } as Partial<GroupInfoData> as GroupInfoData,
+  )
   let isOpen = true
-  const { data } = factories.create(7, { session, kind: 'privacy' }, () => {
+  function assertForm(): void {
     if (!isOpen) throw new DesktopSessionError('ERR_STALE_SESSION')
-  })
-  expect(await data.create(GROUP)).toBe('c1')
+  }
+  const { groupId, data } = factories.create(7, { session, kind: 'privacy' }, assertForm)
+  const info = factories.info(7, { session, conversationId: 'c1' }, assertForm)
+  const group = {
+    groupId,
+    kind: 'privacy',
+    name: 'A',
+    selectedContactIds: [],
+    retry: false,
+  } as const
+  expect(await data.create(group)).toBe('c1')
 
   const { promise, resolve } = Promise.withResolvers<void>()
   const working = owner.use(session, () => promise)
-  const waiting = data.create(GROUP)
+  const [creating, muting] = [data.create(group), info.data.setMuted(true)]
   isOpen = false
   resolve()
 
   await working
-  await expect(waiting).rejects.toThrow('ERR_STALE_SESSION')
-  expect(submit).toHaveBeenCalledOnce()
+  await expect(creating).rejects.toThrow('ERR_STALE_SESSION')
+  await muting
+  expect([submit, setMuted].map(({ mock }) => mock.calls.length)).toEqual([1, 1])
 })
 
 it('opens no form where the account has no groups', async () => {

@@ -1,6 +1,6 @@
 import type { GroupCreateScope, GroupInfoScope } from '../../../bridge/groups/index.ts'
 import type { AvatarFlow, FormAvatars } from '../../account/avatars/index.ts'
-import type { GroupCreationPort, GroupInfoData } from '../../account/groups/index.ts'
+import type { GroupCreationPort, GroupInfoData, OpenGroupInfo } from '../../account/groups/index.ts'
 import type { DesktopOwner, OwnedCore } from '../../account/owner/index.ts'
 import { DesktopSessionError } from '../../desktop/session-error.ts'
 
@@ -19,12 +19,10 @@ export interface GroupInfoResources {
 }
 
 export interface GroupFormPorts<Core extends OwnedCore> {
-  readonly owner: Pick<DesktopOwner<Core>, 'readLocal' | 'use'>
+  readonly owner: Pick<DesktopOwner<Core>, 'assertSession' | 'readLocal' | 'use'>
   readonly avatars: Pick<FormAvatars, 'groupAvatars'>
   creationOf(core: Core): GroupCreationPort | undefined
-  infoOf(
-    core: Core,
-  ): ((conversationId: string, assertForm: () => void) => GroupInfoData) | undefined
+  infoOf(core: Core): OpenGroupInfo | undefined
 }
 
 function given<T>(port: T | undefined): T {
@@ -32,21 +30,9 @@ function given<T>(port: T | undefined): T {
   return port
 }
 
-/**
- * What the forms of a group work on. It is read while the form is open; whatever waits for the network
- * has its turn with the account, and does not begin once the form is closed.
- */
+/** What the forms of a group work on. What waits for the network has its turn with the account. */
 export function groupFormFactories<Core extends OwnedCore>(ports: GroupFormPorts<Core>) {
   const { owner, avatars, creationOf, infoOf } = ports
-
-  const inTurn =
-    (session: GroupInfoScope['session'], assertForm: () => void) =>
-    <A extends unknown[], T>(work: (...input: A) => Promise<T>) =>
-    (...input: A): Promise<T> =>
-      owner.use(session, async () => {
-        assertForm()
-        return work(...input)
-      })
 
   return {
     create(
@@ -55,46 +41,37 @@ export function groupFormFactories<Core extends OwnedCore>(ports: GroupFormPorts
       assertForm: () => void,
     ): GroupCreateResources {
       const port = given(owner.readLocal(session, creationOf))
-      const queued = inTurn(session, assertForm)
+      /** Whoever cancels the form while something else has the account's turn wants no group. */
+      const whileOpen = <T>(work: () => Promise<T>): Promise<T> =>
+        owner.use(session, async () => {
+          assertForm()
+          return work()
+        })
       return {
         groupId: port.newGroupId(),
         avatars: avatars.groupAvatars(windowId, session, assertForm),
         data: {
-          contacts: queued(port.contacts),
-          create: queued(port.submit),
-          watchContacts(listener) {
-            assertForm()
-            return port.watchContacts(listener)
-          },
+          contacts: (query) => whileOpen(() => port.contacts(query)),
+          create: (input) => whileOpen(() => port.submit(input)),
+          watchContacts: port.watchContacts,
         },
       }
     },
 
+    /** What was changed is saved although the form is closed meanwhile. */
     info(
       windowId: number,
       { session, conversationId }: GroupInfoScope,
       assertForm: () => void,
     ): GroupInfoResources {
-      const port = given(owner.readLocal(session, infoOf))(conversationId, assertForm)
-      const queued = inTurn(session, assertForm)
+      const open = given(owner.readLocal(session, infoOf))
+      const port = open(conversationId, () => owner.assertSession(session))
       return {
         avatars: avatars.groupAvatars(windowId, session, assertForm),
         data: {
-          profile() {
-            assertForm()
-            return port.profile()
-          },
-          subscribe(listener) {
-            assertForm()
-            return port.subscribe(listener)
-          },
-          async refresh() {
-            assertForm()
-            await port.refresh()
-            assertForm()
-          },
-          save: queued(port.save),
-          setMuted: queued(port.setMuted),
+          ...port,
+          save: (fields) => owner.use(session, () => port.save(fields)),
+          setMuted: (value) => owner.use(session, () => port.setMuted(value)),
         },
       }
     },
