@@ -1,6 +1,64 @@
-import { describe, expect, it, vi } from 'vitest'
-import { BOB } from '../../message/testing/account.ts'
-import { chat, fromBob } from '../../message/testing/chat.ts'
+import { describe, expect, it, onTestFinished, vi } from 'vitest'
+import { type Conversation, conversationOf, withUnread } from '../../message/index.ts'
+import { ALICE, BOB } from '../../message/testing/account.ts'
+import { temporaryInstallation } from '../../message/testing/temporary.ts'
+import { createConvPrefsStore } from '../preferences/index.ts'
+import { createConversationTimeline } from './conversation-timeline.ts'
+
+const done = async () => {}
+
+/** Alice's conversations as one run of the program has them, with Bob's opened. */
+async function chat(installation = temporaryInstallation()) {
+  const { state, storage, chats, accounts, prefRows, stop } = installation.start()
+  const prefs = createConvPrefsStore({
+    repository: { ...accounts, ...prefRows },
+    loadSync: () => Promise.reject(new Error('not synchronised')),
+    serverTimeNow: state.serverTimeNow,
+    applyGroupNotePrefs: done,
+  })
+  const timeline = createConversationTimeline(state, {
+    ...storage,
+    ...chats,
+    ...prefs,
+    daoDeleteConversation: chats.deleteConversation,
+    setPrefMuted: prefs.setMuted,
+    discardMediaSources() {},
+    stopConversationFileSends() {},
+    allMyGroups: () => [],
+  })
+  await prefs.loadConvPrefsForDid(ALICE)
+  await storage.loadChatForDid(ALICE)
+  await timeline.afterAccountLoaded(ALICE, done(), done())
+  onTestFinished(stop)
+
+  function change(convId: string, update: (conversation: Conversation) => Conversation): void {
+    state.replace(convId, (conversation) => withUnread(update(conversation)))
+    state.persistConversation(convId)
+  }
+  const convId = timeline.addConversation(BOB)
+
+  return {
+    ...timeline,
+    state,
+    chats,
+    accounts,
+    prefs,
+    change,
+    convId,
+    installation,
+    leave: stop,
+    rows: () => conversationOf(state, convId)?.messages,
+
+    /** As when a message comes. */
+    receive(peerDid: string, ts: number): void {
+      const id = timeline.addConversation(peerDid)
+      timeline.reviveConv(id)
+      const row = { id: `${peerDid}:${ts}`, fromMe: false, text: `text ${ts}`, ts }
+      change(id, (latest) => ({ ...latest, messages: [...latest.messages, row] }))
+      storage.persistMsg(id, row)
+    },
+  }
+}
 
 describe('opening a conversation', () => {
   it('finds the one that is there, however the peer is written', async () => {
@@ -23,15 +81,8 @@ describe('opening a conversation', () => {
 
 describe('a deleted conversation', () => {
   it('is gone for good, even if the program ends before the catch-up does', async () => {
-    const {
-      appendIncomingMessage,
-      removeConversation,
-      setCatchUpBeforeDelete,
-      convId,
-      prefs,
-      ...alice
-    } = await chat()
-    appendIncomingMessage(BOB, fromBob(1))
+    const { removeConversation, setCatchUpBeforeDelete, convId, prefs, ...alice } = await chat()
+    alice.receive(BOB, 1)
     const { promise: caughtUp, resolve: catchUp } = Promise.withResolvers<void>()
     setCatchUpBeforeDelete(() => caughtUp)
     prefs.setDeleted(alice.conversationSessionId(convId) ?? '', true)
@@ -39,29 +90,28 @@ describe('a deleted conversation', () => {
     await alice.leave()
 
     const next = await chat(alice.installation)
-    expect(next.rows(next.convId)).toEqual([])
+    expect(next.rows()).toEqual([])
     expect(next.prefs.isConvVisible(next.conversationSessionId(next.convId) ?? '')).toBe(false)
     catchUp()
   })
 
   it('takes along what arrives during the catch-up, and comes back with the next message', async () => {
-    const { appendIncomingMessage, removeConversation, setCatchUpBeforeDelete, convId, ...alice } =
-      await chat()
-    appendIncomingMessage(BOB, fromBob(1))
+    const { removeConversation, setCatchUpBeforeDelete, convId, state, ...alice } = await chat()
+    alice.receive(BOB, 1)
     const { promise: caughtUp, reject: goOffline } = Promise.withResolvers<void>()
     setCatchUpBeforeDelete(() => caughtUp)
-    alice.setActiveConversation(convId)
+    state.activeConversationId = convId
     removeConversation(convId)
-    expect(alice.state.activeConversationId).toBeNull()
-    appendIncomingMessage(BOB, fromBob(2))
+    expect(state.activeConversationId).toBeNull()
+    alice.receive(BOB, 2)
     goOffline(new Error('offline'))
-    await vi.waitFor(() => expect(alice.state.snapshot()).toEqual([]))
-    appendIncomingMessage(BOB, fromBob(3))
+    await vi.waitFor(() => expect(state.snapshot()).toEqual([]))
+    alice.receive(BOB, 3)
     await alice.leave()
 
     const next = await chat(alice.installation)
     expect(next.state.snapshot()).toMatchObject([{ messages: [{ text: 'text 3' }] }])
-    expect(next.rows(next.convId)).toHaveLength(1)
+    expect(next.rows()).toHaveLength(1)
   })
 
   it('is a group that nobody has written in, or none', async () => {
@@ -80,19 +130,19 @@ describe('a deleted conversation', () => {
 })
 
 it('takes over what another device has read, and never less', async () => {
-  const { appendIncomingMessage, applyRemoteWatermark, conversation, ...alice } = await chat()
-  for (const seq of [1, 2, 3]) appendIncomingMessage(BOB, fromBob(seq))
-  const sessionId = alice.conversationSessionId(alice.convId) ?? ''
+  const { receive, applyRemoteWatermark, conversationSessionId, convId, state } = await chat()
+  for (const ts of [1001, 1002, 1003]) receive(BOB, ts)
+  const sessionId = conversationSessionId(convId) ?? ''
   applyRemoteWatermark(sessionId, 1002)
-  expect(conversation()).toMatchObject({ unread: 1, lastReadTs: 1002 })
+  expect(state.snapshot()).toMatchObject([{ unread: 1, lastReadTs: 1002 }])
   applyRemoteWatermark(sessionId, 1001)
-  expect(conversation()).toMatchObject({ unread: 1, lastReadTs: 1002 })
+  expect(state.snapshot()).toMatchObject([{ unread: 1, lastReadTs: 1002 }])
 })
 
 it('carries mutes and reading times of earlier builds over into the preferences', async () => {
   const first = await chat()
-  first.appendIncomingMessage(BOB, fromBob(1))
-  first.markRead(first.convId)
+  first.receive(BOB, 1001)
+  first.change(first.convId, (latest) => ({ ...latest, lastReadTs: 1001 }))
   const db = first.accounts.getAccountDb()
   if (!db) throw new Error('closed')
   await first.chats.setConversationMutedRow(db, first.convId, true)
@@ -109,11 +159,10 @@ it('carries mutes and reading times of earlier builds over into the preferences'
 })
 
 it('lists conversations as they were, offline and after a restart', async () => {
-  const { addConversation, appendIncomingMessage, prefs, conversationSessionId, ...alice } =
-    await chat()
+  const { addConversation, receive, prefs, conversationSessionId, ...alice } = await chat()
   const dids = ['a1', 'a2', 'a3', 'a4'].map((hex) => `did:vq:${hex.repeat(16)}`)
   const sessions = dids.map((did, i) => {
-    appendIncomingMessage(did, { ...fromBob(i + 1), id: `${did}:1` })
+    receive(did, 1001 + i)
     return conversationSessionId(addConversation(did)) ?? ''
   })
   prefs.setPinned(sessions[0], true)

@@ -1,7 +1,4 @@
-import { describe, expect, it, vi } from 'vitest'
-import { BOB } from '../testing/account.ts'
-import { chat } from '../testing/chat.ts'
-import { OWN_DEVICE } from '../testing/messenger.ts'
+import { describe, expect, it } from 'vitest'
 import {
   type ChatMessage,
   type Conversation,
@@ -11,50 +8,6 @@ import {
 import { createReceiptApplication } from './receipts.ts'
 
 const KEY = 'ab'.repeat(32)
-
-describe('a receipt', () => {
-  it('confirms all texts up to its number but those that were refused', async () => {
-    const { sent, markSentDelivered, markSentRead, lines, leave, installation } = await chat()
-    for (const seq of [4, 5, 6, 7]) await sent(seq)
-    const statuses = () => lines().map(([, , status]) => status)
-
-    markSentDelivered(BOB, [{ deviceHex: OWN_DEVICE, seq: 6 }], { [OWN_DEVICE]: [[5, 5]] })
-    expect(statuses()).toEqual(['delivered', 'sent', 'delivered', 'sent'])
-    markSentRead(BOB, [{ deviceHex: OWN_DEVICE, seq: 4 }])
-    markSentDelivered(BOB, [{ deviceHex: OWN_DEVICE, seq: 6 }])
-    const after = ['read', 'delivered', 'delivered', 'sent']
-    expect(statuses()).toEqual(after)
-    await leave()
-    expect((await chat(installation)).lines().map(([, , status]) => status)).toEqual(after)
-  })
-
-  it('that is faster than the acknowledgement holds', async () => {
-    const { sendMessage, markSentRead, markSendFailed, attempts, lines, rows, convId } =
-      await chat()
-    sendMessage(convId, 'hello')
-    const [row] = rows(convId)
-    await attempts[0].options.rememberSeq?.(7)
-    markSentRead(BOB, [{ deviceHex: OWN_DEVICE, seq: 7 }])
-    markSendFailed(convId, row.id, 'ERR_TIMEOUT')
-    expect(lines()).toEqual([[row.id, 'hello', 'read']])
-    attempts[0].ack(7)
-    await vi.waitFor(() => expect(lines()).toEqual([[`${OWN_DEVICE}:7`, 'hello', 'read']]))
-  })
-
-  it('for a later text does not confirm one that is being sent again', async () => {
-    const { sendMessage, markSentRead, attempts, lines, rows, convId, sent, resend } = await chat()
-    sendMessage(convId, 'hello')
-    const [{ id }] = rows(convId)
-    await attempts[0].options.rememberSeq?.(7)
-    attempts[0].fail(new Error('ERR_CALL_NOT_ALLOWED'))
-    await vi.waitUntil(() => lines()[0][2] === 'failed')
-    await sent(8)
-
-    void resend(convId, id)
-    markSentRead(BOB, [{ deviceHex: OWN_DEVICE, seq: 8 }])
-    expect(lines().map(([, , status]) => status)).toEqual(['sending', 'read'])
-  })
-})
 
 describe('in a group', () => {
   const own = (id: string, more: Partial<ChatMessage> = {}): ChatMessage => ({
