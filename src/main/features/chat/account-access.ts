@@ -38,7 +38,7 @@ export type AccountAccess = ReturnType<typeof createAccountAccess>
 export function createAccountAccess(
   owner: DesktopOwner<AppCore>,
   findData: FindData,
-  isOver: () => boolean,
+  isOver = () => false,
 ) {
   function find(core: AppCore, session: DesktopSession): ConversationData {
     if (isOver()) throw new DesktopSessionError('ERR_STALE_SESSION')

@@ -1,3 +1,23 @@
-/** One window's way into the account's messages. */
+/** The account's messages, as windows show and drive them. */
 export { createChatServer } from './chat-server.ts'
-export { type ChatPorts, createChatFeature } from './server.ts'
+export { type ChatPorts, createChatFeature, createChatOpener } from './server.ts'
+
+/** What an open chat is made of, for those who add to it. */
+export { openThread } from './thread/chat-thread.ts'
+export { createComposer } from './thread/composer.ts'
+export { createCopying } from './thread/copying.ts'
+/** What is in a message. */
+export { excerpt } from './thread/excerpt.ts'
+export { type CreateMessageBody, textBody, undecryptableBody } from './thread/message-body.ts'
+export { describeMessage, messageContent } from './thread/message-content.ts'
+export { statusOf } from './thread/message-view.ts'
+export { createHistory } from './thread/paging.ts'
+export { createReactions } from './thread/reactions.ts'
+export { createResending } from './thread/resending.ts'
+export { createSelection } from './thread/selection.ts'
+export type {
+  ChatThreadOptions,
+  CreateThreadFeature,
+  ThreadParts,
+} from './thread/thread-feature.ts'
+export type { ThreadKind } from './thread/thread-kind.ts'

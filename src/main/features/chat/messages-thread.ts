@@ -8,7 +8,9 @@ import type { DesktopOwner } from '../../account/owner/index.ts'
 import { DesktopSessionError } from '../../desktop/session-error.ts'
 import { failure } from '../../ipc/index.ts'
 import { type AccountAccess, codeOf, directConversation } from './account-access.ts'
-import { createPaging, messageContent, statusOf } from './thread/index.ts'
+import { messageContent } from './thread/message-content.ts'
+import { statusOf } from './thread/message-view.ts'
+import { createPaging } from './thread/paging.ts'
 
 export const isPlainMessage = (row: ChatMessage): boolean =>
   messageContent(row).plain && !row.text.includes('\0')

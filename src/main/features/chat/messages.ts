@@ -2,7 +2,7 @@ import type { AppCore } from '@quorl/app-core/api'
 import { isVisible, sessionIdOf } from '@quorl/app-core/domains/conversation'
 import { rowOf } from '@quorl/app-core/domains/message'
 import { exceedsChatTextLimit } from '@quorl/app-core/lib'
-import type { ChatScope, ChatThreadHandle, MessagesClient } from '../../../bridge/chat/index.ts'
+import type { MessagesClient } from '../../../bridge/chat/index.ts'
 import type { CommandReceipt, DesktopSession } from '../../../bridge/index.ts'
 import type { ConversationData, FindData } from '../../account/data/index.ts'
 import type { DesktopOwner } from '../../account/owner/index.ts'
@@ -11,11 +11,9 @@ import { DONE, failure, type WindowController } from '../../ipc/index.ts'
 import { codeOf, createAccountAccess, directConversation } from './account-access.ts'
 import { createMessagesThread, isPlainMessage } from './messages-thread.ts'
 import { runOnce } from './request-log.ts'
-import { createChatThread } from './thread/index.ts'
 
 export interface MessagesService {
   readonly api: MessagesClient
-  openChat(scope: ChatScope, copyText: (text: string) => Promise<void>): Promise<ChatThreadHandle>
   /** Another document may come: nobody looks at a conversation any more. */
   reset(): void
   dispose(): void
@@ -166,21 +164,6 @@ export function createMessages(
   return {
     api,
     reset,
-
-    openChat: (scope, copyText) =>
-      access.withLoadedLocal(scope.session, (core, data) => {
-        if (!core.messages.isLoaded()) throw new DesktopSessionError('ERR_MESSAGES_LOAD')
-        return createChatThread({
-          core,
-          data,
-          scope,
-          copyText,
-          assertCurrent() {
-            if (isDisposed) throw new DesktopSessionError('ERR_STALE_SESSION')
-            owner.assertSession(scope.session)
-          },
-        })
-      }),
 
     dispose() {
       if (isDisposed) return

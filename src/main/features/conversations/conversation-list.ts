@@ -16,7 +16,7 @@ import type {
   EntryPreview,
 } from '../../../bridge/conversations/index.ts'
 import { type ConversationData, conversationName } from '../../account/data/index.ts'
-import { excerpt, messageContent, statusOf } from '../chat/thread/index.ts'
+import { excerpt, messageContent, statusOf } from '../chat/index.ts'
 
 /** How the account keeps a conversation; nothing for one that is not in its list. */
 export function listedConversationPref(

@@ -13,30 +13,19 @@ import { conversationName, oncePerTurn } from '../../../account/data/index.ts'
 import { DesktopSessionError } from '../../../desktop/session-error.ts'
 import { failure } from '../../../ipc/index.ts'
 import { createCommandRecords } from './command-records.ts'
-import type { CreateMessageBody } from './message-body.ts'
 import { describeMessage } from './message-content.ts'
 import { createMessageViews } from './message-views.ts'
-import { MESSAGE_BODIES, THREAD_FEATURES } from './parts.ts'
 import { codeOf } from './public-codes.ts'
 import { NOTHING_SELECTED } from './selection.ts'
 import type {
   ChatThreadOptions,
   CommandOf,
-  CreateThreadFeature,
   FeatureCommands,
   OpenConversation,
   ThreadFeature,
   ThreadPorts,
 } from './thread-feature.ts'
 import { directThread, type ThreadKind } from './thread-kind.ts'
-
-/** What a thread is made of. */
-export interface ThreadParts {
-  readonly features: readonly CreateThreadFeature[]
-  readonly bodies: readonly CreateMessageBody[]
-}
-
-const PARTS: ThreadParts = { features: THREAD_FEATURES, bodies: MESSAGE_BODIES }
 
 /** What the page sees of features that are not there. */
 const WITHOUT_FEATURES: Omit<ThreadSnapshot, 'header' | 'messages' | 'operations'> = {
@@ -69,9 +58,9 @@ function unavailable(): never {
 export function openThread<Snapshot, Command extends { readonly action: string }>(
   options: ChatThreadOptions,
   kind: ThreadKind<Snapshot, Command>,
-  parts: ThreadParts = PARTS,
 ): ThreadHandle<Snapshot, Command> {
-  const { core, data, scope, assertCurrent } = options
+  const { parts, ...surroundings } = options
+  const { core, data, scope, assertCurrent } = surroundings
   const { messages } = core
   const listeners = createListeners<[SnapshotChange<Snapshot>]>(() =>
     console.warn('[desktop-chat] listener_failed', { code: 'ERR_LISTENER' }),
@@ -79,21 +68,44 @@ export function openThread<Snapshot, Command extends { readonly action: string }
   const closers = createListeners<[]>((error) =>
     console.warn('[desktop-chat] close_failed', { code: codeOf(error) }),
   )
-  const records = createCommandRecords(codeOf, () => notify())
+  const features: ThreadFeature[] = []
   let revision = 0
   let isClosed = false
 
-  function readConversation(): OpenConversation {
-    if (isClosed) throw new DesktopSessionError('ERR_STALE_SESSION')
+  const notify = oncePerTurn(() => {
+    if (isClosed || listeners.size === 0) return
+    try {
+      listeners.emit({ kind: 'snapshot', snapshot: snapshot() })
+    } catch (error) {
+      listeners.emit({ kind: 'error', error: { code: codeOf(error) } })
+    }
+  })
+  const records = createCommandRecords(codeOf, notify)
+
+  /** Nothing where it must not be shown now. */
+  function findConversation(): OpenConversation | undefined {
     assertCurrent()
     const conversation = messages.getConversation(scope.conversationId)
     const sessionId = conversation && sessionIdOf(conversation, messages.ownerDid())
     if (sessionId && kind.accepts(conversation) && isVisible(data.prefs.getPref(sessionId))) {
       return { conversation, sessionId, name: conversationName(conversation) }
     }
+  }
+
+  function readConversation(): OpenConversation {
+    if (isClosed) throw new DesktopSessionError('ERR_STALE_SESSION')
+    const open = findConversation()
+    if (open) return open
     if (!kind.endsWithConversation) throw new DesktopSessionError('ERR_FORBIDDEN')
     close()
     throw new DesktopSessionError('ERR_STALE_SESSION')
+  }
+
+  function maySend(): void {
+    if (!kind.maySend) return
+    const open = findConversation()
+    if (!open) throw new DesktopSessionError('ERR_FORBIDDEN')
+    kind.maySend(open)
   }
 
   function getMessage(messageId: string, action?: MessageAction): ChatMessage {
@@ -116,21 +128,15 @@ export function openThread<Snapshot, Command extends { readonly action: string }
   }
 
   const thread: ThreadPorts = {
-    ...options,
+    ...surroundings,
     readConversation,
     getMessage,
     authorOf: kind.authorOf,
-    maySend: () => kind.maySend(readConversation()),
+    maySend,
     actions: () => data.actions ?? unavailable(),
     run,
-    notify: () => notify(),
+    notify,
   }
-  readConversation()
-  const views = createMessageViews(
-    kind,
-    parts.bodies.map((create) => create(thread)),
-  )
-  const features: readonly ThreadFeature[] = parts.features.map((create) => create(thread))
 
   function snapshot(): FlowSnapshot<Snapshot> {
     const open = readConversation()
@@ -147,24 +153,30 @@ export function openThread<Snapshot, Command extends { readonly action: string }
     return { session: scope.session, revision: ++revision, data: kind.project(seen, open) }
   }
 
-  const notify = oncePerTurn(() => {
-    if (isClosed || listeners.size === 0) return
-    try {
-      listeners.emit({ kind: 'snapshot', snapshot: snapshot() })
-    } catch (error) {
-      listeners.emit({ kind: 'error', error: { code: codeOf(error) } })
-    }
-  })
-
-  closers.add(data.subscribe(notify))
-  for (const { close } of [...features, views]) if (close) closers.add(close)
-
   function close(): void {
     if (isClosed) return
     isClosed = true
     closers.emit()
     listeners.emit({ kind: 'invalidated' })
     listeners.clear()
+  }
+
+  readConversation()
+  const views = createMessageViews(
+    kind,
+    parts.bodies.map((create) => create(thread)),
+  )
+  closers.add(views.close)
+  closers.add(data.subscribe(notify))
+  try {
+    for (const create of parts.features) {
+      const feature = create(thread)
+      features.push(feature)
+      if (feature.close) closers.add(feature.close)
+    }
+  } catch (error) {
+    close()
+    throw error
   }
 
   return {

@@ -1,10 +1,10 @@
 import { searchableText } from '@quorl/app-core/domains/conversation'
 import { type ChatMessage, frameReply } from '@quorl/app-core/domains/message'
 import { describe, expect, it } from 'vitest'
+import { THREAD_PARTS } from '../../../start/thread-parts.ts'
 import { describeMessage } from './message-content.ts'
 import { projectChatMessage } from './message-view.ts'
 import { createMessageViews } from './message-views.ts'
-import { MESSAGE_BODIES } from './parts.ts'
 import type { ThreadPorts } from './thread-feature.ts'
 import { directThread } from './thread-kind.ts'
 
@@ -17,7 +17,7 @@ const row = (more: Partial<ChatMessage> = {}): ChatMessage => ({
 })
 
 /** None of them asks the thread for anything. */
-const bodies = MESSAGE_BODIES.map((create) => create({} as ThreadPorts))
+const bodies = THREAD_PARTS.bodies.map((create) => create({} as ThreadPorts))
 
 const viewOf = (more: Partial<ChatMessage>) =>
   projectChatMessage(row(more), bodies, () => undefined).view

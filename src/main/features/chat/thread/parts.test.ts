@@ -2,11 +2,13 @@ import { expect, it, vi } from 'vitest'
 import { alone, eventually, refused } from '../../../../../test/headless/chats.ts'
 import type { ThreadCommand, ThreadSnapshot } from '../../../../bridge/chat/index.ts'
 import type { SnapshotChange } from '../../../../bridge/index.ts'
+import type { ShellWindow } from '../../../../shell/index.ts'
 import { DesktopSessionError } from '../../../desktop/session-error.ts'
-import { openThread, type ThreadParts } from './chat-thread.ts'
+import { createProductWindow } from '../../../ipc/index.ts'
+import { THREAD_PARTS } from '../../../start/thread-parts.ts'
+import { openThread } from './chat-thread.ts'
 import type { CreateMessageBody } from './message-body.ts'
-import { MESSAGE_BODIES, THREAD_FEATURES } from './parts.ts'
-import type { CreateThreadFeature } from './thread-feature.ts'
+import type { ChatThreadOptions, CreateThreadFeature } from './thread-feature.ts'
 import { directThread, type ThreadKind } from './thread-kind.ts'
 
 vi.setConfig({ testTimeout: 60_000 })
@@ -21,18 +23,21 @@ interface Additions {
 async function openWith({ feature, body, kind }: Additions) {
   const { desk, chat, ids } = await alone(3)
   const { scope } = chat.thread
-  const options = {
+  const { features, bodies } = THREAD_PARTS
+  const shown = desk.window as unknown as ShellWindow
+  const options: ChatThreadOptions = {
     core: desk.core(),
     data: desk.data(),
     scope,
+    window: { id: 1, controller: createProductWindow(shown, 'linux', () => 'minimize') },
+    parts: {
+      features: feature ? [...features, feature] : features,
+      bodies: body ? [body, ...bodies] : bodies,
+    },
     assertCurrent() {},
     copyText: async () => {},
   }
-  const parts: ThreadParts = {
-    features: feature ? [...THREAD_FEATURES, feature] : THREAD_FEATURES,
-    bodies: body ? [body, ...MESSAGE_BODIES] : MESSAGE_BODIES,
-  }
-  const thread = openThread(options, { ...directThread, ...kind }, parts)
+  const thread = openThread(options, { ...directThread, ...kind })
   const changes: SnapshotChange<ThreadSnapshot>[] = []
   await thread.subscribe((change) => changes.push(change))
 

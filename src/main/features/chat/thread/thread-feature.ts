@@ -10,15 +10,30 @@ import type {
 } from '../../../../bridge/chat/index.ts'
 import type { GroupCommand } from '../../../../bridge/groups/index.ts'
 import type { ChatActions, ConversationData } from '../../../account/data/index.ts'
+import type { DesktopWindow } from '../../../ipc/index.ts'
+import type { CreateMessageBody } from './message-body.ts'
 
-/** What whoever opens a conversation gives to its thread, and the thread to its features. */
-export interface ChatThreadOptions {
+/** What a thread is made of. */
+export interface ThreadParts {
+  readonly features: readonly CreateThreadFeature[]
+  /** In the order in which they are tried. A message that none of them takes is "unsupported". */
+  readonly bodies: readonly CreateMessageBody[]
+}
+
+interface Surroundings {
   readonly core: AppCore
   readonly data: ConversationData
   readonly scope: ChatScope
-  /** Fails once the page's session, or its window, is over. */
+  /** Where the conversation is shown. */
+  readonly window: Pick<DesktopWindow, 'id' | 'controller'>
+  /** Fails once the page's session is over. */
   assertCurrent(): void
   copyText(text: string): Promise<void>
+}
+
+/** What whoever opens a conversation gives to its thread. */
+export interface ChatThreadOptions extends Surroundings {
+  readonly parts: ThreadParts
 }
 
 /** The conversation as it is at this moment. */
@@ -29,14 +44,17 @@ export interface OpenConversation {
 }
 
 /** What a feature may ask of the thread that it belongs to. */
-export interface ThreadPorts extends ChatThreadOptions {
+export interface ThreadPorts extends Surroundings {
   /** Fails where the thread is over, or must not show the conversation now. */
   readConversation(): OpenConversation
   /** Fails where the message is gone, or does not allow that. */
   getMessage(messageId: string, action?: MessageAction): ChatMessage
   /** Also for a message that is gone. */
   authorOf(row: ChatMessage | undefined, open: OpenConversation): string
-  /** Whatever writes to the others asks this first. Fails where the user may not. */
+  /**
+   * Whatever writes to the others asks this first. Fails where the user may not. It answers also when
+   * nobody looks any more, for what takes long.
+   */
   maySend(): void
   /** Fails where the account has no way to the network. */
   actions(): ChatActions

@@ -10,8 +10,8 @@ export interface ThreadKind<Snapshot, Command> {
    * goes on when that is back.
    */
   readonly endsWithConversation: boolean
-  /** Fails with the reason where the user may not write. */
-  maySend(open: OpenConversation): void
+  /** Fails with the reason where the user may not write. Without it, there is none. */
+  maySend?(open: OpenConversation): void
   isShown(row: ChatMessage, conversation: Conversation): boolean
   /** The name above a message and its quotes, also of one that is gone. */
   authorOf(row: ChatMessage | undefined, open: OpenConversation): string
@@ -27,7 +27,6 @@ export interface ThreadKind<Snapshot, Command> {
 export const directThread: ThreadKind<ThreadSnapshot, ThreadCommand> = {
   accepts: ({ groupId }) => !groupId,
   endsWithConversation: false,
-  maySend() {},
   isShown: () => true,
   authorOf: (row, { name }) => (row?.fromMe ? '你' : name),
   namesVersion: ({ name }) => name,

@@ -1,0 +1,24 @@
+import {
+  createComposer,
+  createCopying,
+  createHistory,
+  createReactions,
+  createResending,
+  createSelection,
+  type ThreadParts,
+  textBody,
+  undecryptableBody,
+} from '../features/chat/index.ts'
+
+/** What can be done in an open chat, and what a message can be there, a line for each. */
+export const THREAD_PARTS: ThreadParts = {
+  features: [
+    createComposer,
+    createHistory,
+    createSelection,
+    createReactions,
+    createResending,
+    createCopying,
+  ],
+  bodies: [undecryptableBody, textBody],
+}
