@@ -5,9 +5,9 @@ import { R } from '@quorl/ui-shared/theme'
 import {
   Avatar,
   DesktopModal,
+  DialogToast,
   IconButton,
   stepByArrows,
-  Toast,
   useScrollIndicators,
   waitingText,
 } from '../product-ui/index.ts'
@@ -41,7 +41,7 @@ export function SettingsDialog({
   onClose,
 }: SettingsDialogProps) {
   const view = useStore(control.view)
-  const { profile, editor, section, toast } = view
+  const { profile, editor, section } = view
   const known = latest(profile)
   const isEditing = editor.status !== 'closed'
   const isBusy = view.cardBusy || (isEditing && editor.phase === 'saving')
@@ -123,11 +123,7 @@ export function SettingsDialog({
           )}
         </div>
       </section>
-      <div className="settings-toast">
-        {toast && (
-          <Toast request={toast} direction={directionOf(locale)} onDismiss={control.dismissToast} />
-        )}
-      </div>
+      <DialogToast toasts={control.toasts} locale={locale} />
     </DesktopModal>
   )
 }

@@ -22,8 +22,8 @@ const ALICE: MyProfileData = {
   share: { status: 'closed' },
 }
 
-/** Settings over a profile that takes every command, until a test refuses some. */
-function openSettings() {
+/** Settings over a profile that opens and takes every command, unless a test refuses some. */
+function openSettings(refusal?: ErrorCode) {
   const warn = vi.spyOn(console, 'warn').mockReturnValue()
   onTestFinished(() => warn.mockRestore())
   const query = fakeQuery<MyProfileData>(session, ALICE)
@@ -46,10 +46,8 @@ function openSettings() {
     },
   }
   const mine = vi.fn(
-    async (): Promise<BridgeResult<MyProfileHandle>> => ({
-      ok: true,
-      value: handle,
-    }),
+    async (): Promise<BridgeResult<MyProfileHandle>> =>
+      refusal ? failure(refusal) : { ok: true, value: handle },
   )
   const onClose = vi.fn()
   const api = { capability: { available: true }, mine } as const
@@ -64,14 +62,15 @@ function openSettings() {
     save,
     mine,
     onClose,
+    warn,
     profile: () => settings.view.get().profile,
-    toast: () => settings.view.get().toast?.message,
+    toast: () => settings.toasts.view.get().request?.message,
     loaded: () => vi.waitFor(() => expect(settings.view.get().profile.status).toBe('ready')),
   }
 }
 
 it('tells of a success once, when the program does', async () => {
-  const { copyDid, query, sent, loaded, view, toast, dismissToast } = openSettings()
+  const { copyDid, query, sent, loaded, toasts, toast } = openSettings()
   await loaded()
   query.publish({ ...ALICE, notice: { kind: 'did-copied', requestId: 'of an earlier visit' } })
   expect(await copyDid()).toBe(true)
@@ -81,9 +80,9 @@ it('tells of a success once, when the program does', async () => {
   query.publish({ ...ALICE, notice: { kind: 'did-copied', requestId } })
   expect(toast()).toBe('DID copied')
 
-  dismissToast(requestId)
+  toasts.dismiss(requestId)
   query.publish({ ...ALICE, notice: { kind: 'did-copied', requestId } })
-  expect(view.get().toast).toBeUndefined()
+  expect(toast()).toBeUndefined()
 })
 
 it('sends commands in their order, and leaves it to an editor to say that it failed', async () => {
@@ -135,6 +134,17 @@ it('opens the profile anew after it was lost, and asks anew when it could not be
 
   await retry()
   expect(sent.map(({ command }) => command.action)).toEqual(['refresh'])
+})
+
+it.each<[ErrorCode, { warned: number; closed: number }]>([
+  ['ERR_PROFILE_LOAD', { warned: 1, closed: 0 }],
+  ['ERR_CAPABILITY_UNAVAILABLE', { warned: 0, closed: 0 }],
+  ['ERR_STALE_SESSION', { warned: 0, closed: 1 }],
+])('says why it has no profile, if that is news: %s', async (code, { warned, closed }) => {
+  const { mine, warn, onClose } = openSettings(code)
+  await vi.waitFor(() => expect(mine).toHaveResolved())
+  await Promise.resolve()
+  expect([warn.mock.calls.length, onClose.mock.calls.length]).toEqual([warned, closed])
 })
 
 it('closes with its session', async () => {

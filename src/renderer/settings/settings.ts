@@ -1,14 +1,13 @@
-import type { CardShareView, DesktopSession, ErrorCode, LoadState } from '../../bridge/index.ts'
+import type { CardShareView, DesktopSession, LoadState } from '../../bridge/index.ts'
 import type {
   MyProfileCommand,
   MyProfileData,
-  MyProfileHandle,
   MyProfileView,
   ProfileEditorState,
   ProfilesClient,
 } from '../../bridge/profile/index.ts'
-import type { ToastRequest } from '../product-ui/index.ts'
-import { createStore, observeProductQuery } from '../state/index.ts'
+import { createToasts } from '../product-ui/index.ts'
+import { createStore, isSessionOver, openFlow } from '../state/index.ts'
 import type { SettingsText } from './settings-text.ts'
 
 export type SettingsSection = 'profile' | 'card' | 'accounts'
@@ -19,7 +18,6 @@ export interface SettingsView {
   readonly editor: ProfileEditorState
   readonly share: CardShareView
   readonly cardBusy: boolean
-  readonly toast?: ToastRequest
 }
 
 interface SettingsOptions {
@@ -57,92 +55,53 @@ export function createSettings({ api, session, labels, onClose }: SettingsOption
     share: { status: 'closed' },
     cardBusy: false,
   })
-  let closed = false
-  /** The one that commands go to. What was meant for an earlier one has lost its purpose. */
-  let handle: MyProfileHandle | undefined
-  let leave = () => {}
-  let lastCommand: Promise<unknown> = Promise.resolve()
+  const toasts = createToasts()
   /** Every later snapshot repeats the last notice, so only an awaited one is news. */
   let awaitedNotice: string | undefined
 
-  const notify = (message: string, id: string = crypto.randomUUID()) =>
-    view.update({ toast: { id, message } })
-
-  function closeHandle(): void {
-    leave()
-    handle?.close()
-    handle = undefined
-  }
-
-  function fail(code: ErrorCode): void {
-    closeHandle()
-    if (code === 'ERR_STALE_SESSION' || code === 'ERR_UNAUTHENTICATED') {
-      onClose()
-      return
-    }
-    console.warn('[desktop-settings] profile_load_failed', { code })
-    view.update({ profile: { status: 'failed', error: { code } } })
-  }
-
-  function show({ profile, editor, share, notice }: MyProfileData): void {
-    view.update({ profile, editor, share })
-    if (!notice || notice.requestId !== awaitedNotice) return
-    awaitedNotice = undefined
-    if (notice.kind !== 'username-copied') notify(labels[NOTICES[notice.kind]], notice.requestId)
-  }
-
-  async function open(): Promise<void> {
-    if (!api.capability.available) {
-      view.update({ profile: { status: 'failed', error: { code: api.capability.code } } })
-      return
-    }
-    view.update({ profile: { status: 'loading' } })
-    const opened = await api.mine({ session })
-    if (closed) {
-      if (opened.ok) opened.value.close()
-      return
-    }
-    if (!opened.ok) {
-      fail(opened.error.code)
-      return
-    }
-    handle = opened.value
-    leave = observeProductQuery(handle, {
-      snapshot: ({ data }) => show(data),
-      invalidated: onClose,
-      error: ({ code }) => fail(code),
-    }).close
-  }
-
-  async function send(to: MyProfileHandle | undefined, command: MyProfileCommand) {
-    if (!to || to !== handle) return false
-    const { action } = command
-    const requestId = crypto.randomUUID()
-    if (NOTIFIED.includes(action)) awaitedNotice = requestId
-    const answer = await to.execute({ requestId, command })
-    if (to !== handle) return false
-    if (answer.ok) return true
-    console.warn('[desktop-settings] command_failed', { action, code: answer.error.code })
-    if (awaitedNotice === requestId) awaitedNotice = undefined
-    // An editor says itself that it could not save.
-    if (action !== 'submit-editor') notify(labels.failed, requestId)
-    return false
-  }
+  const flow = openFlow({
+    open: () => api.mine({ session }),
+    session,
+    receive({ profile, editor, share, notice }) {
+      view.update({ profile, editor, share })
+      if (!notice || notice.requestId !== awaitedNotice) return
+      awaitedNotice = undefined
+      const { kind, requestId } = notice
+      if (kind !== 'username-copied') toasts.show(labels[NOTICES[kind]], requestId)
+    },
+    refused(code, { action }, requestId) {
+      console.warn('[desktop-settings] command_failed', { action, code })
+      if (awaitedNotice === requestId) awaitedNotice = undefined
+      // An editor says itself that it could not save.
+      if (action !== 'submit-editor') toasts.show(labels.failed, requestId)
+    },
+    ended(code) {
+      if (!code || isSessionOver(code)) {
+        onClose()
+        return
+      }
+      if (code !== 'ERR_CAPABILITY_UNAVAILABLE') {
+        console.warn('[desktop-settings] profile_load_failed', { code })
+      }
+      view.update({ profile: { status: 'failed', error: { code } } })
+    },
+  })
 
   /** Tells whether it was accepted. Each waits for the one before it. */
-  function execute(command: MyProfileCommand): Promise<boolean> {
-    const to = handle
-    const sent = lastCommand.then(() => send(to, command))
-    lastCommand = sent
-    return sent
+  async function execute(command: MyProfileCommand): Promise<boolean> {
+    const receipt = await flow.inTurn(() => {
+      const requestId = crypto.randomUUID()
+      if (NOTIFIED.includes(command.action)) awaitedNotice = requestId
+      return flow.send(command, requestId)
+    })
+    return receipt !== undefined
   }
 
   const cancelEdit = () => execute({ action: 'cancel-editor' })
 
-  void open()
-
   return {
     view,
+    toasts,
 
     async choose(section: SettingsSection): Promise<void> {
       const isEditing = view.get().editor.status !== 'closed'
@@ -151,18 +110,21 @@ export function createSettings({ api, session, labels, onClose }: SettingsOption
     },
 
     async retry(): Promise<void> {
-      if (handle) await execute({ action: 'refresh' })
-      else await open()
+      if (flow.isOpen()) {
+        await execute({ action: 'refresh' })
+        return
+      }
+      view.update({ profile: { status: 'loading' } })
+      await flow.reopen()
     },
 
     edit: (field: 'nickname' | 'username') => execute({ action: 'begin-edit', field }),
 
     /** Gives the text as it was accepted, which may be shorter, or nothing if it was not. */
     async draft(field: 'nickname' | 'username', value: string): Promise<string | undefined> {
-      const to = handle
-      const isAccepted = await execute({ action: `set-${field}`, value })
-      const answer = isAccepted ? await to?.getSnapshot() : undefined
-      if (!answer?.ok || to !== handle) return undefined
+      if (!(await execute({ action: `set-${field}`, value }))) return undefined
+      const answer = await flow.ask((handle) => handle.getSnapshot())
+      if (!answer?.ok) return undefined
       const { editor } = answer.value.data
       return editor.status === field ? editor.value : undefined
     },
@@ -172,29 +134,21 @@ export function createSettings({ api, session, labels, onClose }: SettingsOption
     copyDid: () => execute({ action: 'copy', field: 'did' }),
 
     async saveCardQr(): Promise<void> {
-      const from = handle
       const { cardBusy, share } = view.get()
-      if (!from || cardBusy || share.status !== 'closed') return
+      if (cardBusy || share.status !== 'closed') return
       view.update({ cardBusy: true })
-      const answer = await from.saveCardQr()
+      const answer = await flow.ask((handle) => handle.saveCardQr())
       view.update({ cardBusy: false })
-      if (from !== handle) return
+      if (!answer) return
       if (!answer.ok) {
         const { code } = answer.error
         console.warn('[desktop-settings] card_action_failed', { action: 'save', code })
-        notify(labels.saveFailed)
-      } else if (answer.value.kind === 'saved') notify(labels.qrSaved)
+        toasts.show(labels.saveFailed)
+      } else if (answer.value.kind === 'saved') toasts.show(labels.qrSaved)
     },
 
-    onUnavailable: () => notify(labels.unavailable),
+    onUnavailable: () => toasts.show(labels.unavailable),
 
-    dismissToast(id: ToastRequest['id']): void {
-      if (view.get().toast?.id === id) view.update({ toast: undefined })
-    },
-
-    close(): void {
-      closed = true
-      closeHandle()
-    },
+    close: flow.close,
   }
 }

@@ -6,6 +6,7 @@ import type {
   WindowSnapshot,
 } from '../../bridge/index.ts'
 import type { PairLoginClient, PairLoginState } from '../../bridge/login/index.ts'
+import type { ProfilesClient } from '../../bridge/profile/index.ts'
 import { fakeChat } from './fake-chat.ts'
 import { fakeConversations } from './fake-conversations.ts'
 import { fakeQuery } from './fake-query.ts'
@@ -110,6 +111,11 @@ export function createFakeBridge({ account = null }: { account?: string | null }
     },
   }
 
+  const desktopProfiles: ProfilesClient = {
+    capability: MISSING,
+    mine: async () => ({ ok: false, error: { code: 'ERR_CAPABILITY_UNAVAILABLE' } }),
+  }
+
   // Calls that the page doesn't make yet are missing.
   const bridge = {
     desktopApp,
@@ -118,7 +124,7 @@ export function createFakeBridge({ account = null }: { account?: string | null }
     desktopConversations: conversations.client,
     desktopChat: chat.client,
     desktopMessages: chat.messages,
-    desktopProfiles: { capability: MISSING },
+    desktopProfiles,
     desktopGroups: { capability: MISSING },
   } as DesktopGlobals
   return { bridge, pairLogin: pairLogin.query, conversations, chat }
