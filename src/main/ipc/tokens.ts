@@ -22,7 +22,9 @@ export function createTokenTable(tokens: Tokens, kind: string) {
 
   return {
     tokenOf(id: string): string {
-      const token = tokenById.get(id) ?? tokens(kind, id)
+      const known = tokenById.get(id)
+      if (known !== undefined) return known
+      const token = tokens(kind, id)
       tokenById.set(id, token)
       idByToken.set(token, id)
       return token
