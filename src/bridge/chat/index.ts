@@ -1,4 +1,10 @@
 /** Open conversations, and what the page shows and does in them. */
+export type {
+  AttachmentDraft,
+  AttachmentPlanGroup,
+  ChatFileAsset,
+  ChatFileSelection,
+} from './attachments.ts'
 export {
   type ChatClient,
   type ChatRequest,

@@ -1,5 +1,6 @@
 import type { ErrorCode } from '../contract/errors.ts'
 import type { Loaded, Loading } from '../contract/records.ts'
+import type { AttachmentDraft } from './attachments.ts'
 import type { ChatMessageView, ReplyQuote } from './message.ts'
 
 /** Everything that an open one-to-one conversation shows. The page keeps no chat state of its own. */
@@ -16,7 +17,7 @@ export interface ThreadSnapshot {
   readonly forward: ForwardView
   /** What became of the commands, by request id. */
   readonly operations: Readonly<Record<string, OperationState>>
-  readonly attachments: { readonly status: 'closed' }
+  readonly attachments: AttachmentDraft
   /** By asset id. */
   readonly downloads: Readonly<Record<string, AssetDownload>>
   readonly viewer: ViewerState

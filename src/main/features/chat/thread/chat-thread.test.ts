@@ -150,6 +150,17 @@ describe('an edit', () => {
     }
     expect(send.mock.calls).toEqual([[chat.conversationId, messageId, reply('no')]])
   })
+
+  it('leaves the mentions of a text as they are while its words are', async () => {
+    const { desk, peer, chat } = await alone(0)
+    const { send } = scriptActions(desk)
+    const mention = '\0\0mention:{"t":"hi @bob","m":[{"d":"ab","s":3,"e":7}]}'
+    const messageId = sentElsewhere(desk, peer, mention)
+    await chat.run({ action: 'begin-edit', messageId })
+    expect(await composerOf(chat)).toMatchObject({ mode: 'edit', text: 'hi @bob' })
+    await chat.run({ action: 'submit-composer' })
+    expect([send.mock.calls, (await composerOf(chat)).mode]).toEqual([[], 'text'])
+  })
 })
 
 it('sends a reaction once, and none that changes nothing', async () => {

@@ -132,6 +132,7 @@ export function openThread<Snapshot, Command extends { readonly action: string }
     readConversation,
     getMessage,
     authorOf: kind.authorOf,
+    mentions: kind.mentions,
     maySend,
     actions: () => data.actions ?? unavailable(),
     run,

@@ -1,5 +1,5 @@
 import { makeDraft, restoreDraft } from '@quorl/app-core/domains/conversation'
-import { frameReply, parseReply, rowOf } from '@quorl/app-core/domains/message'
+import { frameReply, rowOf } from '@quorl/app-core/domains/message'
 import { exceedsChatTextLimit } from '@quorl/app-core/lib'
 import type { ComposerView, EditDraft, ReplyQuote } from '../../../../bridge/chat/index.ts'
 import type { ErrorCode } from '../../../../bridge/index.ts'
@@ -12,6 +12,7 @@ import type { CreateThreadFeature, OpenConversation } from './thread-feature.ts'
 
 interface Input {
   readonly text: string
+  readonly mentions: readonly string[]
   readonly replyToMessageId?: string
 }
 
@@ -23,12 +24,12 @@ type EditProgress =
 
 const DIGEST_LENGTH = 60
 
-const EMPTY: Input = { text: '' }
+const EMPTY: Input = { text: '', mentions: [] }
 const EDITING: EditProgress = { status: 'editing' }
 
 /** What the user is writing: a text, an answer, or another wording of an earlier message. */
 export const createComposer: CreateThreadFeature = (thread) => {
-  const { readConversation, getMessage, authorOf, actions, maySend } = thread
+  const { readConversation, getMessage, authorOf, actions, maySend, mentions } = thread
   const { prefs, serverTimeNow } = thread.data
   /** Blanks are no draft: they stay here, with what they answer. */
   let emptyInput = EMPTY
@@ -41,9 +42,9 @@ export const createComposer: CreateThreadFeature = (thread) => {
     return draft ? restoreDraft(draft) : emptyInput
   }
 
-  function save(text: string, replyToMessageId?: string): void {
-    const draft = makeDraft(text, { now: serverTimeNow(), replyToMessageId })
-    emptyInput = draft ? EMPTY : { text, replyToMessageId }
+  function save({ text, ...context }: Input): void {
+    const draft = makeDraft(text, { now: serverTimeNow(), ...context })
+    emptyInput = draft ? EMPTY : { ...context, text, mentions: [] }
     prefs.setDraft(readConversation().sessionId, draft)
   }
 
@@ -83,26 +84,26 @@ export const createComposer: CreateThreadFeature = (thread) => {
 
   function submitEdit(messageId: string, text: string): Promise<void> | undefined {
     assertNotSaving()
-    const row = getMessage(messageId, 'edit')
-    const reply = parseReply(row.text)
-    const wire = reply ? frameReply(text, reply.quote) : text
-    if (wire !== row.text) return saveEdit(actions().edit, messageId, wire)
+    const { summary, quote } = messageContent(getMessage(messageId, 'edit'))
+    if (text !== summary) {
+      return saveEdit(actions().edit, messageId, quote ? frameReply(text, quote) : text)
+    }
     startEdit(undefined)
   }
 
-  function send(requestId: string, text: string, replyToMessageId?: string): void {
+  function send(requestId: string, { text, mentions: saved, replyToMessageId }: Input): void {
     const { conversation } = readConversation()
-    let wire = text
+    let wire = mentions?.frame(text, saved) ?? text.trim()
     if (replyToMessageId) {
       getMessage(replyToMessageId, 'reply')
       const { author, summary } = quote(replyToMessageId)
       const digest = summary.slice(0, DIGEST_LENGTH)
-      wire = frameReply(text, { id: replyToMessageId, sender: author, digest })
+      wire = frameReply(text.trim(), { id: replyToMessageId, sender: author, digest })
     }
     actions().sendText(conversation.id, wire)
     const isAdded = readConversation().conversation.messages !== conversation.messages
     if (isAdded) lastComposerSendRequestId = requestId
-    save('')
+    save(EMPTY)
   }
 
   function view(open: OpenConversation): ComposerView {
@@ -120,7 +121,14 @@ export const createComposer: CreateThreadFeature = (thread) => {
         if (text.includes('\0')) throw new DesktopSessionError('ERR_ARGUMENT')
         assertNotSaving()
         if (edit) startEdit({ ...edit, text })
-        else save(text, input().replyToMessageId)
+        else save({ ...input(), text, mentions: [] })
+      },
+
+      'set-group-text'(command) {
+        const { text } = command
+        if (!mentions || edit) throw new DesktopSessionError('ERR_INVALID_STATE')
+        if (text.includes('\0')) throw new DesktopSessionError('ERR_ARGUMENT')
+        save({ ...input(), text, mentions: mentions.encode(command) })
       },
 
       'begin-edit'({ messageId }) {
@@ -133,23 +141,23 @@ export const createComposer: CreateThreadFeature = (thread) => {
         assertNotSaving()
         getMessage(messageId, 'reply')
         startEdit(undefined)
-        save(input().text, messageId)
+        save({ ...input(), replyToMessageId: messageId })
       },
 
       'cancel-composer'() {
         assertNotSaving()
         if (edit) startEdit(undefined)
-        else save(input().text)
+        else save({ ...input(), replyToMessageId: undefined })
       },
 
       'submit-composer'(_, requestId) {
         maySend()
-        const { text, replyToMessageId } = edit ? { text: edit.text } : input()
-        const value = text.trim()
-        if (value === '') throw new DesktopSessionError('ERR_EMPTY_TEXT')
+        const draft = input()
+        const { text } = edit ?? draft
+        if (text.trim() === '') throw new DesktopSessionError('ERR_EMPTY_TEXT')
         if (exceedsChatTextLimit(text)) throw new DesktopSessionError('ERR_MESSAGE_TOO_LONG')
-        if (edit) return submitEdit(edit.messageId, value)
-        send(requestId, value, replyToMessageId)
+        if (edit) return submitEdit(edit.messageId, text.trim())
+        send(requestId, draft)
       },
     },
   }

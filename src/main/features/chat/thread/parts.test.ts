@@ -14,16 +14,15 @@ import { directThread, type ThreadKind } from './thread-kind.ts'
 vi.setConfig({ testTimeout: 60_000 })
 
 interface Additions {
-  readonly feature?: CreateThreadFeature
+  readonly features?: readonly CreateThreadFeature[]
   readonly body?: CreateMessageBody
   readonly kind?: Partial<ThreadKind<ThreadSnapshot, ThreadCommand>>
 }
 
 /** A chat that can do, or show, something more. */
-async function openWith({ feature, body, kind }: Additions) {
+async function openWith({ features = [], body, kind }: Additions) {
   const { desk, chat, ids } = await alone(3)
   const { scope } = chat.thread
-  const { features, bodies } = THREAD_PARTS
   const shown = desk.window as unknown as ShellWindow
   const options: ChatThreadOptions = {
     core: desk.core(),
@@ -31,8 +30,8 @@ async function openWith({ feature, body, kind }: Additions) {
     scope,
     window: { id: 1, controller: createProductWindow(shown, 'linux', () => 'minimize') },
     parts: {
-      features: feature ? [...features, feature] : features,
-      bodies: body ? [body, ...bodies] : bodies,
+      features: [...THREAD_PARTS.features, ...features],
+      bodies: body ? [body, ...THREAD_PARTS.bodies] : THREAD_PARTS.bodies,
     },
     assertCurrent() {},
     copyText: async () => {},
@@ -80,7 +79,7 @@ it('takes a feature with its commands, its piece of the snapshot and its targets
       close,
     }
   }
-  const { thread, changes, ids, view, run } = await openWith({ feature })
+  const { thread, changes, ids, view, run } = await openWith({ features: [feature] })
   await run({ action: 'select', messageIds: ids })
   await run({ action: 'begin-forward', messageIds: ids })
   const choosing = { forward: { status: 'choosing', messageIds: ids }, selection: { active: true } }
@@ -98,15 +97,17 @@ it('takes a feature with its commands, its piece of the snapshot and its targets
 it('answers a long command at its end, while others are taken', async () => {
   const uploads: PromiseWithResolvers<void>[] = []
   const { view, run } = await openWith({
-    feature: () => ({
-      commands: {
-        'submit-attachments'() {
-          const upload = Promise.withResolvers<void>()
-          uploads.push(upload)
-          return upload.promise
+    features: [
+      () => ({
+        commands: {
+          'submit-attachments'() {
+            const upload = Promise.withResolvers<void>()
+            uploads.push(upload)
+            return upload.promise
+          },
         },
-      },
-    }),
+      }),
+    ],
   })
   const submit = (requestId: string) => run({ action: 'submit-attachments' }, requestId)
   const answers = [submit('a'), submit('a'), submit('b')]
@@ -122,6 +123,38 @@ it('answers a long command at its end, while others are taken', async () => {
   expect(await Promise.all(answers)).toMatchObject([full, full, { ok: true }])
   expect(await submit('a')).toEqual(full)
   expect(uploads).toHaveLength(2)
+})
+
+it('lets a feature tell of the window at once, and go on with what it sends after the chat', async () => {
+  const maySend = vi.fn()
+  let send = () => {}
+  const { thread, changes, run } = await openWith({
+    kind: { maySend },
+    features: [
+      (ports) => {
+        send = ports.maySend
+        ports.window.controller.subscribe(ports.notify)
+        return {}
+      },
+    ],
+  })
+  await eventually(() => expect(changes.at(-1)).toMatchObject({ kind: 'snapshot' }))
+  thread.close()
+  expect(await run({ action: 'cancel-composer' })).toEqual(refused('ERR_STALE_SESSION'))
+  send()
+  expect(maySend).toHaveBeenCalledTimes(1)
+})
+
+it('lets go of its features when one of them cannot begin', async () => {
+  const close = vi.fn()
+  let isFirst = true
+  function feature() {
+    if (!isFirst) throw new DesktopSessionError('ERR_WINDOW_CLOSED')
+    isFirst = false
+    return { close }
+  }
+  await expect(openWith({ features: [feature, feature] })).rejects.toThrow('ERR_WINDOW_CLOSED')
+  expect(close).toHaveBeenCalledTimes(1)
 })
 
 it('renews a message when its body says so, and no other', async () => {
@@ -152,6 +185,37 @@ it('renews a message when its body says so, and no other', async () => {
   expect((await rows())[0]).toBe(after[1])
   thread.close()
   expect(released).toEqual(['first', 'second'])
+})
+
+it('keeps with a draft whom it names, and sends that with the text alone', async () => {
+  const kind: Additions['kind'] = {
+    mentions: {
+      encode: ({ mentions }) => mentions.map(({ key }) => key),
+      frame: (text, saved) => [text, ...saved].join('|'),
+    },
+    translate(command) {
+      if (command.action !== 'set-text') return command
+      const mentions = [{ key: 'carol', start: 0, end: 1 }]
+      return { action: 'set-group-text', text: command.text, mentions }
+    },
+  }
+  const { ids, rows, run } = await openWith({ kind })
+  const steps: ThreadCommand[] = [
+    { action: 'set-text', text: '@c ' },
+    { action: 'begin-reply', messageId: ids[0] },
+    { action: 'cancel-composer' },
+    { action: 'submit-composer' },
+    { action: 'begin-reply', messageId: ids[0] },
+    { action: 'set-text', text: '@c ' },
+    { action: 'submit-composer' },
+  ]
+  for (const [index, step] of steps.entries()) {
+    expect(await run(step, `${index}`)).toMatchObject({ ok: true })
+  }
+  expect((await rows()).slice(-2).map(({ body }) => body)).toEqual([
+    { kind: 'text', text: '@c |carol' },
+    { kind: 'text', text: '@c' },
+  ])
 })
 
 it('leaves to the kind of the conversation what is shown, who may write, and when it ends', async () => {

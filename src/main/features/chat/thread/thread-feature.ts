@@ -43,6 +43,13 @@ export interface OpenConversation {
   readonly name: string
 }
 
+/** The members that a draft names. It keeps them in a form that outlives the page's names for them. */
+export interface DraftMentions {
+  encode(command: CommandOf['set-group-text']): readonly string[]
+  /** The message that leaves: with its mentions, or else a plain text. */
+  frame(text: string, saved: readonly string[]): string
+}
+
 /** What a feature may ask of the thread that it belongs to. */
 export interface ThreadPorts extends Surroundings {
   /** Fails where the thread is over, or must not show the conversation now. */
@@ -56,6 +63,8 @@ export interface ThreadPorts extends Surroundings {
    * nobody looks any more, for what takes long.
    */
   maySend(): void
+  /** Missing where a draft can name nobody. */
+  readonly mentions?: DraftMentions
   /** Fails where the account has no way to the network. */
   actions(): ChatActions
   /** Does what another feature offers. */

@@ -1,6 +1,6 @@
 import type { ChatMessage, Conversation } from '@quorl/app-core/domains/message'
 import type { ThreadCommand, ThreadSnapshot } from '../../../../bridge/chat/index.ts'
-import type { AnyThreadCommand, OpenConversation } from './thread-feature.ts'
+import type { AnyThreadCommand, DraftMentions, OpenConversation } from './thread-feature.ts'
 
 /** What sets one kind of conversation apart. All else is the same thread. */
 export interface ThreadKind<Snapshot, Command> {
@@ -12,6 +12,8 @@ export interface ThreadKind<Snapshot, Command> {
   readonly endsWithConversation: boolean
   /** Fails with the reason where the user may not write. Without it, there is none. */
   maySend?(open: OpenConversation): void
+  /** Where members can be named. */
+  readonly mentions?: DraftMentions
   isShown(row: ChatMessage, conversation: Conversation): boolean
   /** The name above a message and its quotes, also of one that is gone. */
   authorOf(row: ChatMessage | undefined, open: OpenConversation): string
