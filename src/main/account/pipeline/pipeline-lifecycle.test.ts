@@ -264,21 +264,25 @@ describe('the parts of an account', () => {
     expect(await take()).toBe('groups stop,media stop,engine stop,media close,groups close')
   })
 
-  it('may let the messages of a new connection wait, and those of the first still do', async () => {
+  it('may let the messages of a new connection wait, but not in place of the first', async () => {
     const { promise, resolve } = Promise.withResolvers<void>()
     const parts = [{ readmit: () => promise }]
     const { pipeline, runtime, loading, privacy } = started({ isHeld: true, parts })
+    const gates = () => runtime.setBlockListGate.mock.calls.map(([, gate]) => gate)
+    const gatesAtReconnect: number[] = []
+    runtime.reconnect.mockImplementation(async () => void gatesAtReconnect.push(gates().length))
     loading.resolve()
     await settled()
-    runtime.reconnect.mockImplementation(async () => {
-      expect(runtime.setBlockListGate).toHaveBeenCalledTimes(2)
-    })
     await pipeline.reconnect()
-    const passed = vi.fn()
-    runtime.setBlockListGate.mock.calls[1][1].then(passed)
     privacy.resolve()
     await settled()
-    expect([pipeline.isSteady(), passed.mock.calls.length]).toEqual([true, 0])
+    await pipeline.reconnect()
+    expect(gatesAtReconnect).toEqual([1, 2])
+
+    const passed = vi.fn()
+    gates()[1].then(passed)
+    await settled()
+    expect(passed).not.toHaveBeenCalled()
     resolve()
     await settled()
     expect(passed).toHaveBeenCalledOnce()
@@ -307,5 +311,15 @@ describe('the parts of an account', () => {
       'third close',
       'first close',
     ])
+  })
+
+  it('forget nothing while the engine still runs, which would take messages from everybody', async () => {
+    const steps: string[] = []
+    const { pipeline, runtime } = started({ parts: [scripted('groups', steps)] })
+    await settled()
+    steps.length = 0
+    runtime.stop = () => Promise.reject(new Error('stuck'))
+    await expect(pipeline.stop()).rejects.toThrow('ERR_MESSAGES_STOP')
+    expect(steps).toEqual(['groups stop'])
   })
 })

@@ -64,7 +64,6 @@ export function createPipelineLifecycle(ports: PipelineLifecyclePorts) {
   let starting: Promise<void> | undefined
   let retry: ReturnType<typeof setTimeout> | undefined
   let isStoreFound = false
-  let admission: Promise<void> | undefined
   let isAdmitted = false
   let isReconnecting = false
   /** By the calendar: the monotonic clock stands still while the machine sleeps. */
@@ -105,6 +104,8 @@ export function createPipelineLifecycle(ports: PipelineLifecyclePorts) {
     ])
   }
 
+  const readmit = async () => Promise.all(parts.map((part) => part.readmit?.()))
+
   /** The start does it too, once messages pass. */
   function catchUp(): void {
     const fetchMissed = async (part: AccountPart) => part.catchUp?.()
@@ -118,7 +119,7 @@ export function createPipelineLifecycle(ports: PipelineLifecyclePorts) {
     await ready
     if (isStopped || data.loadError) return
     void findStore()
-    admission = Promise.race([admit(), end.promise])
+    const admission = Promise.race([admit(), end.promise])
     runtime.setBlockListGate(accountDid, admission)
     await Promise.all([admission, runtime.onAccountChanged(guarded)])
     if (isStopped) return
@@ -149,8 +150,8 @@ export function createPipelineLifecycle(ports: PipelineLifecyclePorts) {
     if (isStopped || data.loadError) return
     if (!isStoreFound) void findStore()
     data.noteNetStep('waku', 'pending')
-    const readmission = Promise.all([admission, ...parts.map((part) => part.readmit?.())])
-    runtime.setBlockListGate(accountDid, Promise.race([readmission, end.promise]))
+    // Until then they still wait for the admission.
+    if (isAdmitted) runtime.setBlockListGate(accountDid, Promise.race([readmit(), end.promise]))
     await runtime.reconnect(guarded)
     catchUp()
   }
@@ -215,13 +216,15 @@ export function createPipelineLifecycle(ports: PipelineLifecyclePorts) {
 
   let hasFailed = false
 
-  /** Whatever fails to end keeps nothing else from it. */
-  async function finish(step: () => unknown): Promise<void> {
+  /** Whatever fails to end keeps nothing else from it. True for what has ended. */
+  async function finish(step: () => unknown): Promise<boolean> {
     try {
       await step()
+      return true
     } catch (error) {
       hasFailed = true
       console.warn('[desktop-messages] stop_failed', { message: messageOf(error) })
+      return false
     }
   }
 
@@ -260,11 +263,12 @@ export function createPipelineLifecycle(ports: PipelineLifecyclePorts) {
         texts.outbox.stop, // the start may have resumed it
         // What has arrived is confirmed to its senders as long as there is a connection.
         () => runtime.settleReceipts(SETTLE_RECEIPTS_MS),
-        runtime.stop,
-        // Contacts, the first part, come last: without them nobody is blocked.
-        ...parts.toReversed().map((part) => () => part.close?.()),
       ]
       for (const step of steps) await finish(step)
+      // Without contacts, the first part, nobody is blocked: an engine that still runs keeps them.
+      if (await finish(runtime.stop)) {
+        for (const part of parts.toReversed()) await finish(() => part.close?.())
+      }
       if (hasFailed) throw new DesktopSessionError('ERR_MESSAGES_STOP')
     },
   }
