@@ -1,7 +1,7 @@
 import type { AppCore } from '@quorl/app-core/api'
-import { rowOf } from '@quorl/app-core/domains/message'
+import { anchorClockOf, routeOf, rowOf } from '@quorl/app-core/domains/message'
 import type { RelayService } from '@quorl/app-core/domains/message/chat/runtime'
-import { type ErrorCode, LOCAL_DEV } from '@quorl/app-core/lib'
+import type { ErrorCode } from '@quorl/app-core/lib'
 import { DesktopSessionError } from '../../desktop/session-error.ts'
 import type { ChatActions } from '../data/index.ts'
 import type { Senders, TextMessages } from './text-messages.ts'
@@ -28,19 +28,17 @@ export function createChatActions(
       const row = rowOf(conversation, messageId)
       if (!conversation || !row?.fromMe) throw new DesktopSessionError('ERR_FORBIDDEN')
       const send = orFail(senders.edit, 'ERR_OFFLINE')
-      const { order } = row
-      const anchor = order && order.dev !== LOCAL_DEV ? { l: order.l, c: order.c } : undefined
       const editedAt = serverTimeNow()
-      await send({ peerDid: conversation.did }, messageId, text, anchor)
+      await send(routeOf(conversation), messageId, text, anchorClockOf(conversation, row))
       const did = messages.ownerDid() ?? undefined
       timeline.applyIncomingEdit(conversationId, messageId, text, editedAt, { did })
     },
 
     async react(conversationId, messageId, emoji, selected) {
-      const { did: peerDid } = orFail(messages.getConversation(conversationId), 'ERR_FORBIDDEN')
+      const conversation = orFail(messages.getConversation(conversationId), 'ERR_FORBIDDEN')
       const send = orFail(senders.reaction, 'ERR_OFFLINE')
       const change = selected ? 'add' : 'remove'
-      await send({ peerDid }, messageId, emoji, change)
+      await send(routeOf(conversation), messageId, emoji, change)
       timeline.applyReactionLocal(conversationId, messageId, 'me', emoji, change)
     },
   }

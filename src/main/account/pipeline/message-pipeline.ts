@@ -1,25 +1,17 @@
-import { type AppCore, messageStateOf } from '@quorl/app-core/api'
+import { messageStateOf } from '@quorl/app-core/api'
 import { createRelayRuntime } from '@quorl/app-core/domains/message/chat/runtime'
-import type { WakuTransport } from '@quorl/platform-desktop/waku'
-import type { ConversationData, SystemEvents } from '../data/index.ts'
-import type { LoginServices } from '../devices/index.ts'
 import { joined } from './absent.ts'
 import { createChatActions } from './chat-actions.ts'
 import { bindCommands } from './commands.ts'
 import { createEngineStorage } from './engine-storage.ts'
 import { createHostPorts } from './host-ports.ts'
-import type { AccountPart, PartPorts } from './part.ts'
+import type { AccountPart, AccountPorts, PartPorts } from './part.ts'
 import { createPipelineLifecycle } from './pipeline-lifecycle.ts'
 import { createTextMessages, type Senders } from './text-messages.ts'
 import { createAccountTransferWork } from './transfer-work.ts'
 import { createTransfers } from './transfers.ts'
 
-export interface MessagePipelineOptions {
-  readonly core: AppCore
-  readonly data: ConversationData
-  readonly services: LoginServices
-  readonly transport: WakuTransport
-  readonly systemLifecycle: SystemEvents
+export interface MessagePipelineOptions extends AccountPorts {
   readonly firstScreen?: Promise<void>
   createParts(ports: PartPorts): readonly AccountPart[]
 }
@@ -36,34 +28,27 @@ export function createMessagePipeline(options: MessagePipelineOptions) {
   const senders: Senders = { text: null, read: null, edit: null, reaction: null }
 
   const parts = options.createParts({
-    core,
-    data,
-    services,
-    transport,
-    systemLifecycle,
+    ...options,
     work,
     texts: () => texts,
     runtime: () => runtime,
     lifecycle: () => lifecycle,
   })
-  const answers = joined(parts.map((part) => part.engine))
-  const [calls] = parts.flatMap((part) => part.calls ?? [])
-  const [groups] = parts.flatMap((part) => part.groups ?? [])
-  const [media] = parts.flatMap((part) => part.outbox ?? [])
+  const { groups, calls, ...answers } = joined(parts.map((part) => part.engine))
 
   const texts = createTextMessages(state, data, {
     ...joined(parts.map((part) => part.timeline)),
     senders,
     work,
-    media,
     noteReceiptState: engine.noteReceiptState,
     isForeground: () => core.appState() === 'active',
     maySendReadReceipts: (): boolean => lifecycle.isSteady(),
-    pullPeerNow: (peerDid): Promise<void> => runtime.pullPeerNow(peerDid),
+    pullConversation: ({ did, groupId }): void =>
+      void (groupId ? runtime.pullGroupNow(groupId) : runtime.pullPeerNow(did)),
   })
   const storage = createEngineStorage(data.database, store.serverTimeNow)
   const host = createHostPorts({ core, data, services, storage, texts, work, senders, answers })
-  const runtime = createRelayRuntime(engine, host, { calls, groups })
+  const runtime = createRelayRuntime(engine, host, { groups, calls })
   const lifecycle = createPipelineLifecycle({
     core,
     data,

@@ -5,6 +5,7 @@ import {
 } from '@quorl/app-core/domains/conversation'
 import type { PrivacyPreferences } from '@quorl/app-core/domains/identity/settings'
 import {
+  type ChatMessage,
   createIncomingMessages,
   createMessageMutations,
   createMessageReads,
@@ -20,10 +21,11 @@ import {
   type ReceiptApplicationPorts,
   type TextSender,
 } from '@quorl/app-core/domains/message'
+import type { OutboxMedia } from '@quorl/app-core/domains/message/chat/outbox'
 import type { DesktopDatabase } from '@quorl/persistence/database'
 import type { ConversationData } from '../data/index.ts'
 import { ABSENT } from './absent.ts'
-import { createTextOutbox, type OutboxData, type TextOutboxPorts } from './text-outbox.ts'
+import { createTextOutbox, type OutboxData } from './text-outbox.ts'
 import type { AccountTransferWork } from './transfer-work.ts'
 
 /** What the engine does for the timeline; null while it does not run. */
@@ -43,21 +45,21 @@ export interface TimelineAnswers
     Pick<OutgoingPorts, 'groupSender' | 'revokeIdentity' | 'schedulePreview' | 'sendExistingMedia'>,
     Pick<ReadPorts, 'groupReadSender' | 'privacyReadSender'>,
     Pick<MutationPorts, 'fetchLinkPreview'> {
+  /** What the outbox asks about files, which never stand in it. */
+  readonly media: OutboxMedia<DesktopDatabase, ChatMessage>
   readonly contacts: Pick<ContactsStore, 'isBlockListReadyForAccount' | 'isBlocked' | 'isContact'>
   readonly privacy: Pick<PrivacyPreferences, 'getPrivacyPrefsSnapshot' | 'privacyPrefsLoadedFor'>
-  pullGroupNow(groupId: string): Promise<void>
 }
 
 export interface TextMessagePorts
   extends Partial<TimelineAnswers>,
+    Pick<ReadPorts, 'pullConversation'>,
     Pick<ReceiptApplicationPorts, 'noteReceiptState'> {
   readonly senders: Readonly<Senders>
   readonly work: AccountTransferWork
-  readonly media?: TextOutboxPorts['media']
   isForeground(): boolean
   /** While it is false, read receipts are held until `sendHeldReadReceipts`. */
   maySendReadReceipts(): boolean
-  pullPeerNow(peerDid: string): Promise<void>
 }
 
 const nothing = () => {}
@@ -118,8 +120,7 @@ export function createTextMessages(
     readSender: () => (ports.maySendReadReceipts() ? senders.read : null),
     groupReadSender: ports.groupReadSender,
     privacyReadSender: ports.privacyReadSender,
-    pullConversation: ({ did, groupId }) =>
-      void (groupId ? ports.pullGroupNow(groupId) : ports.pullPeerNow(did)),
+    pullConversation: ports.pullConversation,
     advanceReadWatermark({ id }, watermark) {
       const sessionId = timeline.conversationSessionId(id)
       if (sessionId) prefs.advanceReadWatermark(sessionId, watermark)
@@ -157,6 +158,8 @@ export function createTextMessages(
     ...mutations,
     ...createReceiptApplication(state, { writeMessage, changeStoredRows, noteReceiptState }),
     outbox: queue,
+    /** For own messages that are sent otherwise, as files are. */
+    delivery: { ...delivery, outbox },
 
     /** Fails at once while the account sends nothing, so that the caller can keep the text. */
     sendMessage: (...message: Parameters<typeof outgoing.sendMessage>): void =>

@@ -11,21 +11,20 @@ import { createOutbox, type OutboxMedia } from '@quorl/app-core/domains/message/
 import { messageOf } from '@quorl/app-core/lib'
 import type { DesktopDatabase } from '@quorl/persistence/database'
 import type { ConversationData } from '../data/index.ts'
-import { ABSENT } from './absent.ts'
 import type { AccountTransferWork } from './transfer-work.ts'
 
 export type OutboxData = Pick<ConversationData, 'chats' | 'deviceId' | 'messages' | 'outboxRows'>
 
 export interface TextOutboxPorts extends Omit<DeliveryPorts, 'outbox'> {
   readonly work: AccountTransferWork
-  readonly media?: OutboxMedia<DesktopDatabase, ChatMessage>
+  readonly media: OutboxMedia<DesktopDatabase, ChatMessage>
   conversationIdForGroup(groupId: string): string | undefined
 }
 
 /** Joins the stored queue of unconfirmed texts with their rows on the timeline. */
 export function createTextOutbox(state: MessageState, data: OutboxData, ports: TextOutboxPorts) {
   const { chats, deviceId, messages, outboxRows } = data
-  const { work, media = ABSENT.outbox, conversationIdForGroup } = ports
+  const { work, media, conversationIdForGroup } = ports
 
   async function isStored(convId: string, rowId: string): Promise<boolean> {
     const db = messages.persistable()

@@ -74,9 +74,7 @@ async function enter(stored: Stored) {
     isForeground: () => false,
     maySendReadReceipts: () => false,
     noteReceiptState: nothing,
-    pullPeerNow: done,
-    revokeIdentity: done,
-    fetchLinkPreview: async () => null,
+    pullConversation: nothing,
   })
   const loaded = state.conversations
   const [first] = loaded

@@ -1,6 +1,7 @@
 /** The account's timeline: its rows, what their texts hold, and what happens to them. */
 export {
   type ArrivedMessage,
+  anchorClockOf,
   confirmedConversationRowId,
   confirmedMessageId,
   createIncomingMessages,
@@ -27,6 +28,7 @@ export {
   type ReadReceiptSender,
   type ReceiptApplication,
   type ReceiptApplicationPorts,
+  routeOf,
   type SendAck,
   type TextOutbox,
   type TextSender,

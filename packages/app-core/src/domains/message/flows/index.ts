@@ -14,6 +14,7 @@ export {
   type IncomingPorts,
 } from './incoming.ts'
 export {
+  anchorClockOf,
   createMessageMutations,
   type Editor,
   type EditSender,
@@ -22,6 +23,7 @@ export {
   type MessageRoute,
   type MutationPorts,
   type ReactionSender,
+  routeOf,
 } from './mutations.ts'
 export {
   createOutgoingMessages,

@@ -82,12 +82,15 @@ export function editorMatchesAuthor(names: Authorship): boolean {
   return Boolean(editor) && editor === author
 }
 
-const routeOf = ({ kind, groupId, did }: Conversation): MessageRoute => {
+export const routeOf = ({ kind, groupId, did }: Conversation): MessageRoute => {
   if (!groupId) return { peerDid: did }
   return kind === 'privacy' ? { privacyGroupId: groupId } : { groupId }
 }
 
-function anchorClockOf({ kind }: Conversation, { order }: ChatMessage): HlcValue | undefined {
+export function anchorClockOf(
+  { kind }: Conversation,
+  { order }: ChatMessage,
+): HlcValue | undefined {
   if (kind === 'privacy' || !order || order.dev === LOCAL_DEV) return
   return { l: order.l, c: order.c }
 }
