@@ -62,6 +62,17 @@ export function createMachine(options: MachineOptions = {}) {
   const read: Life['read'] = (make) => alive(() => life.read(make))
   const write: Life['write'] = (what, make) => alive(() => life.write(what, make))
 
+  /**
+   * For waits that hold up more than their own program: the queue of a database's key belongs to the
+   * whole process, and a connection ends only with what it began. They fail at the end.
+   */
+  const orFail =
+    <Args extends unknown[], T>(access: (...args: Args) => Promise<T>) =>
+    (...args: Args): Promise<T> =>
+      Promise.race([access(...args), cut])
+  const storage = storageOn(disk, { read, write })
+  const { secureStorage } = storage
+
   /** A transaction is one write: its end is on the disk as a whole, or not at all. */
   const transactions = new AsyncLocalStorage<true>()
   const change = <T>(make: () => Promise<T>): Promise<T> =>
@@ -99,17 +110,8 @@ export function createMachine(options: MachineOptions = {}) {
       const send = () => fetch(input, init)
       return LOOKS.test(pathname) ? read(send) : write(pathname, send)
     },
-    createWaku({ secureStorage, peers, ...rest }) {
-      // What holds up a dead program must not hold up the end of its connection.
-      const waku = createDesktopWaku({
-        ...rest,
-        timeoutMs,
-        secureStorage: {
-          get: (key) => Promise.race([secureStorage.get(key), cut]),
-          set: (key, text) => Promise.race([secureStorage.set(key, text), cut]),
-        },
-        peers: peers && (() => Promise.race([peers(), cut])),
-      })
+    createWaku({ peers, ...rest }) {
+      const waku = createDesktopWaku({ ...rest, timeoutMs, peers: peers && orFail(peers) })
       wakus.push(waku)
       return {
         ...waku,
@@ -127,7 +129,18 @@ export function createMachine(options: MachineOptions = {}) {
     disk,
     /** Once `kill` is done. */
     killed: killed.promise,
-    ports: { storage: storageOn(disk, { read, write }), driver, network },
+    ports: {
+      storage: {
+        ...storage,
+        secureStorage: {
+          ...secureStorage,
+          get: orFail(secureStorage.get),
+          set: orFail(secureStorage.set),
+        },
+      },
+      driver,
+      network,
+    },
 
     /** As when the power fails. The program stays silent from then on, and frees its disk. */
     async kill(): Promise<void> {

@@ -2,24 +2,16 @@ import { didHex } from '@quorl/app-core/lib'
 import type { PhoneAccount, ServiceNetwork } from '@quorl/dev-network'
 import { beforeEach, describe, expect, it, vi } from 'vitest'
 import { testNetwork } from '../../../../packages/app-core/src/gateways/testing/network.ts'
-import {
-  createDisk,
-  type Disk,
-  dropDevices,
-  immortal,
-  type Life,
-  listedSigners,
-  overhear,
-  revokeAccount,
-  storageOn,
-} from '../../../../test/headless/index.ts'
+import { dropDevices, listedSigners, revokeAccount } from '../../../../test/headless/devices.ts'
+import { immortal, type Life } from '../../../../test/headless/life.ts'
+import { createMachine } from '../../../../test/headless/machine.ts'
+import { type Program, startProgram } from '../../../../test/headless/program.ts'
+import { overhear } from '../../../../test/headless/secrets.ts'
 import type { TransferGuard } from './settings-authorization.ts'
-import { type Program, startProgram } from './testing/program.ts'
 
 let net: ServiceNetwork
 let alice: PhoneAccount
 let bob: PhoneAccount
-let disk: Disk
 /** Writes to keys that begin like this fail. */
 let broken: string | undefined
 /** Alice is signed in. */
@@ -35,70 +27,73 @@ beforeEach(async () => {
   net = await testNetwork()
   alice = net.phone.createAccount()
   bob = net.phone.createAccount()
-  disk = createDisk()
   broken = undefined
-  program = await startProgram(net, { storage: storageOn(disk, life) })
-  await program.pair(alice)
+  program = await startProgram(net, createMachine({ life }))
+  await program.enroll(alice)
 })
 
 const { signal } = new AbortController()
 const refuse = (path: string) => net.faults.on({ path }, { code: 'ERR_SERVER', status: 500 })
 const settings = (expectedDid?: string, guard?: TransferGuard) =>
-  program.settingsAuthorization(program.identity, program.session(), expectedDid, guard)
+  program.login.settingsAuthorization(program.identity, program.session(), expectedDid, guard)
 
 async function deviceInUse() {
-  const session = await program.device.loadDeviceSession()
+  const session = await program.login.device.loadDeviceSession()
   if (!session) throw new Error('no device is in use')
   return session
 }
 
 function addBobWithout(key: string): Promise<void> {
   broken = key
-  return program.pair(bob)
+  return program.enroll(bob)
 }
 
 it.each<[string, string, () => Promise<unknown>]>([
   [
     'the store does not take the new device',
     'ERR_PAIR_DEVICE_PUBLISH',
-    () => refuse('/v1/devices/publish') && program.pair(bob),
+    () => refuse('/v1/devices/publish') && program.enroll(bob),
   ],
   [
     'the store cannot say whether it still has the device',
     'ERR_DEVICE_REGISTRATION_UNCONFIRMED',
-    () => refuse('/v1/devices') && program.pair(alice),
+    () => refuse('/v1/devices') && program.enroll(alice),
   ],
   [
     'the signed-in account would need a new device',
     'ERR_IDENTITY_DEVICE_SESSION',
     () => {
       dropDevices(net, alice)
-      return program.pair(alice)
+      return program.enroll(alice)
     },
   ],
   [
     'another account answers than the one that was asked for',
     'ERR_IDENTITY_MISMATCH',
-    () => program.pair(bob, settings(alice.did)),
+    () => program.enroll(bob, settings(alice.did)),
   ],
   [
     'the device is that of another account',
     'ERR_IDENTITY_MISMATCH',
     async () => {
       const login = { saved: { did: bob.did }, session: await deviceInUse(), signal }
-      return program.activateSettings(program.identity, login, settings())
+      return program.login.activateSettings(program.identity, login, settings())
     },
   ],
   [
     'the account has no device here',
     'ERR_IDENTITY_DEVICE_SESSION',
     () =>
-      program.activateSettings(program.identity, { saved: { did: bob.did }, signal }, settings()),
+      program.login.activateSettings(
+        program.identity,
+        { saved: { did: bob.did }, signal },
+        settings(),
+      ),
   ],
   [
     'a login of the welcome page comes late',
     'ERR_PAIR_ALREADY_AUTHENTICATED',
-    () => program.activate(program.identity, { saved: { did: bob.did }, signal }),
+    () => program.login.activate(program.identity, { saved: { did: bob.did }, signal }),
   ],
   [
     'the user would rather keep the running transfers',
@@ -107,27 +102,29 @@ it.each<[string, string, () => Promise<unknown>]>([
       const code = 'ERR_LOGIN_SWITCH_CANCELLED'
       const checkTransfers = () => Promise.reject(Object.assign(new Error(code), { code }))
       const guard = { checkTransfers, isCommitting: () => false, finish() {} }
-      return program.pair(bob, settings(undefined, guard))
+      return program.enroll(bob, settings(undefined, guard))
     },
   ],
   [
     'the account that is prepared is not the one that is signed in',
     'ERR_PAIR_SAVED_SESSION',
-    () => program.source.prepare(bob.did, signal),
+    () => program.login.source.prepare(bob.did, signal),
   ],
   [
     'there is no way to remove an account',
     'ERR_CAPABILITY_UNAVAILABLE',
     async () => {
-      await program.pair(bob)
-      await program.switchTo(alice)
-      return program.accounts.removeIdentity(bob.did)
+      await program.enroll(bob)
+      const select = async () =>
+        (await program.login.accounts.switchIdentity(alice.did)) === 'ok' ? alice.did : null
+      await program.identity.transition({ select })
+      return program.login.accounts.removeIdentity(bob.did)
     },
   ],
   [
     'no removal waits to be confirmed',
     'ERR_STALE_SESSION',
-    () => program.accounts.selectAfterDeviceRemoval(),
+    () => program.login.accounts.selectAfterDeviceRemoval(),
   ],
   [
     'the new device cannot be stored',
@@ -139,7 +136,7 @@ it.each<[string, string, () => Promise<unknown>]>([
   const failure = await attempt().catch((error) => error)
   expect(failure).toMatchObject({ code })
   said.push(failure)
-  expectNoSecrets(disk)
+  expectNoSecrets(program.disk)
   expect([program.account(), (await deviceInUse()).did]).toEqual([alice.did, alice.did])
 })
 
@@ -153,33 +150,34 @@ it.each([
 
   broken = undefined
   const known = listedSigners(net, alice)
-  await program.pair(alice)
+  await program.enroll(alice)
   expect([(await deviceInUse()).signerPub]).toEqual(known)
 })
 
 it('keeps the saved accounts through a sign-in that could not read them', async () => {
   await program.stop()
-  const storage = storageOn(disk, immortal)
-  const { getString } = storage.preferences
+  const machine = createMachine(program)
+  const { preferences } = machine.ports.storage
+  const { getString } = preferences
   const unreadable = vi
-    .spyOn(storage.preferences, 'getString')
+    .spyOn(preferences, 'getString')
     .mockImplementation((key) =>
       key === 'auth.accounts.v1' ? Promise.reject(new Error('EIO')) : getString(key),
     )
-  disk.preferences.delete('auth.session.v1')
-  const blind = await startProgram(net, { storage })
-  await expect(blind.pair(bob)).rejects.toThrow()
+  program.disk.preferences.delete('auth.session.v1')
+  const blind = await startProgram(net, machine)
+  await expect(blind.enroll(bob)).rejects.toThrow()
 
   unreadable.mockRestore()
-  await blind.pair(bob)
+  await blind.enroll(bob)
   expect(blind.savedAccounts()).toEqual([alice.did, bob.did])
 })
 
 describe('a sign-in in the settings', () => {
   it('ends with the session in which it began', async () => {
     const earlier = settings()
-    await program.signOut(program.identity)
-    await expect(program.pair(bob, earlier)).rejects.toThrow('ERR_STALE_SESSION')
+    await program.login.signOut(program.identity)
+    await expect(program.enroll(bob, earlier)).rejects.toThrow('ERR_STALE_SESSION')
     expect(settings).toThrow('ERR_UNAUTHENTICATED')
     expect(listedSigners(net, bob)).toEqual([])
   })
@@ -200,32 +198,32 @@ describe('a sign-in in the settings', () => {
 })
 
 describe('a saved account', () => {
-  beforeEach(() => program.pair(bob))
+  beforeEach(() => program.enroll(bob))
 
   it.each(['/v1/devices', '/v1/users/account-ik'])(
     'is passed over, and keeps its device, while %s does not answer',
     async (path) => {
       const fault = refuse(path)
-      expect(await program.accounts.checkSavedDevice(alice.did)).toBe('unconfirmed')
-      expect(await program.signOut(program.identity)).toEqual({ kind: 'welcome' })
+      expect(await program.login.accounts.checkSavedDevice(alice.did)).toBe('unconfirmed')
+      expect(await program.login.signOut(program.identity)).toEqual({ kind: 'welcome' })
       expect(program.savedAccounts()).toEqual([alice.did])
 
       fault.lift()
       const known = listedSigners(net, alice)
-      await program.pair(alice)
+      await program.enroll(alice)
       expect([(await deviceInUse()).signerPub]).toEqual(known)
     },
   )
 
   it('stays saved without a device once it is revoked', async () => {
     revokeAccount(net, alice)
-    expect(await program.accounts.checkSavedDevice(alice.did)).toBeNull()
-    expect(await program.accounts.hasSavedDevice(alice.did)).toBe(false)
+    expect(await program.login.accounts.checkSavedDevice(alice.did)).toBeNull()
+    expect(await program.login.accounts.hasSavedDevice(alice.did)).toBe(false)
     expect(program.savedAccounts()).toEqual([alice.did, bob.did])
   })
 
   it('is not switched to when its device has gone since the store confirmed it', async () => {
-    const { accounts, device } = program
+    const { accounts, device } = program.login
     const binding = await accounts.checkSavedDevice(alice.did)
     if (binding === null || binding === 'unconfirmed') throw new Error('not confirmed')
     await device.clearDeviceSessionForDid(alice.did)
@@ -235,10 +233,11 @@ describe('a saved account', () => {
   })
 
   it('follows an account that has removed this device, even if that cannot be noted', async () => {
-    const { accounts, identity } = program
+    const { identity, login } = program
+    const { accounts } = login
     broken = 'desktop.device-removal.v1'
-    await program.handleRevocation(identity, program.session(), 'deviceRemoved')
-    await expect(program.pair(alice)).rejects.toThrow('ERR_STALE_SESSION')
+    await program.login.handleRevocation(identity, program.session(), 'deviceRemoved')
+    await expect(program.enroll(alice)).rejects.toThrow('ERR_STALE_SESSION')
 
     broken = undefined
     await identity.transition({ select: accounts.selectAfterDeviceRemoval })

@@ -1,50 +1,50 @@
+import type { DeviceSession, DeviceSessionManager } from '@quorl/app-core/domains/identity/device'
 import { didHex } from '@quorl/app-core/lib'
 import type { PhoneAccount, ServiceNetwork } from '@quorl/dev-network'
 import { expect, it } from 'vitest'
 import { testNetwork } from '../../../../packages/app-core/src/gateways/testing/network.ts'
-import {
-  createDisk,
-  type Disk,
-  dropDevices,
-  expectStoreAgrees,
-  immortal,
-  type Life,
-  listedSigners,
-  mortal,
-  storageOn,
-} from '../../../../test/headless/index.ts'
-import { cleanupOf, createProgram, type Program, startProgram } from './testing/program.ts'
+import { dropDevices, expectStoreAgrees, listedSigners } from '../../../../test/headless/devices.ts'
+import { mortal } from '../../../../test/headless/life.ts'
+import { createMachine, type Machine } from '../../../../test/headless/machine.ts'
+import { type Program, startProgram } from '../../../../test/headless/program.ts'
+import { cleanupOn } from './testing/cleanup.ts'
 
 /** Each case starts the program about a hundred times. */
 const TIMEOUT_MS = 120_000
 
 interface Scene {
   readonly net: ServiceNetwork
-  readonly disk: Disk
   readonly alice: PhoneAccount
   readonly bob: PhoneAccount
 }
 type Step = (program: Program, scene: Scene) => unknown
 
-const on = (disk: Disk, life: Life = immortal) => ({
-  storage: storageOn(disk, life),
-  cleanup: cleanupOf,
-})
+const never = new Promise<never>(() => {})
 
-const pairAlice: Step = (program, { alice }) => program.pair(alice)
-const pairBob: Step = (program, { bob }) => program.pair(bob)
-const signOut: Step = (program) => program.signOut(program.identity)
+/** No message passes before the first screen, which is still being drawn. */
+const start = (net: ServiceNetwork, machine: Machine) =>
+  startProgram(net, machine, { cleanup: cleanupOn(machine.ports), firstScreen: never })
+
+const signInAlice: Step = (program, { alice }) => program.enroll(alice)
+const signInBob: Step = (program, { bob }) => program.enroll(bob)
+const signOut: Step = ({ login, identity }) => login.signOut(identity)
+const switchToBob: Step = ({ login, identity }, { bob: { did } }) =>
+  identity.transition({
+    select: async () => ((await login.accounts.switchIdentity(did)) === 'ok' ? did : null),
+  })
 const dropAlicesDevice: Step = (_, { net, alice }) => dropDevices(net, alice)
-const removeAlice: Step = ({ accounts }, { alice }) => accounts.removeIdentity(alice.did)
-const rotate: Step = async ({ device }) => {
-  const session = await device.loadDeviceSession()
-  if (!session) throw new Error('no device is in use')
-  await device.rotateSpk(session)
-}
+const removeAlice: Step = ({ login }, { alice }) => login.accounts.removeIdentity(alice.did)
+const withDevice =
+  (work: (device: DeviceSessionManager, session: DeviceSession) => Promise<unknown>): Step =>
+  async ({ login: { device } }) => {
+    const session = await device.loadDeviceSession()
+    if (!session) throw new Error('no device is in use')
+    await work(device, session)
+  }
 const learn =
   (cause: 'deviceRemoved' | 'accountRevoked'): Step =>
   (program) =>
-    program.handleRevocation(program.identity, program.session(), cause)
+    program.login.handleRevocation(program.identity, program.session(), cause)
 
 /**
  * Lets the program die at each moment of `run` in turn: just before a write, and just after it, when
@@ -58,21 +58,20 @@ async function dieEverywhere(
   const net = await testNetwork()
   let moment = 0
   for (let isOver = false; !isOver; moment++) {
-    const disk = createDisk()
-    const scene = { net, disk, alice: net.phone.createAccount(), bob: net.phone.createAccount() }
-    const first = await startProgram(net, on(disk))
+    const scene = { net, alice: net.phone.createAccount(), bob: net.phone.createAccount() }
+    const first = await start(net, createMachine())
     for (const step of prepare) await step(first, scene)
     await first.stop()
 
     const side = moment % 2 === 0 ? 'before' : 'after'
-    const { life, death, kill } = mortal(Math.floor(moment / 2), side)
-    const dying = createProgram(net, on(disk, life))
-    const work = dying.identity.initialize().then(() => run(dying, scene))
+    const { life, death } = mortal(Math.floor(moment / 2), side)
+    const machine = createMachine({ disk: first.disk, life })
+    const work = start(net, machine).then((dying) => run(dying, scene))
     const write = await Promise.race([work.then(() => undefined), death])
     isOver = write === undefined
-    kill()
+    await machine.kill()
 
-    const restarted = await startProgram(net, on(disk))
+    const restarted = await start(net, createMachine(first))
     await check(restarted, scene, isOver ? 'at the end' : `killed ${side} writing ${write}`)
     await restarted.stop()
   }
@@ -84,7 +83,7 @@ async function dieEverywhere(
  * store lists is not lost: the account's next sign-in leads to that very one.
  */
 async function expectWhole(program: Program, { net, alice, bob }: Scene, when: string) {
-  const { device } = program
+  const { device } = program.login
   const current = [alice, bob].find(({ did }) => did === program.account())
   const inUse = await device.loadDeviceSession()
   expect(inUse?.did, when).toBe(current?.did)
@@ -94,30 +93,40 @@ async function expectWhole(program: Program, { net, alice, bob }: Scene, when: s
   }
   for (const account of [alice, bob]) {
     const known = listedSigners(net, account)
-    await program.pair(account)
+    await program.enroll(account)
     expectStoreAgrees(net, account, await device.loadDeviceSession(), when)
     if (known.length > 0) expect(listedSigners(net, account), when).toEqual(known)
   }
 }
 
-const expectNoSecrets = ({ disk, alice }: Scene, key: string, when: string) =>
+const expectNoSecrets = ({ disk }: Program, { alice }: Scene, key: string, when: string) =>
   expect([...disk.secrets.keys()].join(), when).not.toContain(key + didHex(alice.did))
 
 it.each<[string, Step[], Step]>([
-  ['the first registration', [], pairAlice],
-  ['the registration of a second account', [pairBob], pairAlice],
+  ['the first registration', [], signInAlice],
+  ['the registration of a second account', [signInBob], signInAlice],
   [
     'a registration in place of a dropped device',
-    [pairAlice, pairBob, dropAlicesDevice],
-    pairAlice,
+    [signInAlice, signInBob, dropAlicesDevice],
+    signInAlice,
   ],
-  ['the rotation of the signed prekey', [pairAlice], rotate],
-  ['signing out', [pairAlice], signOut],
-  ['signing out with another account left', [pairBob, pairAlice], signOut],
-  ['coming back', [pairAlice, signOut], pairAlice],
-  ['coming back beside another account', [pairBob, pairAlice, signOut], pairAlice],
-  ['switching', [pairBob, pairAlice], (program, { bob }) => program.switchTo(bob)],
-  ['leaving a revoked account', [pairAlice], learn('accountRevoked')],
+  [
+    'the rotation of the signed prekey',
+    [signInAlice],
+    withDevice((device, session) => device.rotateSpk(session)),
+  ],
+  [
+    'an exchange of one-time prekeys',
+    [signInAlice],
+    withDevice((device, session) => device.replaceOpksOnce(session)),
+  ],
+  ['a top-up', [signInAlice], withDevice((device, session) => device.topUpOpksIfNeeded(session))],
+  ['signing out', [signInAlice], signOut],
+  ['signing out with another account left', [signInBob, signInAlice], signOut],
+  ['coming back', [signInAlice, signOut], signInAlice],
+  ['coming back beside another account', [signInBob, signInAlice, signOut], signInAlice],
+  ['switching', [signInBob, signInAlice], switchToBob],
+  ['leaving a revoked account', [signInAlice], learn('accountRevoked')],
 ])(
   'is a whole device or none, wherever the program dies in %s',
   (_, prepare, run) => dieEverywhere(prepare, run, expectWhole),
@@ -127,9 +136,9 @@ it.each<[string, Step[], Step]>([
 it(
   'keeps an account saved until nothing of it is left, wherever the program dies in removing it',
   () =>
-    dieEverywhere([pairAlice, pairBob], removeAlice, async (program, scene, when) => {
+    dieEverywhere([signInAlice, signInBob], removeAlice, async (program, scene, when) => {
       await removeAlice(program, scene) // does nothing for an account that is no longer saved
-      expectNoSecrets(scene, '', when)
+      expectNoSecrets(program, scene, '', when)
       expect([program.account(), program.savedAccounts()], when).toEqual([
         scene.bob.did,
         [scene.bob.did],
@@ -142,14 +151,15 @@ it(
   'forgets the keys of a removed device, wherever the program dies in doing so',
   () =>
     dieEverywhere(
-      [pairAlice, dropAlicesDevice],
+      [signInAlice, dropAlicesDevice],
       learn('deviceRemoved'),
       async (program, scene, when) => {
-        const { accounts, identity } = program
+        const { identity, login } = program
+        const { accounts } = login
         // Where it died before it could note the removal, it learns of it again.
         if (program.account() !== null) await learn('deviceRemoved')(program, scene)
         expect(accounts.removedDevice(), when).toBe(scene.alice.did)
-        expectNoSecrets(scene, 'device.session.v1.', when)
+        expectNoSecrets(program, scene, 'device.session.v1.', when)
         await identity.transition({ select: accounts.selectAfterDeviceRemoval })
         await expectWhole(program, scene, when)
       },
