@@ -8,8 +8,12 @@ const EDGE = 1
 const distanceToStart = ({ scrollTop, scrollHeight, clientHeight }: HTMLElement): number =>
   scrollHeight - clientHeight + scrollTop
 
-export const overflows = ({ scrollHeight, clientHeight }: HTMLElement): boolean =>
+const overflows = ({ scrollHeight, clientHeight }: HTMLElement): boolean =>
   scrollHeight - clientHeight > EDGE
+
+/** Whether everything is in sight. A viewport that is hidden itself shows nothing. */
+export const fits = (viewport: HTMLElement): boolean =>
+  viewport.clientHeight > 0 && !overflows(viewport)
 
 const isAtStart = (viewport: HTMLElement): boolean =>
   overflows(viewport) && distanceToStart(viewport) <= EDGE
@@ -66,7 +70,8 @@ export function followScrolling(
 
   const sizes = new ResizeObserver(() => {
     noteArrival()
-    if (!positionScrollThumb(viewport, thumb)) onFit()
+    positionScrollThumb(viewport, thumb)
+    if (fits(viewport)) onFit()
   })
   for (const element of [viewport, ...viewport.children]) sizes.observe(element)
   viewport.addEventListener('scroll', scroll)

@@ -5,7 +5,7 @@ import { waitingText } from '../product-ui/index.ts'
 import { useStore } from '../state/index.ts'
 import { t } from './chat-text.ts'
 import { MessageList } from './message-list.tsx'
-import { followScrolling, overflows } from './messages-scroll.ts'
+import { fits, followScrolling } from './messages-scroll.ts'
 import type { OpenChat } from './open-chat.ts'
 
 /** Where the messages scroll. */
@@ -27,7 +27,7 @@ export function MessagesViewport({ chat }: { chat: OpenChat }) {
   const olderCursor = page?.olderCursor
   useEffect(() => {
     const canLoad = olderCursor && !pagingRequestId
-    if (canLoad && viewport.current && !overflows(viewport.current)) thread.fill()
+    if (canLoad && viewport.current && fits(viewport.current)) thread.fill()
   }, [thread, olderCursor, pagingRequestId])
 
   // Whoever has sent a message sees it, however far up they were reading.

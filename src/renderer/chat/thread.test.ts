@@ -1,14 +1,20 @@
 import { setImmediate as turn } from 'node:timers/promises'
 import { expect, it, onTestFinished } from 'vitest'
-import type { ThreadCommand } from '../../bridge/chat/index.ts'
+import type { ThreadCommand, ThreadSnapshot } from '../../bridge/chat/index.ts'
 import type { ErrorCode } from '../../bridge/index.ts'
 import { fakeChat, fakeHistory, fakeMessage } from '../testing/fake-chat.ts'
 import { fakeEntry } from '../testing/fake-conversations.ts'
+import { OUTCOMES } from './outcomes.ts'
 import { createThread } from './thread.ts'
 
 const session = { account: 'alice', generation: 1 }
 
-function start({ count = 3, painted = async () => {}, refusal = '' as ErrorCode | '' } = {}) {
+function start({
+  count = 3,
+  painted = async () => {},
+  refusal = '' as ErrorCode | '',
+  outcomes = OUTCOMES,
+} = {}) {
   const chat = fakeChat(session, () => {})
   chat.histories.set('1', { messages: fakeHistory(count) })
   if (refusal) chat.client.open = async () => ({ ok: false, error: { code: refusal } })
@@ -25,6 +31,7 @@ function start({ count = 3, painted = async () => {}, refusal = '' as ErrorCode 
       onUnavailable() {},
     },
     painted,
+    outcomes,
   )
   onTestFinished(control.close)
   return { chat, control, errors, notices, shown: () => control.draft.get().text }
@@ -196,4 +203,101 @@ it('announces what the peer says now, and neither history nor own messages', asy
 
   main.add(fakeMessage({ id: 'news' }))
   expect(control.view.get().arrival?.id).toBe('news')
+})
+
+const ids = ['m0', 'm1']
+const diskFull = { status: 'failed', error: { code: 'ERR_DISK_FULL' } } as const
+
+it.each<[string, ThreadCommand, ErrorCode | undefined, Partial<ThreadSnapshot>, string[]]>([
+  ['a copy', { action: 'copy', messageId: 'm0' }, undefined, {}, ['已复制']],
+  ['how many are gone', { action: 'confirm-delete' }, undefined, {}, ['2 条已删除']],
+  ['a failure', { action: 'copy', messageId: 'm0' }, 'ERR_X', {}, ['ERR_X']],
+  [
+    'no failure with a view of its own',
+    { action: 'submit-forward', targetIds: ids },
+    'ERR_X',
+    {},
+    [],
+  ],
+  [
+    'no full disk that has its dialog',
+    { action: 'download', assetId: 'm0/0', intent: 'open' },
+    'ERR_DISK_FULL',
+    { downloads: { 'm0/0': diskFull } },
+    [],
+  ],
+  [
+    'a full disk without one',
+    { action: 'copy', messageId: 'm0' },
+    'ERR_DISK_FULL',
+    {},
+    ['ERR_DISK_FULL'],
+  ],
+])('tells the user of %s', async (_, command, code, changes, told) => {
+  const { control, main, notices, errors } = await open()
+  main.change({ selection: { active: true, ids, confirmingDelete: true } })
+  main.handle.execute = async ({ requestId }) => {
+    main.change({ operations: { [requestId]: { status: 'pending' } } })
+    return { ok: true, value: { outcome: 'accepted', requestId } }
+  }
+  await control.execute(command, { requestId: 'r' })
+  expect([notices, errors]).toEqual([[], []])
+
+  const outcome = code
+    ? ({ status: 'failed', error: { code } } as const)
+    : { status: 'succeeded' as const }
+  const selection = { active: false, ids: [], confirmingDelete: false }
+  main.change({ operations: { r: outcome }, selection, ...changes })
+  expect([...notices, ...errors]).toEqual(told)
+})
+
+it('tells what a line of its table says of an action', async () => {
+  const outcomes = {
+    'reveal-file': { done: () => 'There it is', refused: (code: string) => `No: ${code}` },
+  }
+  const { control, main, notices, errors } = await open({ outcomes })
+  await control.execute({ action: 'reveal-file', assetId: 'm0/0' })
+  main.refuse = () => 'ERR_GONE'
+  await control.execute({ action: 'reveal-file', assetId: 'm0/0' })
+  await control.execute({ action: 'reveal-file', assetId: 'm0/0' }, { refused: () => true })
+  expect([notices, errors]).toEqual([['There it is', 'No: ERR_GONE'], []])
+})
+
+it('goes on with other commands while one takes its time', async () => {
+  const { control, main, sent } = await open()
+  const upload = Promise.withResolvers<undefined>()
+  main.refuse = ({ action }) => (action === 'submit-attachments' ? upload.promise : undefined)
+  const submitted = control.execute({ action: 'submit-attachments' })
+
+  await Promise.all([control.changeText('meanwhile'), control.submit()])
+  expect(sent()).toEqual(['meanwhile'])
+  upload.resolve(undefined)
+  expect(await submitted).toBe(true)
+})
+
+it('gives back whom a refused text has named', async () => {
+  const { control, main } = await open()
+  const bob = { key: 'b', start: 0, end: 4, label: 'Bob' }
+  const eve = { key: 'e', start: 1, end: 5, label: 'Eve' }
+  main.refuse = ({ action }) => (action === 'submit-composer' ? 'ERR_GROUP_MUTED' : undefined)
+
+  void control.changeText('@Bob hi', [bob])
+  await Promise.all([control.submit(), control.changeText(' @Eve', [eve])])
+
+  expect(main.commands.at(-1)).toEqual({
+    action: 'set-group-text',
+    text: '@Bob hi @Eve',
+    mentions: [
+      { key: 'b', start: 0, end: 4 },
+      { key: 'e', start: 8, end: 12 },
+    ],
+  })
+})
+
+it('keeps the text of somebody who may not send', async () => {
+  const { control, shown, sent } = await open()
+  control.writing.update({ canSend: false })
+  await control.changeText('hello?')
+  await control.submit()
+  expect([shown(), sent()]).toEqual(['hello?', []])
 })

@@ -10,8 +10,8 @@ export const conversationsPart: CreateWorkspacePart = () => ({
   tabs: {
     conversations: {
       label: text(WORKSPACE_LOCALE, '会话'),
-      Column: ConversationColumn,
-      Main: ConversationPlace,
+      column: ConversationColumn,
+      main: ConversationPlace,
     },
   },
   overlays: { 'create-menu': CreateMenu },

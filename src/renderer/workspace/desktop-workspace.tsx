@@ -86,7 +86,7 @@ function WorkspaceScreen({ workspace, platform }: WorkspaceScreenProps) {
         onOpenSettings: workspace.openSettings,
       }}
       conversationLabel={tabs.find(([name]) => name === tab)?.[1].label ?? ''}
-      conversations={tabs.map(([name, { Column }]) => (
+      conversations={tabs.map(([name, { column: Column }]) => (
         <div key={name} className="workspace-tab" hidden={name !== tab}>
           <Column workspace={workspace} />
         </div>
@@ -107,7 +107,7 @@ function WorkspaceScreen({ workspace, platform }: WorkspaceScreenProps) {
       ))}
       mediaViewer={view.cover}
     >
-      {tabs.map(([name, { Main }]) => (
+      {tabs.map(([name, { main: Main }]) => (
         <div key={name} className="workspace-tab" hidden={name !== tab}>
           <Main workspace={workspace} visible={name === tab} />
         </div>

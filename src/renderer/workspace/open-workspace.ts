@@ -36,9 +36,9 @@ interface InWorkspace {
 export interface TabView {
   /** The column's name for screen readers. */
   readonly label: string
-  readonly Column: ComponentType<InWorkspace>
+  readonly column: ComponentType<InWorkspace>
   /** Beside the column. It stays mounted while another tab is shown. */
-  readonly Main: ComponentType<InWorkspace & { visible: boolean }>
+  readonly main: ComponentType<InWorkspace & { visible: boolean }>
 }
 
 /**

@@ -1,0 +1,101 @@
+// The workspace with a made-up part at each of its places, as a capability of its own would add them.
+import { useState } from 'react'
+import { type BubbleProps, type MessageMenuProps, MessageMeta } from '../../chat/index.ts'
+import { DesktopMenu } from '../../product-ui/index.ts'
+import { WORKSPACE } from '../../start/features.ts'
+import { mountRenderer } from '../../start/mount.tsx'
+import { useStore } from '../../state/index.ts'
+
+import { createFakeBridge } from '../../testing/fake-bridge.ts'
+import { type CreateWorkspacePart, DesktopWorkspace, DetailsPanel } from '../index.ts'
+
+function ContactBubble({ chat, message }: BubbleProps<'contact'>) {
+  return (
+    <>
+      Card of {message.body.name}
+      <MessageMeta chat={chat} message={message} />
+    </>
+  )
+}
+
+const ContactMenu = ({ chat, message, anchor, onClose }: MessageMenuProps<'contact'>) => (
+  <DesktopMenu
+    label="Card"
+    anchor={anchor}
+    items={[{ id: 'copy', label: `Copy ${message.body.name}` }]}
+    onAction={() => void chat.thread.execute({ action: 'copy', messageId: message.id })}
+    onClose={onClose}
+  />
+)
+
+const madeUp: CreateWorkspacePart = (workspace) => ({
+  tabs: {
+    contacts: {
+      label: 'Everybody',
+      column: () => <p>Alice, Bob</p>,
+      main: () => <p>About Alice</p>,
+    },
+  },
+  details: ({ children }) => (
+    <>
+      {children}
+      <DetailsPanel
+        open
+        variant="chat-info"
+        title="Facts"
+        closeLabel="Close"
+        onClose={() => workspace.onNotice('closed')}
+      />
+    </>
+  ),
+  createKinds: { contact: () => workspace.onNotice('created') },
+  overlays: { 'chat-profile': () => <p>An overlay</p> },
+  openAccounts: () => workspace.cover(<button type="button">Leave</button>),
+
+  chat: ({ thread }) => ({
+    pane: ({ children }) => (
+      <section aria-label="Around" style={{ blockSize: '100%' }}>
+        {children}
+      </section>
+    ),
+    header: ({ children }) => {
+      const { page } = useStore(thread.view)
+      return page?.selection.active ? <h1>Selecting</h1> : children
+    },
+    banner: () => <p>A banner</p>,
+    composer: ({ children }) => {
+      const [isMuted, setMuted] = useState(false)
+      if (isMuted) return <p>You are muted</p>
+      return (
+        <>
+          <button type="button" onClick={() => setMuted(true)}>
+            Mute me
+          </button>
+          {children}
+        </>
+      )
+    },
+    attachmentControl: () => <button type="button">My files</button>,
+    mentionInput: ({ children }) => <section aria-label="Mentions">{children}</section>,
+    layers: { forward: () => <p>A layer</p> },
+    besideMessage: ({ message }) => <input type="checkbox" aria-label={`Choose ${message.id}`} />,
+    belowMessage: ({ message }) => <small>Below {message.id}</small>,
+  }),
+})
+
+const ACCOUNT = 'did:vq:alice'
+globalThis.program = createFakeBridge({ account: ACCOUNT })
+
+mountRenderer(
+  <DesktopWorkspace
+    bridge={program.bridge}
+    session={{ account: ACCOUNT, generation: 1 }}
+    platform="linux"
+    locale="zh-Hans"
+    make={{
+      ...WORKSPACE,
+      bodies: { ...WORKSPACE.bodies, contact: { Bubble: ContactBubble, Menu: ContactMenu } },
+      parts: [...WORKSPACE.parts, madeUp],
+    }}
+  />,
+)
