@@ -61,6 +61,17 @@ it('makes one choice at a time, and none in a form that has closed meanwhile', a
   expect(heard).toEqual([])
 })
 
+it('shows the pictures that were read last, whichever answer comes first', async () => {
+  const { open, catalog, view } = openChooser()
+  const late = Promise.withResolvers<Awaited<ReturnType<typeof catalog>>>()
+  catalog.mockReturnValueOnce(late.promise)
+  const first = open()
+  await open()
+  late.resolve({ ok: false, error: { code: 'ERR_BUSY' } })
+  await first
+  expect(view.get().catalog.status).toBe('ready')
+})
+
 it('reads the pictures anew each time they are shown, and puts them away after a choice', async () => {
   const { open, choose, catalog, view } = openChooser({ takes: false })
   catalog.mockResolvedValueOnce({ ok: false, error: { code: 'ERR_STALE_SESSION' } })

@@ -41,7 +41,7 @@ export function createAvatarChooser({ ask, select, failed, rejected }: AvatarCho
     catalog: { status: 'loading' },
     isBusy: false,
   })
-  let isReading = false
+  let lastReading = 0
 
   async function alone(action: () => Promise<void>): Promise<void> {
     if (view.get().isBusy) return
@@ -62,13 +62,10 @@ export function createAvatarChooser({ ask, select, failed, rejected }: AvatarCho
 
     /** Shows the built-in pictures, and reads them anew. So it is the way to try again, too. */
     async open(): Promise<void> {
-      view.update({ isOpen: true })
-      if (isReading) return
-      isReading = true
-      view.update({ catalog: { status: 'loading' } })
+      const reading = ++lastReading
+      view.update({ isOpen: true, catalog: { status: 'loading' } })
       const answer = await ask(({ avatars }) => avatars.catalog())
-      isReading = false
-      if (!answer) return
+      if (!answer || reading !== lastReading) return
       view.update({
         catalog: answer.ok
           ? { status: 'ready', value: answer.value }

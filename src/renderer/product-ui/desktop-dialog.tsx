@@ -19,6 +19,7 @@ interface DialogButton {
 
 interface DesktopDialogProps {
   title: string
+  bold?: boolean
   /** Beside the title: a count, or a button. */
   titleAside?: ReactNode
   /** Leads to where the user came from. */
@@ -46,6 +47,7 @@ interface DesktopDialogProps {
 /** A dialog in which something is chosen or filled in. Its owner takes it away. */
 export function DesktopDialog({
   title,
+  bold,
   titleAside,
   back,
   closeLabel,
@@ -87,6 +89,7 @@ export function DesktopDialog({
       <DesktopDialogHeading
         titleId={titleId}
         title={title}
+        bold={bold}
         closeLabel={closeLabel}
         closeTestId={testId && `${testId}-close`}
         busy={busy}

@@ -88,7 +88,7 @@ export function SearchList<Row>({
     if (answer?.status === 'failed') return <p role="status">{labels.failed}</p>
     if (known && known.length > 0) return null
     if (isLoading) return <p role="status">{waitingText(labels.loading)}</p>
-    return <p role="status">{text.trim() ? labels.noResults(text.trim()) : labels.empty}</p>
+    return <p role="status">{query.trim() ? labels.noResults(query.trim()) : labels.empty}</p>
   }
 
   return (

@@ -78,6 +78,7 @@ it('tells of a success once, when the program does', async () => {
 
   const requestId = sent[0]?.requestId ?? ''
   query.publish({ ...ALICE, notice: { kind: 'did-copied', requestId } })
+  toasts.dismiss('of an earlier message')
   expect(toast()).toBe('DID copied')
 
   toasts.dismiss(requestId)

@@ -34,11 +34,14 @@ function fakeForm(from = session) {
 
 function open(
   forms: (ReturnType<typeof fakeForm> | ErrorCode | Promise<ReturnType<typeof fakeForm>>)[],
-  more: { troubled?: (code: ErrorCode) => void } = {},
+  more: {
+    receive?: (data: string, before?: string) => void
+    ended?: (code?: ErrorCode) => void
+    troubled?: (code: ErrorCode) => void
+  } = {},
 ) {
   const heard: unknown[] = []
   const flow = openFlow({
-    ...more,
     session,
     async open() {
       const form = await forms.shift()
@@ -49,6 +52,7 @@ function open(
     receive: (data: string, before) => heard.push([before, data]),
     refused: (code, { action }) => heard.push([action, code]),
     ended: (code) => heard.push(['ended', code]),
+    ...more,
   })
   onTestFinished(flow.close)
   return { ...flow, heard, opened: flow.reopen() }
@@ -123,6 +127,30 @@ it('opens anew after a failure, once for all who ask, and not while it is open',
   ])
 })
 
+it('ends when its owner says so, and can be opened anew by whoever hears of the end', async () => {
+  const [form, next] = [fakeForm(), fakeForm()]
+  const flow = open([form, 'ERR_FORM', next], { ended: () => void flow.reopen() })
+  await flow.opened
+  void flow.send({ action: 'save' }) // is never answered
+
+  flow.end('ERR_LOST')
+  await vi.waitFor(() => expect(flow.isOpen()).toBe(true))
+  void flow.send({ action: 'save' })
+  expect([form.handle.close.mock.calls.length, form.sent, next.sent]).toEqual([
+    1,
+    ['save'],
+    ['save'],
+  ])
+})
+
+it('keeps to itself the state at which its owner has left', async () => {
+  const form = fakeForm()
+  const flow = open([form], { receive: (data) => data === 'done' && flow.close() })
+  await flow.opened
+  form.query.publish('done')
+  expect([flow.view.get().data, form.handle.close.mock.calls.length]).toEqual(['empty', 1])
+})
+
 it('sends one command of a flight at a time, and all others at once', async () => {
   const form = fakeForm()
   const { send, heard, opened } = open([form])
@@ -167,4 +195,12 @@ it('comes back after an error that it outlives', async () => {
   expect([troubled.mock.calls, view.get().data]).toEqual([[['ERR_READ']], undefined])
   form.query.publish('there again')
   expect(view.get().data).toBe('there again')
+})
+
+it('does not outlive that it cannot be followed', async () => {
+  vi.spyOn(console, 'warn').mockReturnValueOnce()
+  const form = fakeForm()
+  form.handle.subscribe = () => Promise.reject(new Error('no'))
+  const { heard } = open([form], { troubled: vi.fn() })
+  await vi.waitFor(() => expect(heard).toEqual([['ended', 'ERR_PRODUCT_SUBSCRIBE']]))
 })

@@ -126,6 +126,11 @@ export function openFlow<Handle, T, Command, Receipt>({
     ask,
     isOpen: () => active !== undefined,
 
+    /** Ends it as if it had failed by itself, for a refusal after which it is of no more use. */
+    end(error?: ErrorCode): void {
+      if (active) end(error)
+    },
+
     /**
      * Gives the receipt of a command that was accepted. What becomes of it is in a later state,
      * which may come before the receipt.
