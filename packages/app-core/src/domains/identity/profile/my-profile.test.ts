@@ -10,7 +10,7 @@ const NOW = 1000
 const [alice, bob] = ['a'.repeat(32), 'b'.repeat(32)]
 const photo = 'avatar/0123'
 
-/** Alice's profile before services that take everything. */
+/** Alice's profile before services that know it already, and take everything. */
 async function profileOf(stored: MyProfileRecord = {}, changed: Partial<MyProfilePorts> = {}) {
   const disk = new Map([[`my-profile.${alice}`, JSON.stringify(stored)]])
   const pushed: [string | undefined, string | undefined, number][] = []
@@ -25,7 +25,8 @@ async function profileOf(stored: MyProfileRecord = {}, changed: Partial<MyProfil
       setItem: async (key, text) => void disk.set(key, text),
       removeItem: async (key) => void disk.delete(key),
     },
-    fetchMyProfileFromServer: async () => ({}),
+    fetchMyProfileFromServer: async () => stored,
+    getProfileStrict: async () => stored,
     pushProfile: push,
     pushAvatarProfileWithRetry: push,
     setUsernameOnNs: async () => ({ ok: true }),
@@ -38,9 +39,9 @@ async function profileOf(stored: MyProfileRecord = {}, changed: Partial<MyProfil
     serverTimeNow: () => NOW,
     ...changed,
   })
-  profile.loadMyProfileForDid(alice)
-  await profile.hydrateMyProfileFromServer(alice) // waits for the local copy
-  return { ...profile, disk, pushed, shown }
+  await profile.loadMyProfileForDid(alice)
+  await profile.hydrateMyProfileFromServer(alice)
+  return Object.assign(profile, { disk, pushed, shown })
 }
 
 it.each<[string, MyProfileRecord, MyProfileRecord]>([
@@ -112,10 +113,40 @@ it.each<[string, string, (profile: MyProfile) => unknown, MyProfileRecord]>([
 it('keeps a nickname that was set before the local copy was read', async () => {
   const { loadMyProfileForDid, setMyNickname, hydrateMyProfileFromServer, profileSnapshot } =
     await profileOf({ nickname: 'a' })
-  loadMyProfileForDid(alice)
-  setMyNickname('b')
+  void loadMyProfileForDid(alice)
+  void setMyNickname('b')
   await hydrateMyProfileFromServer(alice)
   expect(profileSnapshot().nickname).toBe('b')
+})
+
+it('keeps a nickname that is on its way when an older one of another device arrives', async () => {
+  let server: MyProfileRecord = { nickname: 'a', version: 5 }
+  const profile = await profileOf(server, {
+    fetchMyProfileFromServer: async () => server,
+    getProfileStrict: async () => server,
+    async pushProfile(_did, { nickname }, version) {
+      server = { nickname: 'x', avatarRef: photo, version: 6 }
+      await profile.hydrateMyProfileFromServer(alice)
+      server = { nickname, avatarRef: photo, version }
+      return { version }
+    },
+  })
+  await profile.setMyNickname('b')
+  const after = { nickname: 'b', avatarRef: photo, version: NOW }
+  await expect.poll(profile.profileSnapshot).toEqual(after)
+})
+
+it('does not clear what a new device has not seen yet', async () => {
+  const published = { nickname: 'a', avatarRef: photo, version: 5 }
+  const ports = { getProfileStrict: async () => published }
+  const [one, other] = [await profileOf({}, ports), await profileOf({}, ports)]
+  await one.setMyAvatarRef('builtin:fox')
+  expect(one.pushed).toEqual([['a', 'builtin:fox', NOW]])
+
+  await other.setMyNickname('b')
+  await expect
+    .poll(other.profileSnapshot)
+    .toEqual({ nickname: 'b', avatarRef: photo, version: NOW })
 })
 
 it('has a username only once it was given out', async () => {

@@ -1,6 +1,5 @@
 import type { NameOutcome } from '../../../gateways/index.ts'
 import {
-  asRecord,
   createKeyedQueue,
   createListeners,
   didKey,
@@ -14,8 +13,7 @@ import {
   mergeProfileByVersion,
   storedProfile,
 } from './profile-record.ts'
-
-type PublicFields = Pick<MyProfileRecord, 'nickname' | 'avatarRef'>
+import { assertSameIdentity, failureOf, type PublicFields } from './profile-service.ts'
 
 export interface MyProfilePorts {
   readonly AsyncStorage: {
@@ -23,7 +21,9 @@ export interface MyProfilePorts {
     setItem(key: string, text: string): Promise<void>
     removeItem(key: string): Promise<void>
   }
+  /** Finds nothing where it fails, unlike `getProfileStrict`. */
   fetchMyProfileFromServer(did: string): Promise<MyProfileRecord>
+  getProfileStrict(did: string): Promise<MyProfileRecord>
   pushProfile(did: string, fields: PublicFields, version: number): Promise<{ version: number }>
   /** Completes once the store is known to have the avatar. */
   pushAvatarProfileWithRetry(
@@ -49,11 +49,13 @@ const warning = (what: string) => (error: unknown) =>
 interface Owner {
   /** Empty for nobody. */
   readonly did: string
-  /** Completes when what is stored here has been read, or cannot be. */
-  readonly loaded: Promise<void>
+  /** Whether what is stored here can be read, once that has been tried. */
+  readonly loaded: Promise<boolean>
+  /** How many nicknames are on their way to the store. */
+  unsent: number
 }
 
-const NOBODY: Owner = { did: '', loaded: Promise.resolve() }
+const nobody = (): Owner => ({ did: '', loaded: Promise.resolve(true), unsent: 0 })
 
 export type MyProfile = ReturnType<typeof createMyProfile>
 
@@ -62,7 +64,7 @@ export function createMyProfile(ports: MyProfilePorts) {
   const { AsyncStorage, serverTimeNow } = ports
   const inTurn = createKeyedQueue()
   const listeners = createListeners<[]>(warning('listener failed'))
-  let owner = NOBODY
+  let owner = nobody()
   let record: MyProfileRecord = {}
 
   function show(next: MyProfileRecord): void {
@@ -70,27 +72,34 @@ export function createMyProfile(ports: MyProfilePorts) {
     listeners.emit()
   }
 
-  function save(): void {
-    if (!owner.did) return
-    AsyncStorage.setItem(keyFor(owner.did), JSON.stringify(record)).catch(
-      warning('本地资料保存失败'),
-    )
+  /** Answers whether it is on the disk. */
+  async function save(): Promise<boolean> {
+    if (!owner.did) return false
+    try {
+      await AsyncStorage.setItem(keyFor(owner.did), JSON.stringify(record))
+      return true
+    } catch (error) {
+      warning('本地资料保存失败')(error)
+      return false
+    }
   }
 
-  function change(next: MyProfileRecord): void {
+  function change(next: MyProfileRecord): Promise<boolean> {
     show(next)
-    save()
+    return save()
   }
 
   /** Higher than what this device has seen, so that the store takes it. */
   const nextVersion = () => Math.max(serverTimeNow(), (record.version ?? 0) + 1)
 
-  async function readLocal(did: string, before: MyProfileRecord): Promise<void> {
+  async function readLocal(did: string, before: MyProfileRecord): Promise<boolean> {
     try {
       const stored = storedProfile(await AsyncStorage.getItem(keyFor(did)))
       if (stored && record === before) show(stored) // else somebody was faster
+      return true
     } catch (error) {
       warning('读取本地资料失败')(error)
+      return false
     }
   }
 
@@ -112,32 +121,68 @@ export function createMyProfile(ports: MyProfilePorts) {
     }
   }
 
+  /** Takes over what other devices have changed, but for a nickname that this one is changing. */
+  function merge(from: Owner, server: MyProfileRecord): void {
+    const merged = mergeProfileByVersion(record, server)
+    const next = from.unsent > 0 ? { ...merged, nickname: record.nickname } : merged
+    const { avatarRef } = next
+    if (isSameProfile(next, record)) return
+    if (avatarRef !== record.avatarRef && !isPhoto(avatarRef)) void clearDisplay(from.did, false)
+    void change(next)
+  }
+
+  /** Answers the nickname that others see. Fails where `fetchMyProfileFromServer` finds nothing. */
+  async function mergeStored(from: Owner): Promise<string | undefined> {
+    const { nickname, avatarRef, version } = await ports.getProfileStrict(from.did)
+    if (owner === from) merge(from, { nickname, avatarRef, version })
+    return nickname
+  }
+
+  /** A write replaces the whole profile, which a new device may not have seen yet. */
+  async function beforeWrite(from: Owner): Promise<void> {
+    if (owner === from && record.version === undefined) await mergeStored(from)
+  }
+
   /** Sends what is shown by then, so that of several quick changes the last one stays. */
   async function pushNickname(from: Owner): Promise<void> {
+    await beforeWrite(from)
     if (owner !== from) return
     const { nickname, avatarRef } = record
     const { version } = await ports.pushProfile(from.did, { nickname, avatarRef }, nextVersion())
     if (owner !== from || version <= (record.version ?? 0)) return
     record = { ...record, version }
-    save()
+    void save()
+  }
+
+  /** For one that was set without a network. If a newer one is set, that is on its way already. */
+  async function resendNickname(from: Owner): Promise<void> {
+    if (owner !== from) return
+    const published = await mergeStored(from)
+    if (record.nickname !== published && from.unsent === 0) await pushNickname(from)
+  }
+
+  async function sendInTurn(from: Owner, send: () => Promise<void>): Promise<void> {
+    try {
+      await inTurn(from.did, send)
+    } catch (error) {
+      console.warn('[my-profile] 资料回写失败:', failureOf(error))
+    }
   }
 
   async function pushAvatar(from: Owner, avatarRef: string): Promise<void> {
     const isCurrent = () => owner === from
-    const assertCurrent = () => {
-      if (!isCurrent()) throw new Error('头像保存时身份已切换')
-    }
-    assertCurrent()
+    await beforeWrite(from)
+    assertSameIdentity(isCurrent)
     const { version } = await ports.pushAvatarProfileWithRetry(
       from.did,
       { nickname: record.nickname, avatarRef },
       nextVersion(),
       isCurrent,
     )
-    assertCurrent()
+    assertSameIdentity(isCurrent)
     if ((record.version ?? 0) > version) throw new Error('已有更新的本人资料')
     if (!isPhoto(avatarRef)) void clearDisplay(from.did, false)
-    change({ ...record, avatarRef: avatarRef || undefined, version })
+    void change({ ...record, avatarRef: avatarRef || undefined, version })
     if (isPhoto(avatarRef)) void rememberPhoto(from, avatarRef)
   }
 
@@ -145,28 +190,34 @@ export function createMyProfile(ports: MyProfilePorts) {
     subscribe: listeners.add,
     profileSnapshot: () => record,
 
-    /** An empty text unloads the account. */
-    loadMyProfileForDid(didBody: string): void {
+    /** An empty text unloads the account. Answers whether what is stored here could be read. */
+    loadMyProfileForDid(didBody: string): Promise<boolean> {
       const empty = {}
-      const { promise: loaded, resolve } = Promise.withResolvers<void>()
-      owner = { did: didBody, loaded }
+      const { promise: loaded, resolve } = Promise.withResolvers<boolean>()
+      owner = { did: didBody, loaded, unsent: 0 }
       show(empty)
-      resolve(didBody ? readLocal(didBody, empty) : undefined)
+      resolve(didBody ? readLocal(didBody, empty) : true)
+      return loaded
     },
 
-    /** Shows at once. Fails when the nickname is too long. */
-    setMyNickname(text: string): void {
+    /** Shows at once, and throws when it is too long. Answers whether it will be there after a restart. */
+    setMyNickname(text: string): Promise<boolean> {
       const nickname = text.trim() || undefined
       if (nickname && identityFieldLength(nickname) > NICKNAME_MAX_UNITS) {
         throw new Error(`昵称超过 ${NICKNAME_MAX_UNITS} 个输入单位`)
       }
-      change({ ...record, nickname })
       const from = owner
-      if (!from.did) return
-      inTurn(from.did, () => pushNickname(from)).catch((error) => {
-        const { code, status } = asRecord(error)
-        console.warn('[my-profile] 资料回写失败:', { code, status, message: messageOf(error) })
+      const saved = change({ ...record, nickname })
+      if (!from.did) return saved
+      from.unsent++
+      void sendInTurn(from, async () => {
+        try {
+          if (await saved) await pushNickname(from)
+        } finally {
+          from.unsent--
+        }
       })
+      return saved
     },
 
     /** Shows once the store has it. An empty reference removes the avatar. */
@@ -186,7 +237,7 @@ export function createMyProfile(ports: MyProfilePorts) {
         const outcome = await ports.setUsernameOnNs(from.did, record.username, username)
         if (!outcome.ok || owner !== from) return outcome
       }
-      change({ ...record, username })
+      void change({ ...record, username })
       return { ok: true }
     },
 
@@ -196,11 +247,8 @@ export function createMyProfile(ports: MyProfilePorts) {
       const from = owner
       await from.loaded
       if (!server || owner !== from || didKey(from.did) !== didKey(did)) return
-      const merged = mergeProfileByVersion(record, server)
-      if (isSameProfile(merged, record)) return
-      const { avatarRef } = merged
-      if (avatarRef !== record.avatarRef && !isPhoto(avatarRef)) void clearDisplay(from.did, false)
-      change(merged)
+      merge(from, server)
+      if (record.nickname !== server.nickname) void sendInTurn(from, () => resendNickname(from))
     },
 
     async profileOf(didBody: string): Promise<MyProfileRecord> {
@@ -211,7 +259,7 @@ export function createMyProfile(ports: MyProfilePorts) {
     /** Leaves nothing of the profile behind on this installation. */
     async clearMyProfileForDid(didBody: string): Promise<void> {
       if (didBody && didBody === owner.did) {
-        owner = NOBODY // first: nothing may be saved again
+        owner = nobody() // first: nothing may be saved again
         show({})
       }
       await AsyncStorage.removeItem(keyFor(didBody)).catch(() => {})
