@@ -115,7 +115,6 @@ function People({ locale, onClose }: DialogProps) {
               role="checkbox"
               aria-checked={selected.includes(name)}
               tabIndex={-1}
-              className="row"
               onClick={() => toggle(name)}
             >
               <Avatar size={36} />
@@ -167,10 +166,7 @@ function Forms() {
   const onClose = () => setOpen(undefined)
   return (
     <div className="desktop-shell">
-      <style>{`
-        .tall { block-size: 588px }
-        .row { display: flex; gap: 12px; align-items: center; inline-size: 100%; padding: 8px 12px }
-      `}</style>
+      <style>{'.tall { block-size: 588px }'}</style>
       <button
         type="button"
         onClick={() => {
