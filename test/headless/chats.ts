@@ -46,7 +46,7 @@ export const connected = (desk: Desk) =>
 
 export async function signedIn(net: ServiceNetwork, phone = net.phone.createAccount()) {
   const desk = await startDesk(net)
-  await desk.signIn(phone)
+  await desk.enroll(phone)
   await connected(desk)
   return { desk, phone, did: phone.did }
 }

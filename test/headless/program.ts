@@ -66,6 +66,7 @@ export async function startProgram(
   return {
     ...program,
     disk,
+    storage: ports.storage,
     session,
     account: () => session().account,
     savedAccounts: () => login.accounts.listAccounts().map(({ did }) => did),

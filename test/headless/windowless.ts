@@ -88,13 +88,14 @@ export async function openWindowless({
     /** Shows its code to `scan`, and completes when that has let it in. */
     async signIn(scan: (code: string) => void, page: PairLogin = pairLogin): Promise<void> {
       const { promise, resolve, reject } = Promise.withResolvers<void>()
+      await page.start()
       const release = page.subscribe(() => {
         const { data } = page.getSnapshot()
         if (data.phase === 'waiting-scan') scan(data.qr)
         if (data.phase === 'authenticated') resolve()
         if (data.phase === 'failed' || data.phase === 'expired') reject(new Error(data.phase))
       })
-      await Promise.all([page.start(), promise]).finally(release)
+      await promise.finally(release)
     },
 
     async close(): Promise<void> {

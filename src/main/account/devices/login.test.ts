@@ -4,15 +4,11 @@ import { createSettingsGateway } from '@quorl/app-core/gateways'
 import { createWallet, type PhoneAccount, type ServiceNetwork } from '@quorl/dev-network'
 import { beforeEach, describe, expect, it, vi } from 'vitest'
 import { testNetwork } from '../../../../packages/app-core/src/gateways/testing/network.ts'
-import { testEncryption } from '../../../../packages/platform-desktop/src/storage/testing/encryption.ts'
-import { dropDevices, listedDevices } from '../../../../test/headless/index.ts'
-import {
-  cleanupOf,
-  createProfile,
-  createProgram,
-  type Program,
-  startProgram,
-} from './testing/program.ts'
+import { DEADLINE } from '../../../../test/headless/desk.ts'
+import { dropDevices, listedDevices } from '../../../../test/headless/devices.ts'
+import { createMachine } from '../../../../test/headless/machine.ts'
+import { type Program, startProgram } from '../../../../test/headless/program.ts'
+import { cleanupOn } from './testing/cleanup.ts'
 
 let net: ServiceNetwork
 let alice: PhoneAccount
@@ -44,38 +40,45 @@ function breakPreference(
     )
 }
 
+/** The next account to be signed in gets no place for its data. */
+const breakAccountData = ({ system }: Program) =>
+  vi.spyOn(system.systemLifecycle, 'onEvent').mockImplementationOnce(() => {
+    throw new Error('no')
+  })
+
 describe('on the welcome page', () => {
   it('signs in by the phone, for this run and the next, until the user signs out', async () => {
-    const profile = createProfile()
-    const first = await startProgram(net, { profile })
-    expect([first.account(), await first.scan(alice)]).toEqual([null, 'authenticated'])
+    const first = await startProgram(net)
+    expect(first.account()).toBeNull()
+    await first.signIn(alice)
     expect(first.account()).toBe(alice.did)
     const device = deviceOf(alice)
     await first.stop()
 
-    const second = await startProgram(net, { profile })
+    const second = await startProgram(net, createMachine(first))
     expect(second.account()).toBe(alice.did)
-    expect(await second.signOut(second.identity)).toEqual({ kind: 'welcome' })
+    expect(await second.login.signOut(second.identity)).toEqual({ kind: 'welcome' })
     expect([second.account(), second.savedAccounts()]).toEqual([null, []])
     await second.stop()
 
-    const third = await startProgram(net, { profile })
-    expect([third.account(), await third.scan(alice)]).toEqual([null, 'authenticated'])
-    expect(deviceOf(alice)).toBe(device)
+    const third = await startProgram(net, createMachine(first))
+    expect(third.account()).toBeNull()
+    await third.signIn(alice)
+    expect([third.account(), deviceOf(alice)]).toEqual([alice.did, device])
   })
 
   it('leaves nothing behind of a sign-in that fails, and takes its device up again', async () => {
     const program = await startProgram(net)
-    const { attachConversations, storage } = program
+    const { storage } = program
     const faults: Record<string, () => { mockRestore(): void }> = {
       device: () => breakPreference(program, 'setString', 'device.session.current'),
       identity: () => breakPreference(program, 'setString', 'auth.identity.v1'),
-      data: () => attachConversations.mockRejectedValueOnce(new Error('no')),
+      data: () => breakAccountData(program),
     }
     const devices = new Set<string>()
     for (const [what, strike] of Object.entries(faults)) {
       const fault = strike()
-      expect(await program.scan(alice), what).toBe('failed')
+      await expect(program.signIn(alice), what).rejects.toThrow('failed')
       fault.mockRestore()
       expect([program.account(), program.savedAccounts()], what).toEqual([null, []])
       devices.add(deviceOf(alice))
@@ -85,82 +88,75 @@ describe('on the welcome page', () => {
         what,
       ).toEqual([])
     }
-    expect(await program.scan(alice)).toBe('authenticated')
+    await program.signIn(alice)
     expect([program.account(), [...devices]]).toEqual([alice.did, [deviceOf(alice)]])
   })
 
   it('stays signed in when signing out cannot be stored', async () => {
     const program = await startProgram(net)
-    await program.scan(alice)
+    await program.signIn(alice)
     const fault = breakPreference(program, 'remove', 'auth.identity.v1')
-    await expect(program.signOut(program.identity)).rejects.toThrow('ENOSPC')
+    await expect(program.login.signOut(program.identity)).rejects.toThrow('ENOSPC')
     fault.mockRestore()
     expect([program.account(), program.savedAccounts()]).toEqual([alice.did, [alice.did]])
-    expect(await program.accounts.hasSavedDevice(alice.did)).toBe(true)
+    expect(await program.login.accounts.hasSavedDevice(alice.did)).toBe(true)
   })
 
   it('does not take an account for missing whose keys cannot be read', async () => {
-    const profile = createProfile()
-    const first = await startProgram(net, { profile })
-    await first.scan(alice)
+    const first = await startProgram(net)
+    await first.signIn(alice)
     await first.stop()
 
-    const encryption = {
-      ...testEncryption(),
-      decryptString: vi.fn().mockThrow(new Error('locked')),
-    }
-    await expect(startProgram(net, { profile, encryption })).rejects.toThrow(
-      'ERR_IDENTITY_INITIALIZE',
-    )
-    expect((await startProgram(net, { profile })).account()).toBe(alice.did)
+    const locked = createMachine(first)
+    vi.spyOn(locked.ports.storage.secureStorage, 'get').mockRejectedValue(new Error('locked'))
+    await expect(startProgram(net, locked)).rejects.toThrow('ERR_IDENTITY_INITIALIZE')
+    expect((await startProgram(net, createMachine(first))).account()).toBe(alice.did)
   })
 })
 
 it('rotates the signed prekey at a start, without a sign-in in between', async () => {
-  const profile = createProfile()
-  const first = await startProgram(net, { profile })
-  await first.pair(alice)
+  const first = await startProgram(net)
+  await first.enroll(alice)
   await first.stop()
-  const aged = createProgram(net, { profile })
-  await aged.kv.set(`spk.lastrotate.v1.${deviceOf(alice)}`, Date.now() - 7 * 24 * 3_600_000)
-  await aged.stop()
+  const rotation = `spk.lastrotate.v1.${deviceOf(alice)}`
+  first.disk.preferences.set(rotation, `${Date.now() - 7 * 24 * 3_600_000}`)
 
-  const second = await startProgram(net, { profile })
-  const rotated = Promise.withResolvers<void>()
-  second.device.subscribeDeviceSessionSaved(({ oldSpks }) => oldSpks && rotated.resolve())
-  await rotated.promise
-  expect(listedDevices(net, alice)[0].bundle.signedPrekey).toMatchObject({ id: 2 })
+  await startProgram(net, createMachine(first))
+  await vi.waitFor(() => {
+    expect(listedDevices(net, alice)[0].bundle.signedPrekey).toMatchObject({ id: 2 })
+  }, DEADLINE)
 })
 
 it("learns a wallet's chain from the account's other devices", async () => {
   const owner = net.phone.createAccount({ address: createWallet().address })
   const first = await startProgram(net)
-  await first.pair(owner)
+  await first.enroll(owner)
   const blob = { walletIdentity: { version: 1, creationChain: 'BSC' } }
   await createAccountSettings({
-    ...createSettingsGateway(first.services.store),
+    ...createSettingsGateway(first.login.services.store),
     ...createRemarkKey(first.storage.secureStorage),
   }).updateAccountSettings(owner.did, () => ({ blob }))
   await first.stop()
 
   const second = await startProgram(net)
-  const { context } = second.accounts
+  const { accounts } = second.login
+  const { context } = accounts
   const learnt = Promise.withResolvers<void>()
   context.subscribeAuth(() => context.auth().creationChain && learnt.resolve())
-  await second.pair(owner)
+  await second.enroll(owner)
   await learnt.promise
-  expect(second.accounts.listAccounts()).toMatchObject([{ method: 'wallet', creationChain: 'BSC' }])
+  expect(accounts.listAccounts()).toMatchObject([{ method: 'wallet', creationChain: 'BSC' }])
 })
 
 describe('beside another account', () => {
   it('signs in, and comes back to the first one when the user signs out', async () => {
     const program = await startProgram(net)
-    await program.scan(alice)
-    expect(await program.add(bob)).toBe('authenticated')
+    await program.signIn(alice)
+    await program.add(bob)
     expect([program.account(), program.savedAccounts()]).toEqual([bob.did, [alice.did, bob.did]])
 
     const onSelected = vi.fn()
-    const signedOut = await program.signOut(program.identity, onSelected)
+    const signedOut = await program.login.signOut(program.identity, onSelected)
     expect(signedOut).toEqual({ kind: 'switched', did: alice.did })
     expect(onSelected).toHaveBeenCalledWith(alice.did)
     expect([program.account(), program.savedAccounts()]).toEqual([alice.did, [alice.did]])
@@ -168,38 +164,38 @@ describe('beside another account', () => {
 
   it('comes back to the first one when the new one cannot be opened', async () => {
     const program = await startProgram(net)
-    await program.scan(alice)
-    program.attachConversations.mockRejectedValueOnce(new Error('no'))
-    expect(await program.add(bob)).toBe('failed')
+    await program.signIn(alice)
+    breakAccountData(program)
+    await expect(program.add(bob)).rejects.toThrow('failed')
     expect([program.account(), program.savedAccounts()]).toEqual([alice.did, [alice.did]])
   })
 
   it('signs the same account in once more without leaving it', async () => {
     const program = await startProgram(net)
-    await program.scan(alice)
+    await program.signIn(alice)
     const before = [program.session(), deviceOf(alice)]
-    expect(await program.add(alice)).toBe('authenticated')
+    await program.add(alice)
     expect([program.session(), deviceOf(alice)]).toEqual(before)
   })
 
   it('passes over an account that has removed this device', async () => {
     const program = await startProgram(net)
-    await program.scan(alice)
+    await program.signIn(alice)
     await program.add(bob)
     dropDevices(net, alice)
-    expect(await program.signOut(program.identity)).toEqual({ kind: 'welcome' })
+    expect(await program.login.signOut(program.identity)).toEqual({ kind: 'welcome' })
     expect([program.account(), program.savedAccounts()]).toEqual([null, [alice.did]])
-    expect(await program.accounts.hasSavedDevice(alice.did)).toBe(false)
+    expect(await program.login.accounts.hasSavedDevice(alice.did)).toBe(false)
   })
 })
 
 it('removes an account that is not signed in, unless something of it would stay behind', async () => {
-  const profile = createProfile()
   const assertComplete = vi.fn()
-  const cleanup = (storage: Program['storage']) => cleanupOf(storage, { assertComplete })
-  const program = await startProgram(net, { profile, cleanup })
-  const { accounts } = program
-  await program.scan(alice)
+  const machine = createMachine()
+  const cleanup = cleanupOn(machine.ports, { assertComplete })
+  const program = await startProgram(net, machine, { cleanup })
+  const { accounts } = program.login
+  await program.signIn(alice)
   await program.add(bob)
   await expect(accounts.removeIdentity(bob.did)).rejects.toThrow('ERR_ACCOUNT_CURRENT')
 
@@ -209,26 +205,26 @@ it('removes an account that is not signed in, unless something of it would stay 
   expect(await accounts.removeIdentity(alice.did)).toBe('ok')
   expect(program.savedAccounts()).toEqual([bob.did])
   await program.stop()
-  expect((await startProgram(net, { profile })).savedAccounts()).toEqual([bob.did])
+  expect((await startProgram(net, createMachine(program))).savedAccounts()).toEqual([bob.did])
 })
 
 describe('after the account has let this device go', () => {
   it('lets nobody sign in until the user has seen it, even after a restart', async () => {
-    const profile = createProfile()
-    const first = await startProgram(net, { profile })
-    await first.scan(alice)
+    const first = await startProgram(net)
+    await first.signIn(alice)
     const removed = deviceOf(alice)
-    await first.handleRevocation(first.identity, first.session(), 'deviceRemoved')
+    await first.login.handleRevocation(first.identity, first.session(), 'deviceRemoved')
     expect(first.account()).toBeNull()
-    await expect(first.scan(bob)).rejects.toThrow('ERR_PAIR_ALREADY_AUTHENTICATED')
+    await expect(first.signIn(bob)).rejects.toThrow('ERR_PAIR_ALREADY_AUTHENTICATED')
     await first.stop()
 
-    const second = await startProgram(net, { profile })
-    const { accounts, identity } = second
+    const second = await startProgram(net, createMachine(first))
+    const { identity, login } = second
+    const { accounts } = login
     expect([second.account(), accounts.removedDevice()]).toEqual([null, alice.did])
     await identity.transition({ select: accounts.selectAfterDeviceRemoval })
     expect([second.account(), accounts.removedDevice()]).toEqual([null, null])
-    expect(await second.scan(alice)).toBe('authenticated')
+    await second.signIn(alice)
     expect(deviceOf(alice)).not.toBe(removed)
   })
 })
