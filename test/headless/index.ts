@@ -5,7 +5,7 @@ export {
   listedDevices,
   listedSigners,
   revokeAccount,
-} from './devices.ts'
+} from '../../packages/app-core/src/domains/identity/device/testing/listed-devices.ts'
 export { type Installation, install } from './installation.ts'
 export { immortal, type Life, mortal } from './life.ts'
 export { overhear } from './secrets.ts'

@@ -1,8 +1,12 @@
 import { didHex } from '@quorl/app-core/lib'
 import type { PhoneAccount, ServiceNetwork } from '@quorl/dev-network'
 import { beforeEach, describe, expect, it, vi } from 'vitest'
+import {
+  dropDevices,
+  listedSigners,
+  revokeAccount,
+} from '../../../../packages/app-core/src/domains/identity/device/testing/listed-devices.ts'
 import { testNetwork } from '../../../../packages/app-core/src/gateways/testing/network.ts'
-import { dropDevices, listedSigners, revokeAccount } from '../../../../test/headless/devices.ts'
 import { immortal, type Life } from '../../../../test/headless/life.ts'
 import { createMachine } from '../../../../test/headless/machine.ts'
 import { type Program, startProgram } from '../../../../test/headless/program.ts'

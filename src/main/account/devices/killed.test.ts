@@ -2,8 +2,12 @@ import type { DeviceSession, DeviceSessionManager } from '@quorl/app-core/domain
 import { didHex } from '@quorl/app-core/lib'
 import type { PhoneAccount, ServiceNetwork } from '@quorl/dev-network'
 import { expect, it } from 'vitest'
+import {
+  dropDevices,
+  expectStoreAgrees,
+  listedSigners,
+} from '../../../../packages/app-core/src/domains/identity/device/testing/listed-devices.ts'
 import { testNetwork } from '../../../../packages/app-core/src/gateways/testing/network.ts'
-import { dropDevices, expectStoreAgrees, listedSigners } from '../../../../test/headless/devices.ts'
 import { mortal } from '../../../../test/headless/life.ts'
 import { createMachine, type Machine } from '../../../../test/headless/machine.ts'
 import { type Program, startProgram } from '../../../../test/headless/program.ts'

@@ -3,9 +3,12 @@ import { createAccountSettings } from '@quorl/app-core/domains/identity/settings
 import { createSettingsGateway } from '@quorl/app-core/gateways'
 import { createWallet, type PhoneAccount, type ServiceNetwork } from '@quorl/dev-network'
 import { beforeEach, describe, expect, it, vi } from 'vitest'
+import {
+  dropDevices,
+  listedDevices,
+} from '../../../../packages/app-core/src/domains/identity/device/testing/listed-devices.ts'
 import { testNetwork } from '../../../../packages/app-core/src/gateways/testing/network.ts'
 import { DEADLINE } from '../../../../test/headless/desk.ts'
-import { dropDevices, listedDevices } from '../../../../test/headless/devices.ts'
 import { createMachine } from '../../../../test/headless/machine.ts'
 import { type Program, startProgram } from '../../../../test/headless/program.ts'
 import { cleanupOn } from './testing/cleanup.ts'

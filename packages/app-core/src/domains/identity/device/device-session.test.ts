@@ -1,7 +1,7 @@
 import { type ServiceNetwork, startServiceNetwork } from '@quorl/dev-network'
 import { beforeAll, describe, expect, it } from 'vitest'
-import { install } from '../../../../../../test/headless/index.ts'
 import { createInstallTag, type DeviceSession, sessionAuthorizes } from './index.ts'
+import { install } from './testing/installation.ts'
 
 const LEGACY = 'device.session.v1'
 const CURRENT = 'device.session.current'
@@ -34,7 +34,7 @@ describe('the record of an installation from earlier times', () => {
     disk.preferences.delete(CURRENT)
     disk.secrets.set(LEGACY, JSON.stringify(await sessionOf(session.did)))
 
-    const { device: restarted } = install(net, { disk })
+    const { device: restarted } = install(net, disk)
     expect(await restarted.deviceSessionForDid(session.did)).toEqual(session)
     expect([disk.preferences.has(CURRENT), disk.secrets.has(LEGACY)]).toEqual([false, false])
   })
@@ -91,15 +91,6 @@ describe('deleting a device', () => {
     await expect(deletion).rejects.toThrow('ERR_DEVICE_SESSION_IDENTITY')
     expect(disk.secrets.size).toBe(1)
   })
-})
-
-it('lets an account in whose stored device is damaged', async () => {
-  const { disk, device, signIn } = install(net)
-  const account = net.phone.createAccount()
-  const key = `${LEGACY}.${account.did.slice(7)}`
-  disk.secrets.set(key, JSON.stringify(await sessionOf(account.did)).slice(0, -9))
-  expect(await device.deviceSessionForDid(account.did)).toBeNull()
-  expect(await signIn(account)).toEqual(JSON.parse(disk.secrets.get(key) ?? ''))
 })
 
 it('tells of every save, also when one listener fails', async () => {

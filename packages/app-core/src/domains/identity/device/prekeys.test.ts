@@ -1,9 +1,10 @@
 import { setImmediate } from 'node:timers/promises'
 import { beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest'
-import { createDisk, immortal, install, type Life } from '../../../../../../test/headless/index.ts'
 import { testNetwork } from '../../../gateways/testing/network.ts'
 import { hexToB64 } from '../../../lib/index.ts'
+import { immortal, type Life } from '../../../storage/testing/life.ts'
 import { signedPrekeysOf } from './index.ts'
+import { install } from './testing/installation.ts'
 
 const DAY_MS = 24 * 3_600_000
 
@@ -17,8 +18,7 @@ beforeEach(() => {
 async function enrolledDevice(life: Life = immortal) {
   const net = await testNetwork({ now: () => Date.now() })
   const account = net.phone.createAccount()
-  const disk = createDisk()
-  const { device, enroll } = install(net, { disk, life })
+  const { disk, device, enroll } = install(net, undefined, life)
   const { session } = await enroll(account)
 
   return {

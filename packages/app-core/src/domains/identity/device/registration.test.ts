@@ -1,7 +1,7 @@
 import type { ServiceNetwork } from '@quorl/dev-network'
 import { describe, expect, it } from 'vitest'
-import { createDisk, install } from '../../../../../../test/headless/index.ts'
 import { testNetwork } from '../../../gateways/testing/network.ts'
+import { install } from './testing/installation.ts'
 
 type Started = Awaited<ReturnType<typeof start>>
 
@@ -98,7 +98,7 @@ describe('a device that was signed out', () => {
     [
       'of another installation',
       '',
-      ({ desk }) => Object.assign(desk.disk, { installId: createDisk().installId }),
+      ({ desk }) => Object.assign(desk.disk, { installId: '00'.repeat(16) }),
     ],
     [
       'listed with another signer',

@@ -1,7 +1,7 @@
-import { type DeviceSession, signedPrekeysOf } from '@quorl/app-core/domains/identity/device'
-import { asRecord, hexToB64 } from '@quorl/app-core/lib'
 import type { PhoneAccount, ServiceNetwork } from '@quorl/dev-network'
 import { expect } from 'vitest'
+import { asRecord, hexToB64 } from '../../../../lib/index.ts'
+import { type DeviceSession, signedPrekeysOf } from '../index.ts'
 
 /** The devices that the account's store lists beside the phone, without the revoked ones. */
 export function listedDevices(net: ServiceNetwork, { did, device: phone }: PhoneAccount) {
