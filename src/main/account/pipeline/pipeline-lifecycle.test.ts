@@ -65,6 +65,7 @@ function started({ isHeld = false, firstScreen = Promise.resolve(), parts = [] }
     serverTimeNow: () => Date.now(),
     noteNetStep() {},
   }
+  const forgetContacts = vi.fn()
   const contacts = createAdmission({
     data,
     privacy: {
@@ -75,7 +76,7 @@ function started({ isHeld = false, firstScreen = Promise.resolve(), parts = [] }
       contactsLoadedFor: () => true,
       loadContactsForDid: async () => {},
       waitForFreshBlocks: async () => [],
-      clearContactsInMemory() {},
+      clearContactsInMemory: forgetContacts,
     },
   })
   const pipeline = createPipelineLifecycle({
@@ -97,12 +98,28 @@ function started({ isHeld = false, firstScreen = Promise.resolve(), parts = [] }
     world.phase = phase
     phases.emit(phase)
   }
-  return { pipeline, runtime, texts, work, world, loading, privacy, events, health, enter }
+  return {
+    pipeline,
+    runtime,
+    texts,
+    work,
+    world,
+    forgetContacts,
+    loading,
+    privacy,
+    events,
+    health,
+    enter,
+  }
 }
 
 describe('the engine', () => {
   it('starts once the local data is loaded, and the outbox once messages may pass', async () => {
     const { pipeline, runtime, texts, loading, privacy } = started({ isHeld: true })
+    runtime.onAccountChanged.mockImplementation(async () => {
+      // Whatever arrives before there is a gate passes.
+      expect(runtime.setBlockListGate).toHaveBeenCalledOnce()
+    })
     const progress = async () => {
       await settled()
       const calls = [runtime.onAccountChanged, texts.outbox.resume]
@@ -210,10 +227,13 @@ describe('the connection', () => {
 })
 
 it('closes without waiting for the store, and loads nothing when that answers later', async () => {
-  const { pipeline, texts, loading, privacy, events, runtime } = started({ isHeld: true })
+  const { pipeline, texts, forgetContacts, loading, privacy, events, runtime } = started({
+    isHeld: true,
+  })
   loading.resolve()
   await settled()
   await pipeline.stop()
+  expect(forgetContacts).toHaveBeenCalledOnce() // or they would ask for blocks for ever
   privacy.resolve()
   events.emit({ type: 'network', onlineHint: true, interfacesChanged: true })
   await vi.advanceTimersByTimeAsync(60_000)
@@ -251,6 +271,9 @@ describe('the parts of an account', () => {
     }
 
     expect(await take()).toBe('media load')
+    enter('background')
+    enter('active')
+    expect(await take()).toBe('')
     loading.resolve()
     expect(await take()).toBe(
       'groups admit,media admit,texts admit,groups catchUp,media catchUp,texts resume',
@@ -313,13 +336,11 @@ describe('the parts of an account', () => {
     ])
   })
 
-  it('forget nothing while the engine still runs, which would take messages from everybody', async () => {
-    const steps: string[] = []
-    const { pipeline, runtime } = started({ parts: [scripted('groups', steps)] })
+  it('know whom to refuse as long as the engine runs, also if that does not stop', async () => {
+    const { pipeline, runtime, forgetContacts } = started()
     await settled()
-    steps.length = 0
     runtime.stop = () => Promise.reject(new Error('stuck'))
     await expect(pipeline.stop()).rejects.toThrow('ERR_MESSAGES_STOP')
-    expect(steps).toEqual(['groups stop'])
+    expect(forgetContacts).not.toHaveBeenCalled()
   })
 })
