@@ -65,6 +65,30 @@ async function afterRestart(disk: Disk) {
 const traces = ({ secrets }: Disk, { did }: PhoneAccount) =>
   [...secrets.keys()].filter((key) => key.includes(did.slice(7)))
 
+it('switches between two accounts and removes one of them', async () => {
+  const desk = await start()
+  await desk.signIn(alice)
+  await desk.signIn(bob)
+  const { lifecycle, disk } = desk
+  const saved = [alice.did, bob.did]
+
+  expect(await lifecycle.switchIdentity(alice.did)).toBe('ok')
+  await stored()
+  expect(await afterRestart(disk)).toEqual({ did: alice.did, device: alice.did, saved })
+  expect(await lifecycle.switchIdentity(alice.did)).toBe('same')
+  expect(await lifecycle.switchIdentity(net.phone.createAccount().did)).toBe('unknown')
+
+  expect(await lifecycle.removeIdentity(bob.did)).toBe('ok')
+  expect(await lifecycle.removeIdentity(bob.did)).toBe('unknown')
+  const left = [...disk.secrets, ...disk.preferences].join()
+  expect(left).not.toContain(bob.did.slice(7))
+  expect(await afterRestart(disk)).toEqual({
+    did: alice.did,
+    device: alice.did,
+    saved: [alice.did],
+  })
+})
+
 /** Signed in with both, and told of refusals and changes as the running program is. */
 async function watched() {
   const desk = await start()
