@@ -3,12 +3,12 @@ import { prepareZkMaterial } from '@quorl/app-core/domains/identity/device'
 import {
   createPairEndorsement,
   createPairSessionManager,
-  publishPairMessage,
+  type PairChannelMessage,
 } from '@quorl/app-core/domains/identity/pair'
 import type { RecoveredSession } from '@quorl/app-core/domains/identity/recovery'
 import { bytesToHex } from '@quorl/app-core/lib'
 import { createWallet, type PhoneAccount, type ServiceNetwork } from '@quorl/dev-network'
-import type { Installation } from './installation.ts'
+import type { RecoveringProgram } from './recovery.ts'
 
 export interface Protection {
   readonly password: string
@@ -18,14 +18,14 @@ export interface Protection {
 /** Somebody who knows how they signed in, and perhaps a password. */
 export interface Person {
   readonly account: PhoneAccount
-  restore(desk: Installation, password?: string): Promise<RecoveredSession>
-  /** Scans another installation's code with this one, which has the account. */
-  letIn(desk: Installation, qr: string, password?: string): Promise<void>
+  restore(desk: RecoveringProgram, password?: string): Promise<RecoveredSession>
+  /** Scans another program's code with this one, which has the account. */
+  endorse(desk: RecoveringProgram, qr: string, password?: string): Promise<PairChannelMessage>
 }
 
 export type Newcomer = (net: ServiceNetwork, protection?: Protection) => Person
 
-const endorsementOf = ({ recovery, remarkKey, wallet }: Installation) =>
+const endorsementOf = ({ recovery, remarkKey, wallet }: RecoveringProgram) =>
   createPairEndorsement({ ...recovery, ...remarkKey, ...wallet })
 
 function scan(qr: string) {
@@ -47,11 +47,8 @@ const customer =
     return {
       account,
       restore: ({ recovery }, password) => recovery.recoverOidcSession(...logIn(), password),
-      async letIn(desk, qr, password) {
-        const { endorseDeviceOidc } = endorsementOf(desk)
-        const grant = await endorseDeviceOidc(...logIn(), account.did, scan(qr), password)
-        await publishPairMessage(await desk.transport(), grant)
-      },
+      endorse: (desk, qr, password) =>
+        endorsementOf(desk).endorseDeviceOidc(...logIn(), account.did, scan(qr), password),
     }
   }
 
@@ -75,13 +72,10 @@ export function walletOwner(
     signed,
     account,
     restore: ({ recovery }, password) => recovery.recoverWalletSession(login(password)),
-    async letIn(desk, qr, password) {
-      const { endorseDeviceWallet } = endorsementOf(desk)
-      const grant = await endorseDeviceWallet(login(password), account.did, scan(qr), {
+    endorse: (desk, qr, password) =>
+      endorsementOf(desk).endorseDeviceWallet(login(password), account.did, scan(qr), {
         creationChain: 'BSC',
-      })
-      await publishPairMessage(await desk.transport(), grant)
-    },
+      }),
   }
 }
 

@@ -11,7 +11,7 @@ import { createMachine, type Machine } from './machine.ts'
 import { type DesktopPorts, openWindowless } from './windowless.ts'
 
 /** How often a phone repeats its answer, which the program may not be listening for yet. */
-const REPEAT_MS = 50
+export const REPEAT_MS = 50
 
 export type Program = Awaited<ReturnType<typeof startProgram>>
 
@@ -72,10 +72,13 @@ export async function startProgram(
     savedAccounts: () => login.accounts.listAccounts().map(({ did }) => did),
     stop,
 
-    /** The account's phone scans the code of the welcome page. */
+    /** Whatever `scan` does with the code of the welcome page. */
+    signInByCode: program.signIn,
+
+    /** The account's phone scans it. */
     signIn: (phone: PhoneAccount) => signIn(phone),
 
-    /** It scans the one in the settings of the account that is signed in. */
+    /** The phone scans the code in the settings of the account that is signed in. */
     async add(phone: PhoneAccount): Promise<void> {
       const page = createPairLogin(login.pairing(identity, fromSettings()))
       await signIn(phone, page).finally(page.dispose)

@@ -1,8 +1,15 @@
 import { bytesToHex } from '@quorl/app-core/lib'
 import { type ServiceNetwork, startServiceNetwork } from '@quorl/dev-network'
 import { beforeAll, describe, expect, it, vi } from 'vitest'
-import { expectStoreAgrees, install, listedSigners, overhear, revokeAccount } from './index.ts'
+import {
+  expectStoreAgrees,
+  listedSigners,
+  revokeAccount,
+} from '../../packages/app-core/src/domains/identity/device/testing/listed-devices.ts'
+import { createMachine } from './machine.ts'
 import { appleUser, googleUser, type Person, walletOwner } from './people.ts'
+import { type RecoveringProgram, startRecovering } from './recovery.ts'
+import { overhear } from './secrets.ts'
 
 let net: ServiceNetwork
 beforeAll(async () => {
@@ -13,7 +20,7 @@ beforeAll(async () => {
 /** The backup of the person who came last. */
 const lastBackup = () => [...net.state.backups.values()].at(-1)
 
-async function restored(desk: ReturnType<typeof install>, person: Person, password?: string) {
+async function restored(desk: RecoveringProgram, person: Person, password?: string) {
   const result = await person.restore(desk, password)
   if (result === null || result === 'revoked') throw new Error(`not restored: ${result}`)
   return result
@@ -28,16 +35,18 @@ describe.each([
     const password = '正确的马'
     const person = create(net, { password })
     const { account } = person
-    const [desk, laptop] = [install(net), install(net)]
+    const [desk, laptop] = [await startRecovering(net), await startRecovering(net)]
     await expect(person.restore(desk)).rejects.toBeInstanceOf(desk.recovery.NeedPasswordError)
     await expect(person.restore(desk, 'wrong')).rejects.toThrow('需要两步验证密码')
     expect(listedSigners(net, account)).toEqual([])
 
-    const { did, session } = await restored(desk, person, password)
-    await desk.enter(session, { did })
-    const second = await laptop.signInByCode((qr) => person.letIn(desk, qr, password))
-    expect([did, second.did]).toEqual([account.did, account.did])
-    expect(listedSigners(net, account)).toEqual([session.signerPub, second.signerPub])
+    const first = await restored(desk, person, password)
+    await desk.enter(first)
+    await laptop.letIn((qr) => person.endorse(desk, qr, password))
+    const second = await laptop.device.loadDeviceSession()
+    const { did, session } = first
+    expect([did, laptop.account()]).toEqual([account.did, account.did])
+    expect(listedSigners(net, account)).toEqual([session.signerPub, second?.signerPub])
     const key = await desk.remarkKey.loadRemarkPdk(did)
     expect(key).toHaveLength(32)
     expect(await laptop.remarkKey.loadRemarkPdk(did)).toEqual(key)
@@ -45,16 +54,16 @@ describe.each([
 
   it('comes back without a password where it has none', async () => {
     const person = create(net)
-    expect((await restored(install(net), person)).did).toBe(person.account.did)
+    expect((await restored(await startRecovering(net), person)).did).toBe(person.account.did)
   })
 
   it('is gone when it was revoked, and so is its backup', async () => {
     const { account, restore } = create(net, { password: 'p', hint: 'h' })
     revokeAccount(net, account)
-    expect(await restore(install(net), 'p')).toBe('revoked')
+    expect(await restore(await startRecovering(net), 'p')).toBe('revoked')
     const hint = { hintEnc: '', enabled: false }
     expect(lastBackup()).toEqual({ blobs: undefined, hint })
-    expect(await restore(install(net), 'p')).toBeNull()
+    expect(await restore(await startRecovering(net), 'p')).toBeNull()
   })
 
   it.each<[string, (did: string) => unknown]>([
@@ -69,17 +78,19 @@ describe.each([
   ])('keeps its backup when the store %s', async (_, mislead) => {
     const person = create(net)
     mislead(person.account.did)
-    await expect(person.restore(install(net))).rejects.toThrow('ERR_ACCOUNT_UNCONFIRMED')
+    await expect(person.restore(await startRecovering(net))).rejects.toThrow(
+      'ERR_ACCOUNT_UNCONFIRMED',
+    )
     expect(lastBackup()?.blobs).toBeDefined()
   })
 })
 
 it('asks a wallet to sign again only before something is deleted', async () => {
   const { account, signed, restore } = walletOwner(net)
-  await restore(install(net))
+  await restore(await startRecovering(net))
   expect(signed).toEqual([expect.stringContaining('already been created')])
   revokeAccount(net, account)
-  await restore(install(net))
+  await restore(await startRecovering(net))
   expect(signed.slice(1)).toEqual([signed[0], expect.stringContaining('encrypted communication')])
 })
 
@@ -87,9 +98,9 @@ it('says that an account is revoked although its backup cannot be deleted yet', 
   const { account, restore } = googleUser(net)
   revokeAccount(net, account)
   const fault = net.faults.on({ path: '/v1/backup/delete', times: 1 }, { code: 'ERR_SERVER' })
-  expect([await restore(install(net)), fault.hits]).toEqual(['revoked', 1])
-  expect(await restore(install(net))).toBe('revoked')
-  expect(await restore(install(net))).toBeNull()
+  expect([await restore(await startRecovering(net)), fault.hits]).toEqual(['revoked', 1])
+  expect(await restore(await startRecovering(net))).toBe('revoked')
+  expect(await restore(await startRecovering(net))).toBeNull()
 })
 
 it('asks the nodes for nothing unless there is a backup, and needs two of them', async () => {
@@ -97,32 +108,34 @@ it('asks the nodes for nothing unless there is a backup, and needs two of them',
   const refuse = (node: number) =>
     net.faults.on({ path: `/t/${node}/v2/recover` }, { code: 'ERR_SERVER', status: 500 })
   const first = refuse(1)
-  expect(await restore(install(net))).toMatchObject({ did: expect.any(String) })
+  expect(await restore(await startRecovering(net))).toMatchObject({ did: expect.any(String) })
   expect(first.hits).toBe(1)
   const second = refuse(2)
-  await expect(restore(install(net))).rejects.toThrow('仅取回 1/2')
+  await expect(restore(await startRecovering(net))).rejects.toThrow('仅取回 1/2')
 
   net.state.backups.clear()
-  expect([await restore(install(net)), first.hits]).toEqual([null, 2])
+  expect([await restore(await startRecovering(net)), first.hits]).toEqual([null, 2])
   first.lift()
   second.lift()
 })
 
 it('comes back as the device that it was', async () => {
   const person = googleUser(net)
-  const desk = install(net)
-  const { did, session } = await restored(desk, person)
-  await desk.enter(session, { did })
-  await desk.lifecycle.signOutCurrentIdentity()
+  const desk = await startRecovering(net)
+  const first = await restored(desk, person)
+  const { session } = first
+  await desk.enter(first)
+  await desk.login.signOut(desk.identity)
   expect((await restored(desk, person)).session).toEqual(session)
   expectStoreAgrees(net, person.account, session)
 })
 
 it('gives the old device up only once the new one is registered', async () => {
   const person = googleUser(net)
-  const desk = install(net)
-  const { did, session } = await restored(desk, person)
-  await desk.enter(session, { did })
+  const desk = await startRecovering(net)
+  const first = await restored(desk, person)
+  const { did, session } = first
+  await desk.enter(first)
 
   const publish = { path: '/v1/devices/publish', account: did, times: 1 }
   net.faults.on(publish, { code: 'ERR_SERVER', status: 500 })
@@ -134,14 +147,17 @@ it('gives the old device up only once the new one is registered', async () => {
 
 it('takes up the new device that the store has registered, although it was never saved', async () => {
   const person = googleUser(net)
-  const desk = install(net)
-  const { did, session: old } = await restored(desk, person)
-  await desk.enter(old, { did })
+  const desk = await startRecovering(net)
+  const first = await restored(desk, person)
+  const old = first.session
+  await desk.enter(first)
   const { session } = await restored(desk, person)
+  await desk.stop()
 
-  const restarted = install(net, { disk: desk.disk })
+  const restarted = await startRecovering(net, createMachine(desk))
   const again = await restored(restarted, person)
-  await restarted.enter(again.session, { did })
+  await restarted.login.signOut(restarted.identity)
+  await restarted.enter(again)
   expect(again.session).toEqual(session)
   expectStoreAgrees(net, person.account, session)
   expect([...desk.disk.secrets, ...desk.disk.preferences].join()).not.toContain(old.deviceId)
@@ -150,12 +166,16 @@ it('takes up the new device that the store has registered, although it was never
 it('vouches for nobody without its backup', async () => {
   const person = walletOwner(net)
   net.state.backups.clear()
-  const scanned = install(net).signInByCode((qr) => person.letIn(install(net), qr))
-  await expect(scanned).rejects.toThrow('store 无该身份的加密备份（GetBackup 未命中）')
+  const desk = await startRecovering(net)
+  const laptop = await startRecovering(net)
+  await expect(laptop.letIn((qr) => person.endorse(desk, qr))).rejects.toThrow(
+    'store 无该身份的加密备份（GetBackup 未命中）',
+  )
 })
 
 it('says so when no threshold node is known, before a wallet is asked', async () => {
-  const desk = install({ ...net, services: { ...net.services, thresholdNodes: [] } })
+  const services = { ...net.services, thresholdNodes: [] }
+  const desk = await startRecovering({ ...net, services })
   const { recoverWalletSession, recoverWalletIdentity } = desk.recovery
   const wallet = { address: `0x${'c4'.repeat(20)}`, web3SignChallenge: vi.fn() }
   await expect(recoverWalletSession(wallet)).rejects.toThrow('未配置门限网络，无法登录')
@@ -168,15 +188,14 @@ it('says nothing of its secrets, whatever happens', async () => {
   const password = 'correct horse'
   const person = walletOwner(net, { password })
   const user = googleUser(net, { password })
-  const desk = install(net)
+  const desk = await startRecovering(net)
   for (const { restore } of [person, user]) {
     said.push(await restore(desk, 'wrong horse').catch((error) => error))
     net.faults.on({ path: '/v1/devices/publish', times: 1 }, { code: 'ERR_SERVER' })
     net.faults.on({ path: '/v1/backup/get', times: 1 }, { code: 'ERR_SERVER' })
     said.push(await restore(desk, password).catch((error) => error))
   }
-  const { did, session } = await restored(desk, user, password)
-  await desk.enter(session, { did })
+  await desk.enter(await restored(desk, user, password))
 
   const keys = [person, user].map(({ account }) => bytesToHex(account.ik.secretKey))
   expectNoSecrets(desk.disk, [...keys, 'horse', 'eyJ'])

@@ -1,0 +1,96 @@
+import { setTimeout as wait } from 'node:timers/promises'
+import { createDeviceEnrollment, createRemarkKey } from '@quorl/app-core/domains/identity/device'
+import { type PairChannelMessage, publishPairMessage } from '@quorl/app-core/domains/identity/pair'
+import {
+  createRecovery,
+  createWalletIdentity,
+  type RecoveredSession,
+} from '@quorl/app-core/domains/identity/recovery'
+import { createAccountSettings } from '@quorl/app-core/domains/identity/settings'
+import {
+  createAccountGateway,
+  createSettingsGateway,
+  createThresholdClient,
+} from '@quorl/app-core/gateways'
+import type { ServiceNetwork } from '@quorl/dev-network'
+import { createDesktopWaku } from '@quorl/platform-desktop/waku'
+import { onTestFinished } from 'vitest'
+import { createMachine, type Machine } from './machine.ts'
+import { REPEAT_MS, startProgram } from './program.ts'
+
+export type RecoveringProgram = Awaited<ReturnType<typeof startRecovering>>
+
+/**
+ * The program, and what gets an account back by its login. No page offers that yet, so it is put
+ * together here, from what the program has made for itself.
+ */
+export async function startRecovering(net: ServiceNetwork, machine?: Machine) {
+  const program = await startProgram(net, machine)
+  const { login, identity, storage } = program
+  const { kv, device, services, installTagB64 } = login
+  const { store, clock, json } = services
+  const gateway = createAccountGateway(store)
+  const { buildOidcGate, buildWeb3Gate, recoverSharesOidc, recoverSharesWeb3 } =
+    createThresholdClient(json)
+  const remarkKey = createRemarkKey(storage.secureStorage)
+  const enrollment = createDeviceEnrollment({
+    ...gateway,
+    ...clock,
+    installTagB64,
+    deviceLabel: () => 'desk',
+    deviceFormFactor: () => 'DEVICE_FORM_FACTOR_DESKTOP',
+  })
+  const recovery = createRecovery({
+    buildOidcGate,
+    buildWeb3Gate,
+    recoverSharesOidc,
+    recoverSharesWeb3,
+    ...gateway,
+    ...device,
+    ...enrollment,
+    ...remarkKey,
+    THRESHOLD_NODES: net.services.thresholdNodes,
+    THRESHOLD_META: net.services.thresholdMeta,
+    resolveThresholdNodes: async (configured) => configured,
+    t: (text) => text,
+  })
+  const wallet = createWalletIdentity({
+    ...createAccountSettings({ ...gateway, ...remarkKey, ...createSettingsGateway(store) }),
+    kvGet: kv.get,
+    kvSet: kv.set,
+    kvRemove: kv.remove,
+  })
+
+  return {
+    ...program,
+    device,
+    remarkKey,
+    recovery,
+    wallet,
+
+    /** Signs the account in that has come back. */
+    enter: ({ did, session }: Exclude<RecoveredSession, string | null>): Promise<void> =>
+      login.activate(identity, { saved: { did }, session, signal: new AbortController().signal }),
+
+    /** Shows its code, and is let in by what another program makes of that. */
+    async letIn(answer: (code: string) => Promise<PairChannelMessage>): Promise<void> {
+      const { secureStorage } = createMachine().ports.storage
+      const relay = createDesktopWaku({ secureStorage, peer: net.services.relayPeer })
+      onTestFinished(relay.disconnect)
+      await relay.connect()
+      const code = Promise.withResolvers<string>()
+      let isIn = false
+      const signedIn = program.signInByCode(code.resolve).finally(() => {
+        isIn = true
+      })
+      const grant = await answer(await code.promise)
+      const repeat = async () => {
+        while (!isIn) {
+          await publishPairMessage(relay, grant)
+          await wait(REPEAT_MS)
+        }
+      }
+      await Promise.all([signedIn, repeat()])
+    },
+  }
+}
