@@ -96,7 +96,13 @@ const layerOf = (file: string): string | undefined =>
     .filter((layer) => file.startsWith(`${layer}/`))
     .sort((a, b) => b.length - a.length)[0]
 
-/** Tests, benchmarks and what only they share may import anything; nothing else may import them. */
+/** What stands on its own, and is tested without the program that is built on it. */
+const LIBRARY = /^(crypto-app-sdk|protocol-ts|packages|dev-network)\//
+
+/**
+ * Tests, benchmarks and what only they share may import anything but a program above them; nothing
+ * else may import them.
+ */
 const forTests = (file: string): boolean => /\.(test|bench)\.tsx?$|\/testing\//.test(file)
 
 const packages = Object.fromEntries(
@@ -133,13 +139,18 @@ function fault(files: ReadonlySet<string>, from: string, specifier: string): str
   }
 }
 
+function upward(from: string, specifier: string): string | undefined {
+  const to = LIBRARY.test(from) ? target(from, specifier) : undefined
+  if (to && /^(src|test)\//.test(to)) return `the program's ${to}`
+}
+
 const IMPORTS = /(?:\bfrom|\bimport)\s*\(?\s*['"]([^'"]+)['"]/g
 
 function crossings(sources: ReadonlyMap<string, string>): string[] {
   const files = new Set(sources.keys())
   return [...sources].flatMap(([file, text]) =>
     [...text.matchAll(IMPORTS)].flatMap(([, specifier = '']) => {
-      const what = forTests(file) ? undefined : fault(files, file, specifier)
+      const what = forTests(file) ? upward(file, specifier) : fault(files, file, specifier)
       return what ? [`${file} imports ${what}`] : []
     }),
   )
@@ -175,6 +186,8 @@ describe('layers', () => {
     ['src/main/features/without-a-line/a.ts', "import { x } from '../../ipc/index.ts'"],
     ['src/renderer/product-ui/a.ts', "import { x } from '../login/index.ts'"],
     ['src/renderer/chat/a.ts', "import { x } from '../workspace/index.ts'"],
+    ['packages/app-core/src/a.test.ts', "import { x } from '../../../test/headless/desk.ts'"],
+    ['dev-network/src/testing/a.ts', "import type { X } from '../../../src/main/index.ts'"],
   ])('are guarded: %s with %s', (file, text) => {
     const sources = new Map([
       [file, text],

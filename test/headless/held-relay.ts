@@ -9,8 +9,7 @@ import { phoneOf } from '../../packages/app-core/src/domains/message/chat/send/t
 import { createWakuTransport } from '../../packages/platform-desktop/src/waku/transport.ts'
 import { eventually } from './conversation.ts'
 import { startDesk } from './desk.ts'
-import { createMachine } from './machine.ts'
-import { createDisk } from './storage.ts'
+import { createDisk, createMachine } from './machine.ts'
 
 /** Where the clock stands until the test moves it. */
 export const START = 1_700_000_000_000

@@ -1,5 +1,6 @@
 import type { ServiceNetwork } from '@quorl/dev-network'
 import { expect, it } from 'vitest'
+import { immortal, type Life, mortal } from '../../packages/app-core/src/storage/testing/life.ts'
 import {
   aliceAndBob,
   areAll,
@@ -10,7 +11,6 @@ import {
   handshakes,
   type Messenger,
 } from './conversation.ts'
-import { immortal, type Life, mortal } from './life.ts'
 import { createMachine } from './machine.ts'
 
 /**

@@ -1,11 +1,27 @@
 import { AsyncLocalStorage } from 'node:async_hooks'
+import { randomUUID } from 'node:crypto'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
 import { createServerClock, type ServerClock } from '@quorl/app-core/gateways'
 import type { DesktopDatabase, DesktopSqlDriver } from '@quorl/persistence/database'
 import { createDesktopSqlDriver } from '@quorl/platform-desktop/sql'
 import { createDesktopWaku, type WakuTransport } from '@quorl/platform-desktop/waku'
-import type { ProgramPorts } from '../../src/main/start/program.ts'
-import { immortal, type Life } from './life.ts'
-import { createDisk, type Disk, storageOn } from './storage.ts'
+import {
+  createDisk as createStores,
+  preferencesOn,
+  secretsOn,
+} from '../../packages/app-core/src/storage/testing/disk.ts'
+import { immortal, type Life } from '../../packages/app-core/src/storage/testing/life.ts'
+import type { MachinePorts } from './windowless.ts'
+
+export type Disk = ReturnType<typeof createDisk>
+
+/** What a restart finds again. */
+export const createDisk = () => ({
+  ...createStores(),
+  /** A directory that is made at its first use, and removed after the test. */
+  databases: join(tmpdir(), `quorl-disk-${randomUUID()}`),
+})
 
 export interface MachineOptions {
   /** What an earlier run has left. */
@@ -70,8 +86,13 @@ export function createMachine(options: MachineOptions = {}) {
     <Args extends unknown[], T>(access: (...args: Args) => Promise<T>) =>
     (...args: Args): Promise<T> =>
       Promise.race([access(...args), cut])
-  const storage = storageOn(disk, { read, write })
-  const { secureStorage } = storage
+  const secrets = secretsOn(disk, { read, write })
+  const close = async () => {}
+  const storage: MachinePorts['storage'] = {
+    secureStorage: { ...secrets, get: orFail(secrets.get), set: orFail(secrets.set), close },
+    preferences: { ...preferencesOn(disk, { read, write }), close },
+    close,
+  }
 
   /** A transaction is one write: its end is on the disk as a whole, or not at all. */
   const transactions = new AsyncLocalStorage<true>()
@@ -103,7 +124,7 @@ export function createMachine(options: MachineOptions = {}) {
     remove: (name) => write('rows', () => files.remove(name)),
   }
 
-  const network: ProgramPorts['network'] = {
+  const network: MachinePorts['network'] = {
     clock,
     fetch(input, init) {
       const { pathname } = new URL(input instanceof Request ? input.url : input)
@@ -129,18 +150,7 @@ export function createMachine(options: MachineOptions = {}) {
     disk,
     /** Once `kill` is done. */
     killed: killed.promise,
-    ports: {
-      storage: {
-        ...storage,
-        secureStorage: {
-          ...secureStorage,
-          get: orFail(secureStorage.get),
-          set: orFail(secureStorage.set),
-        },
-      },
-      driver,
-      network,
-    },
+    ports: { storage, driver, network },
 
     /** As when the power fails. The program stays silent from then on, and frees its disk. */
     async kill(): Promise<void> {

@@ -1,6 +1,6 @@
 import { inspect } from 'node:util'
 import { expect, onTestFinished, vi } from 'vitest'
-import type { Disk } from './storage.ts'
+import type { Disk } from './machine.ts'
 
 /** The private keys of the devices on a disk, and the accounts' data keys. */
 const keysOn = ({ secrets }: Disk): string[] =>

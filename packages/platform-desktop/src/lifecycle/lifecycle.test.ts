@@ -1,6 +1,5 @@
 import { EventEmitter } from 'node:events'
 import { beforeEach, expect, it, vi } from 'vitest'
-import type { Power, WindowEvents } from '../../../../src/shell/index.ts'
 import { createDesktopLifecycle } from './index.ts'
 
 const HOME = { onlineHint: true, interfaces: 'wlan0:IPv4:192.168.1.2' }
@@ -11,10 +10,10 @@ beforeEach(() => {
 })
 
 function createWindow() {
-  const events = new EventEmitter<WindowEvents>()
+  const events = new EventEmitter()
   const state = { destroyed: false, visible: false, minimized: false, focused: false }
   return Object.assign(events, state, {
-    change(event: keyof WindowEvents, changes: Partial<typeof state>) {
+    change(event: string, changes: Partial<typeof state>) {
       Object.assign(events, changes)
       events.emit(event)
     },
@@ -23,7 +22,7 @@ function createWindow() {
 
 /** What the program hears, in order: states as texts, events as records. */
 function setUp() {
-  const power: Power = new EventEmitter()
+  const power = new EventEmitter()
   let network = HOME
   const desktop = createDesktopLifecycle(power, () => network)
   const heard: unknown[] = []

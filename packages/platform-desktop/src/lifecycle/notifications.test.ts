@@ -1,7 +1,6 @@
 import { EventEmitter } from 'node:events'
 import { beforeEach, describe, expect, it, vi } from 'vitest'
-import type { NotificationEvents, Notifications } from '../../../../src/shell/index.ts'
-import { createDesktopNotifications } from './index.ts'
+import { createDesktopNotifications, type NotificationHost } from './index.ts'
 
 beforeEach(() => {
   vi.useFakeTimers()
@@ -9,13 +8,14 @@ beforeEach(() => {
 })
 
 function setUp({ supported = true, show = () => {} } = {}) {
-  const made: ReturnType<Notifications['create']>[] = []
-  const create = vi.fn<Notifications['create']>(() => {
-    const native = Object.assign(new EventEmitter<NotificationEvents>(), { show, close: vi.fn() })
+  const make = () => Object.assign(new EventEmitter(), { show, close: vi.fn() })
+  const made: ReturnType<typeof make>[] = []
+  const create = vi.fn<NotificationHost['create']>(() => {
+    const native = make()
     made.push(native)
     return native
   })
-  const host: Notifications = { isSupported: () => supported, create }
+  const host: NotificationHost = { isSupported: () => supported, create }
   const focusWindow = vi.fn()
   return { made, create, focusWindow, notifications: createDesktopNotifications(host, focusWindow) }
 }

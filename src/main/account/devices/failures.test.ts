@@ -7,7 +7,7 @@ import {
   revokeAccount,
 } from '../../../../packages/app-core/src/domains/identity/device/testing/listed-devices.ts'
 import { testNetwork } from '../../../../packages/app-core/src/gateways/testing/network.ts'
-import { immortal, type Life } from '../../../../test/headless/life.ts'
+import { immortal, type Life } from '../../../../packages/app-core/src/storage/testing/life.ts'
 import { createMachine } from '../../../../test/headless/machine.ts'
 import { type Program, startProgram } from '../../../../test/headless/program.ts'
 import { overhear } from '../../../../test/headless/secrets.ts'

@@ -8,7 +8,7 @@ import {
   listedSigners,
 } from '../../../../packages/app-core/src/domains/identity/device/testing/listed-devices.ts'
 import { testNetwork } from '../../../../packages/app-core/src/gateways/testing/network.ts'
-import { mortal } from '../../../../test/headless/life.ts'
+import { mortal } from '../../../../packages/app-core/src/storage/testing/life.ts'
 import { createMachine, type Machine } from '../../../../test/headless/machine.ts'
 import { type Program, startProgram } from '../../../../test/headless/program.ts'
 import { cleanupOn } from './testing/cleanup.ts'
