@@ -1,6 +1,7 @@
-import { cpSync, existsSync, readFileSync, rmSync } from 'node:fs'
-import { join, resolve } from 'node:path'
+import { cpSync, existsSync, readdirSync, readFileSync, rmSync } from 'node:fs'
+import { join, relative, resolve } from 'node:path'
 import { build } from 'esbuild'
+import { packedTexts } from './packed-texts.ts'
 
 const modules = resolve(import.meta.dirname, '../../node_modules')
 
@@ -14,7 +15,11 @@ function copyPackage(name: string, folder: string): void {
   const from = join(modules, name)
   const to = join(folder, 'node_modules', name)
   if (!existsSync(from) || existsSync(to)) return
-  cpSync(from, to, { recursive: true, filter: (file) => !UNUSED.test(file) })
+  // File by file: a copied folder is read-only if the package's is, and the next build has to remove it.
+  for (const entry of readdirSync(from, { recursive: true, withFileTypes: true })) {
+    const file = join(entry.parentPath, entry.name)
+    if (entry.isFile() && !UNUSED.test(file)) cpSync(file, join(to, relative(from, file)))
+  }
   const { dependencies, optionalDependencies } = JSON.parse(
     readFileSync(join(from, 'package.json'), 'utf8'),
   )
@@ -38,6 +43,7 @@ export async function bundleProgram(entry: string, folder: string): Promise<void
     minifyWhitespace: true,
     sourcemap: 'linked',
     metafile: true,
+    plugins: [packedTexts],
     external: WHOLE,
     logLevel: 'warning',
     // Packages of the older kind call `require` for Node's own modules.

@@ -1,6 +1,6 @@
-import { createHash } from 'node:crypto'
+import { createHash, randomUUID } from 'node:crypto'
 import { existsSync, globSync, mkdirSync, readFileSync } from 'node:fs'
-import { copyFile, cp, mkdtemp, readdir, rename, rm, stat, writeFile } from 'node:fs/promises'
+import { copyFile, cp, readdir, rename, rm, stat, writeFile } from 'node:fs/promises'
 import { dirname, join, resolve } from 'node:path'
 import sharp from 'sharp'
 import { assetFiles } from '../../packages/ui-shared/src/assets/index.ts'
@@ -97,8 +97,7 @@ async function dropOldPictures(): Promise<void> {
 export async function copyPictures(folder: string): Promise<void> {
   const made = join(cache, state())
   if (!existsSync(made)) {
-    mkdirSync(cache, { recursive: true })
-    const draft = await mkdtemp(join(cache, 'draft-'))
+    const draft = join(cache, `draft-${randomUUID()}`)
     await makePictures(draft)
     // Where another build was faster, its pictures are the same.
     await rename(draft, made).catch(() => rm(draft, { recursive: true }))
