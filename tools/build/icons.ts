@@ -131,15 +131,20 @@ const ZOOM: Readonly<Record<string, number>> = {
   viewerSeekThumb: 1.1,
   viewerArrowBackground: 1.3,
   groupOwnerCrown: 1.15,
+  groupRequestReject: 1.2,
+  groupEditChevron: 1.2,
+  accountQuickAdd: 1.2,
+  messageForwardSearch: 1.1,
 }
 
-/** The menu puts these into a box of its own, off their middle: how far, in pixels. */
+/** How far from their middle these show, in pixels: the menu puts its own into a box off it. */
 const SHIFT: Readonly<Record<string, readonly [right: number, down: number]>> = {
   menuPin: [1, -1.6],
   menuReply: [-0.3, 0.5],
   menuForward: [0.1, 0.6],
   menuEdit: [0.2, -0.6],
   menuCreateContact: [0.5, -0.2],
+  groupOwnerCrown: [0, 1],
 }
 
 /** Width of a line in pixels: a small icon has finer ones, but never in proportion. */

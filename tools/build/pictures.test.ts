@@ -1,13 +1,15 @@
 import { mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
-import { join } from 'node:path'
+import { dirname, join } from 'node:path'
 import sharp from 'sharp'
 import { expect, it, onTestFinished } from 'vitest'
-import { assetFiles } from '../../packages/ui-shared/src/assets/index.ts'
 import { emojiImage, FLUENT_EMOJIS } from '../../packages/ui-shared/src/emoji/index.ts'
+import { rendererFileUrls } from '../../src/main/desktop/security/index.ts'
 import { copyPictures, missingPictures } from './pictures.ts'
 
-it('gives every emoji its picture, and every other listed one that is drawn', async () => {
+const FOLDERS = ['emoji-assets', 'shell-assets', 'login-assets']
+
+it('gives every emoji its picture, and the window every picture that it may load', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'quorl-pictures-'))
   onTestFinished(() => rmSync(folder, { recursive: true }))
   await copyPictures(folder)
@@ -17,10 +19,13 @@ it('gives every emoji its picture, and every other listed one that is drawn', as
   expect(new Set(pictures.map((picture) => picture.toString('latin1'))).size).toBe(200)
   expect(await sharp(pictures[57]).metadata()).toMatchObject({ format: 'png', width: 64 })
 
-  const there = ['shell-assets', 'login-assets'].flatMap((name) =>
+  const made = FOLDERS.flatMap((name) =>
     readdirSync(join(folder, name)).map((file) => `${name}/${file}`),
   )
-  expect([...there, ...missingPictures()].sort()).toEqual([...assetFiles].sort())
+  const allowed = rendererFileUrls('/')
+    .map((url) => url.replace('file:///', ''))
+    .filter((file) => FOLDERS.includes(dirname(file)))
+  expect([...made, ...missingPictures()].sort()).toEqual(allowed.sort())
 })
 
 it('takes a heart without its variation selector for another emoji', () => {
