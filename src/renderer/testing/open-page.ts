@@ -4,6 +4,7 @@ import { join } from 'node:path'
 import { pathToFileURL } from 'node:url'
 import { build } from 'esbuild'
 import { type BrowserContextOptions, chromium } from 'playwright-core'
+import { packedTexts } from '../../../tools/build/packed-texts.ts'
 import { buildPages } from '../../../tools/build/pages.ts'
 
 const SIZES = {
@@ -31,6 +32,7 @@ export async function openBrowser({ entry = PAGE, measures = false } = {}) {
     bundle: true,
     format: 'iife',
     jsx: 'automatic',
+    plugins: [packedTexts],
     external: ['*.svg', '*.png', '*.ttf'],
     logLevel: 'warning',
     ...(measures && { minify: true, define: { 'process.env.NODE_ENV': '"production"' } }),
