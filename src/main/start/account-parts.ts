@@ -1,5 +1,6 @@
 import { createAccountContacts } from '../account/contacts/index.ts'
 import type { AccountPart, PartPorts } from '../account/pipeline/index.ts'
+import { createAccountProfile } from '../account/profile/index.ts'
 
 /**
  * What an account's messages can do besides texts, a line for each part. Contacts stand first: they
@@ -7,4 +8,5 @@ import type { AccountPart, PartPorts } from '../account/pipeline/index.ts'
  */
 export const createAccountParts = (ports: PartPorts): AccountPart[] => [
   createAccountContacts(ports),
+  createAccountProfile(ports),
 ]

@@ -1,6 +1,7 @@
 import type { PrefSync } from '@quorl/app-core/domains/conversation'
 import type { ConvPref } from '@quorl/app-core/gateways'
 import type { DesktopDatabase } from '@quorl/persistence/database'
+import type { DesktopMyProfile } from '../profile/index.ts'
 
 /** What a chat needs of the network. */
 export interface ChatActions {
@@ -27,6 +28,10 @@ export interface AvatarDisplay {
   reset(): void
   /** Comes before the timeline is shown, and waits for no network. */
   load(ownerDid: string, db: DesktopDatabase): Promise<void>
+  /** Of the account itself, for the page. */
+  accountAvatarUrl(): string | undefined
+  /** Tells when a name or a picture may have changed, the account's own too. */
+  subscribe(listener: () => void): () => void
 }
 
 /** What parts of the account add to its data, a line for each. Until then it is not there. */
@@ -34,6 +39,7 @@ export interface InstalledServices {
   readonly actions: ChatActions
   readonly transfers: AccountTransfers
   readonly display: AvatarDisplay
+  readonly myProfile: DesktopMyProfile
   /** The way of the conversations' preferences to the account's other devices. */
   loadPrefSync(): Promise<PrefSync>
   applyGroupNotePrefs(ownerDid: string, prefs: readonly ConvPref[]): Promise<void>

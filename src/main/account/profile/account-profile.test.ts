@@ -1,0 +1,169 @@
+import { type PhoneAccount, type ServiceNetwork, startServiceNetwork } from '@quorl/dev-network'
+import { beforeAll, expect, it, vi } from 'vitest'
+import { DEADLINE } from '../../../../test/headless/desk.ts'
+import { createMachine } from '../../../../test/headless/machine.ts'
+import { type Program, startProgram } from '../../../../test/headless/program.ts'
+import { dataOf } from '../data/index.ts'
+
+const PUT = '/v1/profile/put'
+const eventually = (check: () => void) => vi.waitFor(check, DEADLINE)
+
+let net: ServiceNetwork
+beforeAll(async () => {
+  net = await startServiceNetwork()
+  return net.close
+})
+
+/** What others see. */
+function published({ did }: PhoneAccount) {
+  const { nickname, avatarUrl } = net.state.accounts.get(did)?.profile ?? {}
+  const names = [...net.state.names.values()].filter((entry) => entry.did === did)
+  return { nickname, avatarUrl, usernames: names.map(({ name }) => name) }
+}
+
+function profileOf({ findData, core, session }: Program) {
+  const { myProfile } = dataOf(findData, core(), session())
+  if (!myProfile) throw new Error('there is no profile')
+  return myProfile
+}
+
+/** Alice's computer, on which Bob has signed in too. */
+async function signedIn(machine = createMachine()) {
+  const [alice, bob] = [net.phone.createAccount(), net.phone.createAccount()]
+  const program = await startProgram(net, machine)
+  await program.enroll(bob)
+  await program.enroll(alice)
+  const { login, identity } = program
+
+  async function switchToBob() {
+    const { switchIdentity } = login.accounts
+    await identity.transition({
+      select: async () => ((await switchIdentity(bob.did)) === 'ok' ? bob.did : null),
+    })
+    return profileOf(program)
+  }
+  return { program, alice, bob, profile: profileOf(program), switchToBob }
+}
+
+/** A disk on which profiles can be neither read nor written, until `mend` is called. */
+function brokenDisk() {
+  const machine = createMachine()
+  const { preferences } = machine.ports.storage
+  const { getString, setString } = preferences
+  let isBroken = true
+
+  function check(key: string): void {
+    if (isBroken && key.startsWith('my-profile.')) throw new Error('EIO')
+  }
+  preferences.getString = async (key) => {
+    check(key)
+    return getString(key)
+  }
+  preferences.setString = async (key, text) => {
+    check(key)
+    return setString(key, text)
+  }
+  return {
+    machine,
+    break: (): void => {
+      isBroken = true
+    },
+    mend: (): void => {
+      isBroken = false
+    },
+  }
+}
+
+/** A way to the name service whose answers come late: when what `hold` gives is called. */
+function slowNames() {
+  const { ports, ...machine } = createMachine()
+  const { network } = ports
+  let held: Promise<void> | undefined
+
+  const fetch: typeof network.fetch = async (input, init) => {
+    const answer = await network.fetch(input, init)
+    if (String(input).endsWith('/v1/resolve')) await held
+    return answer
+  }
+  return {
+    machine: { ...machine, ports: { ...ports, network: { ...network, fetch } } },
+    hold(): () => void {
+      const { promise, resolve } = Promise.withResolvers<void>()
+      held = promise
+      return resolve
+    },
+  }
+}
+
+it('sends a nickname after the next start that was set without a network', async () => {
+  const { program, alice, profile } = await signedIn()
+  const fault = net.faults.on({ path: PUT, account: alice.did }, 'cut')
+  await profile.setNickname(' Ann ')
+  await eventually(() => expect(fault.hits).toBeGreaterThan(0))
+  await program.stop()
+  expect(published(alice).nickname).toBeUndefined()
+  fault.lift()
+
+  const again = await startProgram(net, createMachine(program))
+  await eventually(() => expect(profileOf(again).read().title).toBe('Ann'))
+  await eventually(() => expect(published(alice).nickname).toBe('Ann'))
+})
+
+it('saves what is set while an earlier change is still on its way', async () => {
+  const { alice, profile } = await signedIn()
+  const late = net.faults.on({ path: PUT, account: alice.did, times: 1 }, { delay: 300 })
+  await profile.setNickname('Ann')
+  await eventually(() => expect(late.hits).toBe(1))
+  const avatar = profile.setAvatar('builtin:animals-01')
+  await profile.setNickname('Anna')
+  await avatar
+
+  const wanted = { nickname: 'Anna', avatarUrl: 'builtin:animals-01' }
+  await eventually(() => expect(published(alice)).toMatchObject(wanted))
+  expect(profile.profileSnapshot()).toMatchObject({ nickname: 'Anna', avatarRef: wanted.avatarUrl })
+})
+
+it('gives nothing of an account to the next one', async () => {
+  const { machine, hold } = slowNames()
+  const { alice, bob, profile, switchToBob } = await signedIn(machine)
+  await profile.setNickname('Ann')
+  await eventually(() => expect(published(alice).nickname).toBe('Ann'))
+
+  const answer = hold()
+  const refused = expect(profile.setUsername('annette')).rejects.toThrow('ERR_STALE_SESSION')
+  const next = await switchToBob()
+  answer()
+  await refused
+  expect(published(bob)).toEqual({ usernames: [] })
+  expect(published(alice)).toEqual({ nickname: 'Ann', usernames: [] })
+  expect(next.read()).toMatchObject({ did: bob.did.slice(7), title: next.read().shortDid })
+  expect(profile.read).toThrow('ERR_STALE_SESSION')
+  await expect(profile.setNickname('Ann')).rejects.toThrow('ERR_STALE_SESSION')
+})
+
+it('gives out two usernames one after the other', async () => {
+  const { alice, profile } = await signedIn()
+  net.faults.on({ path: '/v1/username/claim', times: 1 }, { delay: 300 })
+  const both = [profile.setUsername('annabel'), profile.setUsername('antonia')]
+  expect(await Promise.all(both)).toEqual([{ ok: true }, { ok: true }])
+  expect(published(alice).usernames).toEqual(['antonia'])
+  expect(profile.read().title).toBe('@antonia')
+})
+
+it('changes nothing that it cannot read, until that works again', async () => {
+  const disk = brokenDisk()
+  const { alice, profile } = await signedIn(disk.machine)
+  await expect(profile.setNickname('Ann')).rejects.toThrow('ERR_PROFILE_LOAD')
+  expect(profile.read).toThrow('ERR_PROFILE_LOAD')
+  await expect(profile.refresh()).rejects.toThrow('ERR_PROFILE_LOAD')
+
+  disk.mend()
+  await profile.refresh()
+  await profile.setNickname('Ann')
+  disk.break()
+  await expect(profile.setNickname('Eve')).rejects.toThrow('ERR_PROFILE_SAVE_FAILED')
+  disk.mend()
+  await profile.refresh()
+  expect(profile.read().title).toBe('Ann')
+  await eventually(() => expect(published(alice).nickname).toBe('Ann'))
+})

@@ -1,0 +1,3 @@
+/** How the signed-in account shows itself to others. */
+export { createAccountProfile, type OwnAvatarCache } from './account-profile.ts'
+export type { DesktopMyProfile } from './desktop-my-profile.ts'
