@@ -161,6 +161,26 @@ describe('an edit', () => {
     await chat.run({ action: 'submit-composer' })
     expect([send.mock.calls, (await composerOf(chat)).mode]).toEqual([[], 'text'])
   })
+
+  it('ends when the user begins an answer', async () => {
+    const { desk, peer, chat, ids } = await alone()
+    await chat.run({ action: 'begin-edit', messageId: sentElsewhere(desk, peer, 'helo') })
+    await chat.run({ action: 'begin-reply', messageId: ids[0] })
+    expect(await composerOf(chat)).toMatchObject({ mode: 'reply', target: { messageId: ids[0] } })
+  })
+})
+
+it('fetches the reactions to what it shows until it is closed', async () => {
+  const { desk, peer, ids } = await alone()
+  const { actions, install } = desk.data()
+  const reconcile = vi.fn(async () => {})
+  install({ actions: actions && { ...actions, reconcile } })
+  const { thread } = await chatWith(desk, peer)
+  const until = (cancelled: boolean) =>
+    expect(reconcile).toHaveBeenCalledExactlyOnceWith(peer, ids, { cancelled })
+  until(false)
+  thread.close()
+  await eventually(() => until(true))
 })
 
 it('sends a reaction once, and none that changes nothing', async () => {

@@ -33,7 +33,7 @@ async function openWith({ features = [], body, kind }: Additions) {
       features: [...THREAD_PARTS.features, ...features],
       bodies: body ? [body, ...THREAD_PARTS.bodies] : THREAD_PARTS.bodies,
     },
-    assertCurrent() {},
+    assertCurrent: () => desk.owner.assertSession(scope.session),
     copyText: async () => {},
   }
   const thread = openThread(options, { ...directThread, ...kind })
@@ -128,7 +128,7 @@ it('answers a long command at its end, while others are taken', async () => {
 it('lets a feature tell of the window at once, and go on with what it sends after the chat', async () => {
   const maySend = vi.fn()
   let send = () => {}
-  const { thread, changes, run } = await openWith({
+  const { desk, thread, changes, run } = await openWith({
     kind: { maySend },
     features: [
       (ports) => {
@@ -142,6 +142,8 @@ it('lets a feature tell of the window at once, and go on with what it sends afte
   thread.close()
   expect(await run({ action: 'cancel-composer' })).toEqual(refused('ERR_STALE_SESSION'))
   send()
+  await desk.owner.switchAccount(null)
+  expect(send).toThrow('ERR_STALE_SESSION')
   expect(maySend).toHaveBeenCalledTimes(1)
 })
 
