@@ -53,9 +53,11 @@ it('shows what a search came to, and tries a failed one again', async () => {
   await page.getByRole('button', { name: 'people' }).click()
   await row('Person 1').waitFor()
   const search = page.getByRole('textbox')
+  await page.evaluate(() => madeUp.hold())
   await search.fill(' nobody ')
   expect(await page.getByRole('status').textContent()).toMatch(/^Loading/)
   expect(await row('Person 1').count()).toBe(0)
+  await page.evaluate(() => madeUp.release())
   await page.getByText('No contacts match “nobody”').waitFor()
 
   await page.evaluate(() => {

@@ -35,14 +35,23 @@ const failure = { ok: false, error: { code: 'ERR_MADE_UP' } } as const
 const answer = <T,>(value: T): BridgeResult<T> => (madeUp.fails ? failure : { ok: true, value })
 
 declare global {
-  /** For whoever drives the page. */
-  var madeUp: { fails: boolean; asked: string[] }
+  /** For whoever drives the page. After `hold`, no search is answered until `release`. */
+  var madeUp: { fails: boolean; asked: string[]; hold(): void; release(): void }
 }
-globalThis.madeUp = { fails: false, asked: [] }
+let turn = Promise.withResolvers<void>()
+globalThis.madeUp = {
+  fails: false,
+  asked: [],
+  hold() {
+    turn = Promise.withResolvers()
+  },
+  release: () => turn.resolve(),
+}
+madeUp.release()
 
 const search = createPagedSearch(async ({ query, cursor }): Promise<BridgeResult<Page<string>>> => {
   madeUp.asked.push(`${query}:${cursor ?? ''}`)
-  await new Promise((resolve) => setTimeout(resolve, 50))
+  await turn.promise
   const start = Number(cursor ?? 0)
   const found = people.filter((name) => name.includes(query))
   const end = start + 30
