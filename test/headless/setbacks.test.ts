@@ -72,7 +72,8 @@ it('brings all texts of a week away, and the reactions in between when they are 
   await arrive(back, alice, texts)
   const reactions = () => back.stored('SELECT reactions FROM message WHERE id = ?', first)
   expect(await reactions()).toEqual([{ reactions: null }])
-  await back.data.actions?.reconcile(alice.did, [first], { cancelled: false })
+  const shown = back.messages.addConversation(alice.did)
+  await back.data.actions?.reconcile(shown, [first], { cancelled: false })
   await eventually(async () =>
     expect(await reactions()).toEqual([{ reactions: JSON.stringify({ [alice.did]: ['👍'] }) }]),
   )

@@ -11,7 +11,11 @@ export interface ChatActions {
   edit(conversationId: string, messageId: string, text: string): Promise<void>
   react(conversationId: string, messageId: string, emoji: string, selected: boolean): Promise<void>
   /** Fetches the reactions to these messages, which no pull brings, until `leave` is cancelled. */
-  reconcile(peerDid: string, ids: readonly string[], leave: { cancelled: boolean }): Promise<void>
+  reconcile(
+    conversationId: string,
+    messageIds: readonly string[],
+    leave: { cancelled: boolean },
+  ): Promise<void>
 }
 
 /** What an account still sends, for whoever wants to leave it. */

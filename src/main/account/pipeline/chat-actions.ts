@@ -21,7 +21,11 @@ export function createChatActions(
 ): ChatActions {
   return {
     sendText: timeline.sendMessage,
-    reconcile: (peerDid, ids, leave) => reconcileReactions({ peerDid }, ids, leave),
+
+    async reconcile(conversationId, ids, leave) {
+      const conversation = messages.getConversation(conversationId)
+      if (conversation) await reconcileReactions(routeOf(conversation), ids, leave)
+    },
 
     async edit(conversationId, messageId, text) {
       const conversation = messages.getConversation(conversationId)

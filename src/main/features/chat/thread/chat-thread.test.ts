@@ -171,13 +171,13 @@ describe('an edit', () => {
 })
 
 it('fetches the reactions to what it shows until it is closed', async () => {
-  const { desk, peer, ids } = await alone()
+  const { desk, peer, chat, ids } = await alone()
   const { actions, install } = desk.data()
   const reconcile = vi.fn(async () => {})
   install({ actions: actions && { ...actions, reconcile } })
   const { thread } = await chatWith(desk, peer)
   const until = (cancelled: boolean) =>
-    expect(reconcile).toHaveBeenCalledExactlyOnceWith(peer, ids, { cancelled })
+    expect(reconcile).toHaveBeenCalledExactlyOnceWith(chat.conversationId, ids, { cancelled })
   until(false)
   thread.close()
   await eventually(() => until(true))

@@ -23,7 +23,7 @@ export const createReactions: CreateThreadFeature = (thread) => {
   const { conversation } = thread.readConversation()
   const ids = conversation.messages.map(({ id }) => id)
   data.actions
-    ?.reconcile(conversation.did, ids, leave)
+    ?.reconcile(conversation.id, ids, leave)
     .catch(() => console.warn('[desktop-chat] reconcile_failed', { code: 'ERR_REACTIONS_LOAD' }))
 
   return {
