@@ -1,6 +1,7 @@
 import { asList, asRecord } from '@quorl/app-core/lib'
 import type { ServiceNetwork } from '@quorl/dev-network'
 import { describe, expect, it } from 'vitest'
+import { revokeAccount } from '../../packages/app-core/src/domains/identity/device/testing/listed-devices.ts'
 import { createEngineStorage } from '../../src/main/account/pipeline/engine-storage.ts'
 import { type Attacker, bytesOf, createAttacker, type Victim, victimOf } from './attacker.ts'
 import {
@@ -23,7 +24,7 @@ async function writtenTo(mallory: Attacker, { desk }: Person) {
 }
 
 /** Completes when everything that was published before has been dealt with. */
-async function settled(net: ServiceNetwork, victim: Victim, { desk }: Person) {
+async function settled(net: ServiceNetwork, victim: Victim, { desk }: Pick<Person, 'desk'>) {
   const other = createAttacker(net)
   other.publish(other.lineTo(victim).seal('the end'))
   await eventually(async () => {
@@ -105,6 +106,17 @@ describe('a handshake in the name of another device', () => {
     })
     expect([await bob.chat.texts(), await withCarol.texts()]).toEqual([['hello'], ['from Carol']])
   })
+})
+
+it('hears nothing of an account that has been revoked', async () => {
+  const net = await openNetwork()
+  const bob = await signedIn(net)
+  const victim = victimOf(net, bob.did)
+  const thief = createAttacker(net)
+  revokeAccount(net, thief)
+  thief.publish(thief.lineTo(victim).seal('with a stolen device'))
+  await settled(net, victim, bob)
+  expect((await listOf(bob.desk)).map(({ preview }) => preview?.text)).toEqual(['the end'])
 })
 
 describe('a device that the store no longer lists', () => {

@@ -32,7 +32,7 @@ export function expectStoreAgrees(
 }
 
 /** As its owner would on another device. */
-export function revokeAccount(net: ServiceNetwork, { did }: PhoneAccount): void {
+export function revokeAccount(net: ServiceNetwork, { did }: Pick<PhoneAccount, 'did'>): void {
   const account = net.state.accounts.get(did)
   if (!account) throw new Error('the store has no such account')
   account.revoked = true
