@@ -31,6 +31,9 @@ import { createRealtimeIngress, type IngressPorts } from '../realtime-ingress.ts
 import { createBatchReceiver } from '../receive-batch.ts'
 import type { Accounts } from './accounts.ts'
 
+/** What everybody can learn of an account. */
+type Directory = Pick<Accounts, 'getPrekeyBundle' | 'storeGetAccountIK' | 'storeListDevices'>
+
 export interface World {
   readonly accounts: Accounts
   /** All that was published, which the store keeps. */
@@ -49,7 +52,7 @@ const { HELLO, MESSAGE } = MSG_TYPE
 
 /** Runs the program on a disk, until its life ends. */
 export async function start(
-  { accounts, stored }: World,
+  { accounts, stored }: Pick<World, 'stored'> & { readonly accounts: Directory },
   disk: Disk,
   life: Life = immortal,
   gate = createOrderGate(),
