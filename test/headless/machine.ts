@@ -33,6 +33,9 @@ export interface MachineOptions {
   readonly timeoutMs?: number
 }
 
+/** For a machine that is busy with other tests, and loads the libraries of the relay slowly. */
+const BUSY_MS = 60_000
+
 /** Requests that only look, by the end of their path. All others count as writes. */
 const LOOKS =
   /\/(account-ik|batch-get|check|devices|get|list|messages|prekey-bundle|relay-stat|relays|resolve|search|swarm-lookup)$/
@@ -58,7 +61,8 @@ export type Machine = ReturnType<typeof createMachine>
  * next run starts on the same `disk`.
  */
 export function createMachine(options: MachineOptions = {}) {
-  const { disk = createDisk(), life = immortal, clock = createServerClock(), timeoutMs } = options
+  const { disk = createDisk(), life = immortal, clock = createServerClock() } = options
+  const { timeoutMs = BUSY_MS } = options
   const never = new Promise<never>(() => {})
   const killed = Promise.withResolvers<void>()
   const { promise: cut, reject: pullPlug } = Promise.withResolvers<never>()

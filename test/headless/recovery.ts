@@ -1,6 +1,9 @@
-import { setTimeout as wait } from 'node:timers/promises'
 import { createDeviceEnrollment, createRemarkKey } from '@quorl/app-core/domains/identity/device'
-import { type PairChannelMessage, publishPairMessage } from '@quorl/app-core/domains/identity/pair'
+import {
+  type PairChannelMessage,
+  type PairTransport,
+  publishPairMessage,
+} from '@quorl/app-core/domains/identity/pair'
 import {
   createRecovery,
   createWalletIdentity,
@@ -13,9 +16,7 @@ import {
   createThresholdClient,
 } from '@quorl/app-core/gateways'
 import type { ServiceNetwork } from '@quorl/dev-network'
-import { createDesktopWaku } from '@quorl/platform-desktop/waku'
-import { onTestFinished } from 'vitest'
-import { createMachine, type Machine } from './machine.ts'
+import type { Machine } from './machine.ts'
 import { REPEAT_MS, startProgram } from './program.ts'
 
 export type RecoveringProgram = Awaited<ReturnType<typeof startRecovering>>
@@ -61,6 +62,15 @@ export async function startRecovering(net: ServiceNetwork, machine?: Machine) {
     kvRemove: kv.remove,
   })
 
+  /** What the other program sends through. */
+  const done = async () => {}
+  const relay: PairTransport = {
+    connect: done,
+    disconnect: done,
+    subscribe: () => () => {},
+    publish: async (contentTopic, payload) => net.relays[0].deliver({ contentTopic, payload }),
+  }
+
   return {
     ...program,
     device,
@@ -74,23 +84,11 @@ export async function startRecovering(net: ServiceNetwork, machine?: Machine) {
 
     /** Shows its code, and is let in by what another program makes of that. */
     async letIn(answer: (code: string) => Promise<PairChannelMessage>): Promise<void> {
-      const { secureStorage } = createMachine().ports.storage
-      const relay = createDesktopWaku({ secureStorage, peer: net.services.relayPeer })
-      onTestFinished(relay.disconnect)
-      await relay.connect()
       const code = Promise.withResolvers<string>()
-      let isIn = false
-      const signedIn = program.signInByCode(code.resolve).finally(() => {
-        isIn = true
-      })
+      const signedIn = program.signInByCode(code.resolve)
       const grant = await answer(await code.promise)
-      const repeat = async () => {
-        while (!isIn) {
-          await publishPairMessage(relay, grant)
-          await wait(REPEAT_MS)
-        }
-      }
-      await Promise.all([signedIn, repeat()])
+      const repeating = setInterval(() => publishPairMessage(relay, grant), REPEAT_MS)
+      await signedIn.finally(() => clearInterval(repeating))
     },
   }
 }
