@@ -1,24 +1,18 @@
 import { setTimeout as sleep } from 'node:timers/promises'
 import type { ChatMessage } from '@quorl/app-core/domains/message'
 import { asRecord, LOCAL_DEV } from '@quorl/app-core/lib'
-import {
-  type NetworkOptions,
-  type PhoneAccount,
-  type ServiceNetwork,
-  startServiceNetwork,
-} from '@quorl/dev-network'
+import { type PhoneAccount, type ServiceNetwork, startServiceNetwork } from '@quorl/dev-network'
 import { expect, onTestFinished, vi } from 'vitest'
 import { type ConversationData, dataOf } from '../../src/main/account/data/index.ts'
 import { desktopCoreLog } from '../../src/main/desktop/log/index.ts'
 import { createMachine, type Machine, type MachineOptions } from './machine.ts'
 import { startProgram } from './program.ts'
 
-const TIMEOUT_MS = 1_000
 const POLL_MS = 20
 const PATIENCE_MS = 20_000
 
-export async function network(options?: NetworkOptions) {
-  const net = await startServiceNetwork(options)
+export async function network() {
+  const net = await startServiceNetwork()
   onTestFinished(net.close)
   return net
 }
@@ -120,7 +114,11 @@ export async function boot(
 
     /** When it hears what comes, and has fetched what came before. */
     async caughtUp(): Promise<void> {
-      await eventually(async () => expect(data.connection()).toBe('connected'))
+      await eventually(async () => {
+        // As whoever looks at the program does, where the machine was too busy for it to connect.
+        if (data.connection() === 'failed') await messages.reconnect()
+        expect(data.connection()).toBe('connected')
+      })
       await messages.syncOffline({ afterCurrent: true })
     },
   }
@@ -132,9 +130,6 @@ async function open(...start: Parameters<typeof boot>): Promise<Messenger> {
   return messenger
 }
 
-const machineWith = (options: MachineOptions = {}) =>
-  createMachine({ timeoutMs: TIMEOUT_MS, ...options })
-
 export async function join(
   net: ServiceNetwork,
   account: PhoneAccount = net.phone.createAccount(),
@@ -142,16 +137,16 @@ export async function join(
 ) {
   // Its phone would never answer, and be greeted with every text.
   net.state.accounts.get(account.did)?.devices.delete(account.device.deviceId)
-  return { ...(await open(net, machineWith(options), { phone: account })), account }
+  return { ...(await open(net, createMachine(options), { phone: account })), account }
 }
 
 /** The program starts again, on the same disk. */
 export const comeBack = (net: ServiceNetwork, { disk }: Messenger, options?: MachineOptions) =>
-  open(net, machineWith({ ...options, disk }))
+  open(net, createMachine({ ...options, disk }))
 
-export async function aliceAndBob(options?: NetworkOptions) {
-  const net = await network(options)
-  const [alice, bob] = [await join(net), await join(net)]
+export async function aliceAndBob(options?: MachineOptions) {
+  const net = await network()
+  const [alice, bob] = [await join(net, undefined, options), await join(net, undefined, options)]
   return { net, alice, bob }
 }
 

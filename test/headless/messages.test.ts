@@ -84,14 +84,14 @@ describe('what arrives', () => {
   })
 })
 
-describe('a relay that', { timeout: 30_000 }, () => {
+describe('a relay that', () => {
   it.each([
     ['refuses', { code: 'ERR_RATE_LIMITED' }],
     ['does not answer', 'silent'],
     ['breaks off', 'cut'],
     ['breaks off once it has the text', 'cut-after-applying'],
   ] as const)('%s loses nothing, and doubles nothing', async (_, action) => {
-    const { net, alice, bob } = await aliceAndBob()
+    const { net, alice, bob } = await aliceAndBob({ timeoutMs: 2000 })
     const fault = net.faults.on({ push: true, account: alice.did, times: 2 }, action)
     for (const text of '12') alice.write(bob.did, text)
     await arrive(bob, alice, ['1', '2'])

@@ -18,4 +18,4 @@ it('opens a first message that waited at the store while the signed prekey was r
   await alice.stop()
 
   await arrive(await comeBack(net, bob), alice, ['hello'])
-}, 30_000)
+})

@@ -79,7 +79,7 @@ it('brings all texts of a week away, and the reactions in between when they are 
   )
   await talk(alice, back)
   expect(handshakes(net)).toBe(1)
-}, 60_000)
+})
 
 it('finds together when both write first at the same moment', async () => {
   const { net, alice, bob } = await aliceAndBob()
@@ -93,7 +93,7 @@ it('finds together when both write first at the same moment', async () => {
   await arrive(alice, bob, ['b'])
   await talk(alice, bob)
   expect(handshakes(net)).toBe(2)
-}, 30_000)
+})
 
 it('starts a new session with somebody who has lost theirs', async () => {
   const { net, alice, bob } = await aliceAndBob()
@@ -107,7 +107,7 @@ it('starts a new session with somebody who has lost theirs', async () => {
   await writeInVain(net, alice, back, 2)
   await tell(alice, back)
   await tell(back, alice)
-}, 60_000)
+})
 
 /** The store answers the next request for prekeys with this one-time prekey. */
 const offerOneTimePrekey = (net: ServiceNetwork, oneTimePrekey: unknown) =>
@@ -127,30 +127,26 @@ it('does without a one-time prekey when the store has none left', async () => {
   await tell(alice, bob)
   expect(inStores(net)[0].helloParams).toEqual({ ik: expect.any(String), spk: expect.any(String) })
   await tell(bob, alice)
-}, 30_000)
+})
 
 it.each([
   ['larger', 1],
   ['smaller, whose own session wins at first', 2],
-])(
-  'gets over a one-time prekey that is used up, for a writer who is the %s',
-  async (_, rounds) => {
-    const pass = movable(performance)
-    const { net, alice, bob } = await aliceAndBob()
-    const [smaller, larger] = alice.did < bob.did ? [alice, bob] : [bob, alice]
-    const [writer, reader] = rounds === 1 ? [larger, smaller] : [smaller, larger]
-    const fault = offerOneTimePrekey(net, { pub: bytesToB64(new Uint8Array(32).fill(9)) })
+])('gets over a one-time prekey that is used up, for a writer who is the %s', async (_, rounds) => {
+  const pass = movable(performance)
+  const { net, alice, bob } = await aliceAndBob()
+  const [smaller, larger] = alice.did < bob.did ? [alice, bob] : [bob, alice]
+  const [writer, reader] = rounds === 1 ? [larger, smaller] : [smaller, larger]
+  const fault = offerOneTimePrekey(net, { pub: bytesToB64(new Uint8Array(32).fill(9)) })
 
-    for (let round = 1; round <= rounds; round++) {
-      await writeInVain(net, writer, reader, 1 + round)
-      pass(30_000)
-    }
-    expect(fault.hits).toBe(1)
-    await tell(writer, reader)
-    await tell(reader, writer)
-  },
-  60_000,
-)
+  for (let round = 1; round <= rounds; round++) {
+    await writeInVain(net, writer, reader, 1 + round)
+    pass(30_000)
+  }
+  expect(fault.hits).toBe(1)
+  await tell(writer, reader)
+  await tell(reader, writer)
+})
 
 it.each([31 * 60_000, -31 * 60_000, 8 * 3_600_000, -8 * 3_600_000])(
   'does not mind a clock that is set by %i ms, before any answer corrects it',
@@ -168,7 +164,6 @@ it.each([31 * 60_000, -31 * 60_000, 8 * 3_600_000, -8 * 3_600_000])(
     await alice.stop()
     await talk(await comeBack(net, alice), bob)
   },
-  30_000,
 )
 
 it('loses no text that arrives while the disk is full, although the program ends', async () => {
@@ -184,7 +179,7 @@ it('loses no text that arrives while the disk is full, although the program ends
   await bob.stop()
 
   await arrive(await comeBack(net, bob), alice, ['before', 'hello'])
-}, 30_000)
+})
 
 it('goes on without a device that was revoked', async () => {
   const { net, alice, bob } = await aliceAndBob()
@@ -197,7 +192,7 @@ it('goes on without a device that was revoked', async () => {
   await talk(alice, bob)
   await laptop.caughtUp()
   await arrive(laptop, alice, ['for both'])
-}, 30_000)
+})
 
 it('opens and confirms nothing until it knows who is blocked', async () => {
   const { net, alice, bob } = await aliceAndBob()
@@ -220,4 +215,4 @@ it('opens and confirms nothing until it knows who is blocked', async () => {
   await back.caughtUp()
   await arrive(back, alice, ['before', 'while away', 'live'])
   await areAll(alice, bob, 'delivered', ['before', 'while away', 'live'])
-}, 30_000)
+})
