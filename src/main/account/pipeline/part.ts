@@ -47,7 +47,7 @@ export interface AccountPart {
   /** Of `core.messages`, also in place of those for texts. */
   readonly commands?: Partial<MessageCommands>
 
-  /** Learns what has to be known first, beside the other parts. Called again if the start fails. */
+  /** Learns what has to be known first, while the engine connects. Called again if a start fails. */
   load?(): Promise<unknown>
   /** Then, before any message is looked at. A failure keeps them all at the store. */
   admit?(): Promise<unknown>
@@ -57,6 +57,9 @@ export interface AccountPart {
   catchUp?(): unknown
   /** Begins nothing more. The engine still runs, and so may a start. */
   stop?(): void
-  /** The engine has stopped: waits for what is under way, and forgets. The first part is the last. */
+  /**
+   * The engine has stopped: ends what is under way, and forgets. The first part is the last. Whoever
+   * leaves the account waits for it.
+   */
   close?(): unknown
 }
