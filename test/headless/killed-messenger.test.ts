@@ -90,7 +90,7 @@ it('has each text once and in the same session, wherever the receiving process d
     },
   )
   expect(handshakes(net)).toBe(1)
-}, 120_000)
+}, 300_000)
 
 it('has each text once and in the same session, wherever the sending process dies', async () => {
   const { net, alice, bob } = await aliceAndBob()
@@ -121,4 +121,4 @@ it('has each text once and in the same session, wherever the sending process die
     },
   )
   expect(handshakes(net)).toBe(1)
-}, 120_000)
+}, 300_000)

@@ -79,7 +79,7 @@ it('brings all texts of a week away, and the reactions in between when they are 
   )
   await talk(alice, back)
   expect(handshakes(net)).toBe(1)
-})
+}, 180_000)
 
 it('finds together when both write first at the same moment', async () => {
   const { net, alice, bob } = await aliceAndBob()

@@ -24,7 +24,8 @@ import type { PeerDevice } from './peer-device.ts'
 
 /**
  * Anybody can publish a message whose every try takes a fifth of a second. One that has not opened
- * by then is tried again later, like all others that fail.
+ * by then is tried again later, like all others that fail. Only the tries count: on a machine that
+ * is busy, a message would otherwise fail before the first one.
  */
 const MAX_OPENING_MS = 250
 
@@ -48,13 +49,16 @@ export interface Opened {
 type Attempt = (session: RatchetSession) => Uint8Array | undefined
 
 function attemptsAt(bundle: Bundle, accountIk: string): Attempt {
-  const end = performance.now() + MAX_OPENING_MS
+  let spentMs = 0
   return (session) => {
-    if (performance.now() > end) return
+    if (spentMs > MAX_OPENING_MS) return
+    const start = performance.now()
     try {
       return openEnvelope(bundle, session, accountIk)
     } catch {
       return
+    } finally {
+      spentMs += performance.now() - start
     }
   }
 }

@@ -61,6 +61,19 @@ it('fetches a text that only a receipt has overtaken', async () => {
   expect(await b.shown(alice)).toEqual(['1', '2'])
 })
 
+it('opens a first message on a machine that is too busy to come to it at once', async () => {
+  const { bob, a, b } = await aliceAndBob()
+  const hello = await a.send(bob, 'hello')
+  let now = performance.now()
+  const clock = vi.spyOn(performance, 'now').mockImplementation(() => {
+    now += 1000
+    return now
+  })
+  onTestFinished(() => void clock.mockRestore())
+  await b.hear(hello)
+  expect(b.log.merged).toEqual(['hello'])
+})
+
 it('knows again what it has shown, even if it forgot how far it had come', async () => {
   const { world, bob, a, b, bobsDisk } = await aliceAndBob()
   const sent = [await a.send(bob, '1'), await a.send(bob, '2')]
