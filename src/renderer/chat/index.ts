@@ -12,4 +12,5 @@ export {
 export { MessageMeta } from './message-meta.tsx'
 export type { ChatMake, ChatPart, CreateChatPart, OpenChat } from './open-chat.ts'
 export type { ThreadOpener, ThreadPage, ThreadRow } from './thread-page.ts'
+export { useOpenedMessage } from './use-opened-message.ts'
 export { WorkspaceMessages } from './workspace-messages.tsx'

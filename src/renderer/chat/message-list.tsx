@@ -52,7 +52,7 @@ const Block = memo(function Block({ chat, rows, above, today }: BlockProps) {
               chat={chat}
               message={row}
               // Only where several people write does a row depend on its neighbour.
-              above={row.author && above && isMessage(above) ? above : undefined}
+              above={row.author && !dayLabel && above && isMessage(above) ? above : undefined}
             />
           ) : (
             <p className="message-system">{row.notice}</p>

@@ -1,6 +1,6 @@
 // biome-ignore-all lint/a11y/useSemanticElements: a list element could not hold its rows in blocks
 import { memo } from 'react'
-import { inOrder } from '../product-ui/index.ts'
+import { inOrder, type MenuAnchor } from '../product-ui/index.ts'
 import { bodyViewOf } from './message-bodies.ts'
 import { toMessageListMessage } from './message-list-projection.ts'
 import { messageMenuTrigger } from './message-menu-trigger.ts'
@@ -26,6 +26,12 @@ export const MessageRow = memo(function MessageRow({ chat, message, above }: Mes
   const canOpen = Menu !== undefined && actions.length > 0 && !hasFailed(message)
   const beside = { chat, message, above }
 
+  function openMenu(anchor: MenuAnchor): void {
+    const { page } = chat.thread.view.get()
+    if (page?.selection.active) return
+    chat.opened.update({ 'message-menu': { messageId: id, anchor } })
+  }
+
   return (
     <div role="listitem" className="message" data-message-id={id} data-mine={fromMe}>
       {inOrder(
@@ -38,9 +44,7 @@ export const MessageRow = memo(function MessageRow({ chat, message, above }: Mes
         data-placeholder={isPlaceholder || undefined}
         data-failed={hasFailed(message)}
         data-quoting={isQuoting}
-        {...messageMenuTrigger(
-          canOpen ? (anchor) => chat.menu.update({ messageId: id, anchor }) : undefined,
-        )}
+        {...messageMenuTrigger(canOpen ? openMenu : undefined)}
       >
         {isQuoting && <MessageReplyQuote reply={reply} />}
         <Bubble chat={chat} message={message} />

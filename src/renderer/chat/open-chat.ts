@@ -22,7 +22,7 @@ export const CHAT_LAYERS = [
   'too-long',
 ] as const
 
-type Layer = Exclude<(typeof CHAT_LAYERS)[number], 'pane'>
+export type ChatLayer = Exclude<(typeof CHAT_LAYERS)[number], 'pane'>
 
 interface InChat {
   chat: OpenChat
@@ -30,7 +30,7 @@ interface InChat {
 
 interface BesideMessage extends InChat {
   message: MessageRow
-  /** The row above, where that is a message. */
+  /** In a group the message right above, if it is of the same day. */
   above?: MessageRow
 }
 
@@ -50,7 +50,8 @@ export interface ChatPart {
   readonly attachmentControl?: Wrapper<InChat>
   /** Around the composer's text area. */
   readonly mentionInput?: Wrapper<InChat>
-  readonly layers?: { readonly [L in Layer]?: ComponentType<InChat> }
+  readonly layers?: { readonly [L in ChatLayer]?: ComponentType<InChat> }
+  // These two are drawn ten thousand times over, so they follow no store that changes with a key.
   /** Before a message's bubble: a check box, or who wrote it. */
   readonly besideMessage?: ComponentType<BesideMessage>
   /** Below the bubble. */
@@ -66,9 +67,9 @@ export interface ChatMake {
   parts: readonly CreateChatPart[]
 }
 
-/** Which message's menu is open, and where. */
-export interface OpenMenu {
-  readonly messageId?: string
+/** For which message a layer is open, and a menu also where. */
+interface Opened {
+  readonly messageId: string
   readonly anchor?: MenuAnchor
 }
 
@@ -78,7 +79,8 @@ export interface OpenChat {
   readonly thread: Thread
   readonly bodies: MessageBodies
   readonly parts: readonly ChatPart[]
-  readonly menu: ReturnType<typeof createStore<OpenMenu>>
+  /** How a bubble opens a layer. `useOpenedMessage` tells the layer of it. */
+  readonly opened: ReturnType<typeof createStore<{ readonly [L in ChatLayer]?: Opened }>>
   close(): void
 }
 
@@ -99,7 +101,7 @@ export function openChat(
     thread,
     bodies,
     parts,
-    menu: createStore<OpenMenu>({}),
+    opened: createStore({}),
     close() {
       for (const part of parts) part.close?.()
       thread.close()

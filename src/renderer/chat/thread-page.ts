@@ -1,26 +1,23 @@
 import type {
   ChatMessageView,
   ChatScope,
+  DirectHeader,
   ThreadCommand,
   ThreadHandle,
   ThreadSnapshot,
 } from '../../bridge/chat/index.ts'
 import type {
-  ComposerMention,
-  GroupAuthor,
   GroupCommand,
-  MentionSpan,
-  SendPermission,
+  GroupHeader,
+  GroupRow,
+  GroupThreadSnapshot,
 } from '../../bridge/groups/index.ts'
 import type { BridgeResult, Capability, Loaded, Loading } from '../../bridge/index.ts'
 
-/** A message as the list has it. Where several people write, it knows its author. */
-export interface MessageRow extends ChatMessageView {
-  readonly author?: GroupAuthor
-  /** Names the author to the thread's own requests. */
-  readonly senderKey?: string
-  readonly mentions?: readonly MentionSpan[]
-}
+type GroupMessage = Omit<Extract<GroupRow, { kind: 'message' }>, 'kind' | 'message'>
+
+/** A message as the list has it. In a group it knows its author. */
+export type MessageRow = ChatMessageView & Partial<GroupMessage>
 
 /** What the chat itself says, between its messages. */
 export interface NoticeRow {
@@ -33,14 +30,13 @@ export type ThreadRow = MessageRow | NoticeRow
 
 export const isMessage = (row: ThreadRow): row is MessageRow => 'body' in row
 
-/** What every kind of conversation shows. */
-export interface ThreadPage extends Omit<ThreadSnapshot, 'header' | 'messages'> {
-  readonly header: { readonly name: string; readonly avatarUrl?: string }
+/** What a conversation shows. Some of it is there in groups alone. */
+export interface ThreadPage
+  extends Omit<ThreadSnapshot, 'header' | 'messages'>,
+    Partial<Omit<GroupThreadSnapshot, keyof ThreadSnapshot>> {
+  readonly header: DirectHeader | GroupHeader
   /** Oldest first. A row that did not change is the same record as in the page before. */
   readonly messages: Loading | Loaded<readonly ThreadRow[]>
-  /** Groups alone say whether one may write there. */
-  readonly sendPermission?: SendPermission
-  readonly composerMentions?: readonly ComposerMention[]
 }
 
 export type ChatCommand = ThreadCommand | GroupCommand

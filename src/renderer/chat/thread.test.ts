@@ -144,6 +144,16 @@ it('hands in the last keys before it lets go of the chat', async () => {
   expect(chat.visible).toEqual(['1', null])
 })
 
+it('sends what was entered although the user leaves at once', async () => {
+  const { control, sent } = await open()
+  void control.changeText('bye')
+  void control.submit()
+  control.close()
+  await turn()
+
+  expect(sent()).toEqual(['bye'])
+})
+
 it('closes a chat that opens after the user has left, and marks nothing as read', async () => {
   const { control, chat } = start()
   control.close()

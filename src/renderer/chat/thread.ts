@@ -20,6 +20,8 @@ export interface ThreadView {
   readonly blocks?: readonly MessageBlock<ThreadRow>[]
   /** Why there is nothing to show, and nobody to write to. */
   readonly error?: ErrorCode
+  /** Whether the user sees the chat. */
+  readonly visible: boolean
   readonly tooLong: boolean
   /** Each new value asks the composer to take the focus. */
   readonly focusRequest: number
@@ -96,7 +98,7 @@ export function createThread(
   outcomes: Outcomes = OUTCOMES,
 ) {
   const scope = { session, conversationId: conversation.id }
-  const view = createStore<ThreadView>({ tooLong: false, focusRequest: 0 })
+  const view = createStore<ThreadView>({ visible: true, tooLong: false, focusRequest: 0 })
   /** What the composer shows. It is apart from the view, so that a key draws nothing else anew. */
   const draft = createStore<Draft>({ text: '' })
   const writing = createStore<Writing>({ disabled: false, canSend: true })
@@ -105,7 +107,6 @@ export function createThread(
   /** The requests whose outcome a snapshot has yet to tell, and the chat as they found it. */
   const watched = new Map<string, { action: ChatCommand['action']; before?: ThreadPage }>()
   let isClosed = false
-  let isVisible = true
   let active: Handle | undefined
   let observation: { close(): void } | undefined
   let lastCommand = Promise.resolve(true)
@@ -138,7 +139,7 @@ export function createThread(
       // Under the same id it runs once, even if only the answer was lost.
       answer = await handle.execute({ requestId, command })
     }
-    if (answer.ok) return true
+    if (answer.ok) return true // also to a user who has left: what they sent waits for their text
     watched.delete(requestId)
     if (handle !== active) return false
     if (!refused?.(answer.error.code)) refuse(answer.error.code, command.action)
@@ -210,7 +211,7 @@ export function createThread(
     active = undefined
     observation?.close()
     void lastCommand.then(() => handle.close())
-    if (isVisible) void api.setVisibleConversation(null, session)
+    if (view.get().visible) void api.setVisibleConversation(null, session)
   }
 
   function fail(error: ErrorCode): void {
@@ -221,8 +222,9 @@ export function createThread(
 
   async function tellVisible(): Promise<void> {
     const handle = active
-    const seen = await api.setVisibleConversation(isVisible ? scope.conversationId : null, session)
-    if (!seen.ok && isVisible && handle === active) onError(seen.error.code)
+    const id = view.get().visible ? scope.conversationId : null
+    const seen = await api.setVisibleConversation(id, session)
+    if (!seen.ok && view.get().visible && handle === active) onError(seen.error.code)
   }
 
   async function open(): Promise<void> {
@@ -239,7 +241,7 @@ export function createThread(
       invalidated: () => fail('ERR_STALE_SESSION'),
       error: ({ code }) => fail(code),
     })
-    if (isVisible) await tellVisible()
+    if (view.get().visible) await tellVisible()
   }
 
   async function changeText(text: string, mentions?: Draft['mentions']): Promise<void> {
@@ -317,9 +319,9 @@ export function createThread(
     },
 
     /** Messages count as read only while the user can see the chat. */
-    setVisible(next: boolean): void {
-      if (next === isVisible) return
-      isVisible = next
+    setVisible(visible: boolean): void {
+      if (visible === view.get().visible) return
+      view.update({ visible })
       if (active) void tellVisible()
     },
 

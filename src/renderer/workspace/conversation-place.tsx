@@ -16,9 +16,9 @@ interface ConversationPlaceProps {
 /** Beside the list: the selected chat, or what to do while there is none. */
 export function ConversationPlace({ workspace, visible }: ConversationPlaceProps) {
   const view = useStore(workspace.view)
-  const { conversations, session } = view
+  const { conversations, session = workspace.session } = view
   const chat = selectedChat(view)
-  if (chat && session) {
+  if (chat) {
     return (
       <ChatOfWorkspace
         key={`${session.account} ${session.generation} ${chat.id}`}

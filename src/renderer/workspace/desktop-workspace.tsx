@@ -97,6 +97,7 @@ function WorkspaceScreen({ workspace, platform }: WorkspaceScreenProps) {
         { workspace },
       )}
       toast={toast && <Toast request={toast} onDismiss={workspace.dismissToast} />}
+      toastPlacement={toast?.placement}
       overlays={OVERLAYS.map((overlay) => (
         <Fragment key={overlay}>
           {inOrder(

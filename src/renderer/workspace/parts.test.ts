@@ -37,11 +37,13 @@ async function open(count = 3) {
 it('draws what a part adds to a chat, each at its place', async () => {
   const { page, press } = await open()
   const pane = page.getByRole('region', { name: 'Around' })
-  for (const text of ['A banner', 'Below card', 'Card of Bob', 'A layer', 'Facts', 'An overlay']) {
+  for (const text of ['A banner', 'Below card', 'Card of Bob', 'Facts', 'An overlay']) {
     expect(await page.getByText(text).count()).toBe(1)
   }
   await pane.getByRole('checkbox', { name: 'Choose card' }).check()
   await pane.getByRole('button', { name: 'My files' }).click()
+  await press('View')
+  await page.getByText('did:vq:bob').waitFor()
   await page.getByRole('region', { name: 'Mentions' }).getByRole('textbox').fill('hello')
 
   await press('Mute me')
@@ -75,6 +77,19 @@ it('opens the menu of a body by mouse and by keyboard, and tells what came of it
   await press('Enter')
   expect(await notice()).toBe('已复制')
   expect(await focused()).toMatch(/^Card of Bob/)
+})
+
+it('opens no menu while messages are selected, nor when that is over', async () => {
+  const { page } = await open()
+  const select = (active: boolean) =>
+    page.evaluate((active) => {
+      program.chat.thread().change({ selection: { active, ids: [], confirmingDelete: false } })
+    }, active)
+  await select(true)
+  await page.locator('[data-kind=contact]').click({ button: 'right' })
+  await select(false)
+  await page.getByText('A banner').waitFor()
+  expect(await page.getByRole('menu').count()).toBe(0)
 })
 
 it('goes to another tab and back, with the chat as it was and nothing read meanwhile', async () => {

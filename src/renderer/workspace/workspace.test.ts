@@ -76,6 +76,14 @@ it('keeps a chat open that has no message yet, although it leaves the list', () 
   expect(chat()).toBe('Bobby')
 })
 
+it('opens a chat with a contact that the list has only later', () => {
+  const { list, select, chat } = openWorkspace()
+  select('1', { name: 'Bob' })
+  expect(chat()).toBe('Bob')
+  list({ name: 'Robert', preview })
+  expect(chat()).toBe('Robert')
+})
+
 it.each([
   ['a code that everybody may see', 'ERR_UNAUTHENTICATED', 'ERR_UNAUTHENTICATED'],
   ['anything else', 'ERR_SOCKET 10.0.0.1', 'ERR_WORKSPACE_SUBSCRIBE'],

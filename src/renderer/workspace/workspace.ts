@@ -1,6 +1,6 @@
 import { text } from '@quorl/ui-shared/i18n'
 import type { ReactNode } from 'react'
-import type { ConversationListData } from '../../bridge/conversations/index.ts'
+import type { ConversationEntry, ConversationListData } from '../../bridge/conversations/index.ts'
 import {
   type DesktopGlobals,
   type DesktopSession,
@@ -35,7 +35,7 @@ export interface WorkspaceView extends ConversationListData {
   readonly createMenu?: MenuAnchor
   /** What covers everything but the title bar. */
   readonly cover?: ReactNode
-  readonly toast?: ToastRequest
+  readonly toast?: ToastRequest & { readonly placement?: 'window' }
 }
 
 const NO_LIST = {
@@ -72,9 +72,9 @@ export function createWorkspace({
     settingsOpen: false,
   })
 
-  function onNotice(message: string): void {
+  function onNotice(message: string, placement?: 'window'): void {
     const id = Number(view.get().toast?.id ?? 0) + 1
-    view.update({ toast: { id, message } })
+    view.update({ toast: { id, message, placement } })
   }
 
   function onError(code: ErrorCode): void {
@@ -133,10 +133,12 @@ export function createWorkspace({
 
     showTab: (tab: WorkspaceTab) => view.update({ tab, createMenu: undefined }),
 
-    select(id: string): void {
+    /** The contact must be given where the list may not have the chat yet. */
+    select(id: string, contact?: Pick<ConversationEntry, 'name' | 'avatarUrl'>): void {
       const row = latest(view.get().conversations)?.find((entry) => entry.id === id)
-      const isBare = row?.kind === 'direct' && row.preview === null
-      view.update({ selectedId: id, unlisted: isBare ? row : undefined })
+      const chat = row ?? (contact && { id, kind: 'direct' as const, ...contact })
+      const isBare = chat?.kind === 'direct' && !row?.preview
+      view.update({ selectedId: id, unlisted: isBare ? chat : undefined })
     },
 
     refreshProfile(conversationId: string): void {

@@ -1,11 +1,16 @@
 // The workspace with a made-up part at each of its places, as a capability of its own would add them.
 import { useState } from 'react'
-import { type BubbleProps, type MessageMenuProps, MessageMeta } from '../../chat/index.ts'
+import {
+  type BubbleProps,
+  type MessageMenuProps,
+  MessageMeta,
+  type OpenChat,
+  useOpenedMessage,
+} from '../../chat/index.ts'
 import { DesktopMenu } from '../../product-ui/index.ts'
 import { WORKSPACE } from '../../start/features.ts'
 import { mountRenderer } from '../../start/mount.tsx'
 import { useStore } from '../../state/index.ts'
-
 import { createFakeBridge } from '../../testing/fake-bridge.ts'
 import { type CreateWorkspacePart, DesktopWorkspace, DetailsPanel } from '../index.ts'
 
@@ -13,9 +18,20 @@ function ContactBubble({ chat, message }: BubbleProps<'contact'>) {
   return (
     <>
       Card of {message.body.name}
+      <button
+        type="button"
+        onClick={() => chat.opened.update({ 'contact-card': { messageId: message.id } })}
+      >
+        View
+      </button>
       <MessageMeta chat={chat} message={message} />
     </>
   )
+}
+
+function ContactCard({ chat }: { chat: OpenChat }) {
+  const body = useOpenedMessage(chat, 'contact-card')?.message.body
+  return body?.kind === 'contact' && <p>{body.did}</p>
 }
 
 const ContactMenu = ({ chat, message, anchor, onClose }: MessageMenuProps<'contact'>) => (
@@ -77,7 +93,7 @@ const madeUp: CreateWorkspacePart = (workspace) => ({
     },
     attachmentControl: () => <button type="button">My files</button>,
     mentionInput: ({ children }) => <section aria-label="Mentions">{children}</section>,
-    layers: { forward: () => <p>A layer</p> },
+    layers: { 'contact-card': ContactCard },
     besideMessage: ({ message }) => <input type="checkbox" aria-label={`Choose ${message.id}`} />,
     belowMessage: ({ message }) => <small>Below {message.id}</small>,
   }),
