@@ -21,8 +21,10 @@ function published({ did }: PhoneAccount) {
   return { nickname, avatarUrl, usernames: names.map(({ name }) => name) }
 }
 
-function profileOf({ findData, core, session }: Program) {
-  const { myProfile } = dataOf(findData, core(), session())
+const accountData = ({ findData, core, session }: Program) => dataOf(findData, core(), session())
+
+function profileOf(program: Program) {
+  const { myProfile } = accountData(program)
   if (!myProfile) throw new Error('there is no profile')
   return myProfile
 }
@@ -95,9 +97,11 @@ function slowNames() {
   }
 }
 
-it('sends a nickname after the next start that was set without a network', async () => {
+it('sends a nickname after the next start that could not be sent before', async () => {
   const { program, alice, profile } = await signedIn()
-  const fault = net.faults.on({ path: PUT, account: alice.did }, 'cut')
+  // Not a connection that breaks: the request would go out again, and arrive without the next start.
+  const away = { status: 503, code: 'ERR_SERVER' }
+  const fault = net.faults.on({ path: PUT, account: alice.did }, away)
   await profile.setNickname(' Ann ')
   await eventually(() => expect(fault.hits).toBeGreaterThan(0))
   await program.stop()
@@ -139,6 +143,36 @@ it('gives nothing of an account to the next one', async () => {
   expect(next.read()).toMatchObject({ did: bob.did.slice(7), title: next.read().shortDid })
   expect(profile.read).toThrow('ERR_STALE_SESSION')
   await expect(profile.setNickname('Ann')).rejects.toThrow('ERR_STALE_SESSION')
+  await expect(next.loadMyProfileForDid(alice.did)).rejects.toThrow('ERR_STALE_SESSION')
+})
+
+it('shows the picture that is displayed, and tells when another is', async () => {
+  const { program, alice, profile } = await signedIn()
+  const account = alice.did.slice(7)
+  const listeners = new Set<() => void>()
+  let displayed = ''
+  accountData(program).install({
+    display: {
+      reset() {},
+      async load() {},
+      accountAvatarUrl: () => `quorl-avatar://${account}/user/${account}/${displayed}`,
+      subscribe(listener) {
+        listeners.add(listener)
+        return () => listeners.delete(listener)
+      },
+    },
+  })
+  const shown: (string | undefined)[] = []
+  const release = profile.subscribe(() => shown.push(profile.read().avatarUrl))
+  for (displayed of ['builtin%3Aanimals-01', 'avatar%2F0a']) {
+    for (const tell of listeners) tell()
+  }
+  release()
+  expect(shown).toEqual([
+    `quorl-avatar://${account}/builtin/animals-01`,
+    `quorl-avatar://${account}/user/${account}/avatar%2F0a`,
+  ])
+  expect(listeners.size).toBe(0)
 })
 
 it('gives out two usernames one after the other', async () => {

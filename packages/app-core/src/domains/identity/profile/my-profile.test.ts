@@ -136,10 +136,13 @@ it('keeps a nickname that is on its way when an older one of another device arri
   await expect.poll(profile.profileSnapshot).toEqual(after)
 })
 
-it('does not clear what a new device has not seen yet', async () => {
+it.each<[string, MyProfileRecord]>([
+  ['a new device', {}],
+  ['one that has missed the last change', { nickname: 'x', avatarRef: 'builtin:owl', version: 3 }],
+])('does not undo what it has not seen yet: %s', async (_, stored) => {
   const published = { nickname: 'a', avatarRef: photo, version: 5 }
   const ports = { getProfileStrict: async () => published }
-  const [one, other] = [await profileOf({}, ports), await profileOf({}, ports)]
+  const [one, other] = [await profileOf(stored, ports), await profileOf(stored, ports)]
   await one.setMyAvatarRef('builtin:fox')
   expect(one.pushed).toEqual([['a', 'builtin:fox', NOW]])
 
@@ -147,6 +150,14 @@ it('does not clear what a new device has not seen yet', async () => {
   await expect
     .poll(other.profileSnapshot)
     .toEqual({ nickname: 'b', avatarRef: photo, version: NOW })
+})
+
+it('publishes an avatar without a look at the profile only where that was seen before', async () => {
+  const ports = { getProfileStrict: () => Promise.reject(new Error('ERR_TIMEOUT')) }
+  const [known, fresh] = [await profileOf({ version: 5 }, ports), await profileOf({}, ports)]
+  await known.setMyAvatarRef(photo)
+  await expect(fresh.setMyAvatarRef(photo)).rejects.toThrow('ERR_TIMEOUT')
+  expect([known.pushed.length, fresh.pushed.length]).toEqual([1, 0])
 })
 
 it('has a username only once it was given out', async () => {
@@ -161,6 +172,79 @@ it('has a username only once it was given out', async () => {
   await setMyUsername('')
   await setMyUsername(' ')
   expect([profileSnapshot().username, asked]).toEqual([undefined, 2])
+})
+
+type Step = (profile: MyProfile) => unknown
+it.each<[string, Step, Step, MyProfileRecord]>([
+  [
+    'the profile of an account that was left',
+    (it) => it.hydrateMyProfileFromServer(alice),
+    (it) => it.loadMyProfileForDid(bob),
+    {},
+  ],
+  [
+    'the username of an account that was left',
+    (it) => it.setMyUsername('bo'),
+    (it) => it.loadMyProfileForDid(bob),
+    {},
+  ],
+  [
+    'a username that was released',
+    (it) => it.hydrateMyProfileFromServer(alice),
+    (it) => it.setMyUsername(''),
+    { nickname: 'a', version: 5 },
+  ],
+])('does not show what comes too late: %s', async (_, ask, change, after) => {
+  let meanwhile: (() => unknown) | undefined
+  const late = <T>(answer: T) => {
+    return async () => {
+      const step = meanwhile
+      meanwhile = undefined
+      await step?.()
+      return answer
+    }
+  }
+  const stored = { nickname: 'a', username: 'al', version: 5 }
+  const profile = await profileOf(stored, {
+    fetchMyProfileFromServer: late(stored),
+    setUsernameOnNs: late({ ok: true } as const),
+  })
+  meanwhile = () => change(profile)
+  await ask(profile)
+  expect(profile.profileSnapshot()).toEqual(after)
+})
+
+it('has the last photo kept, until there is none', async () => {
+  let server: MyProfileRecord = {}
+  const { shown, setMyAvatarRef, hydrateMyProfileFromServer } = await profileOf(
+    {},
+    { fetchMyProfileFromServer: async () => server },
+  )
+  const wanted = [`${alice} ${photo}`, `${alice} false`]
+  await setMyAvatarRef(photo)
+  await setMyAvatarRef('builtin:fox')
+  await expect.poll(() => shown).toEqual(wanted)
+
+  await setMyAvatarRef(photo)
+  server = { version: NOW + 9 }
+  await hydrateMyProfileFromServer(alice)
+  await expect.poll(() => shown).toEqual([...wanted, ...wanted])
+})
+
+it('replaces nothing that it cannot read, as that may never have been sent', async () => {
+  const written: string[] = []
+  await profileOf(
+    {},
+    {
+      AsyncStorage: {
+        getItem: () => Promise.reject(new Error('EIO')),
+        setItem: async (key) => void written.push(key),
+        removeItem: async () => {},
+      },
+      fetchMyProfileFromServer: async () => ({ nickname: 'x', version: 9 }),
+    },
+  )
+  expect(written).toEqual([])
 })
 
 it('leaves nothing behind', async () => {

@@ -138,14 +138,18 @@ export function createMyProfile(ports: MyProfilePorts) {
     return nickname
   }
 
-  /** A write replaces the whole profile, which a new device may not have seen yet. */
+  /** A write replaces the whole profile: what other devices have changed of it must not go. */
   async function beforeWrite(from: Owner): Promise<void> {
-    if (owner === from && record.version === undefined) await mergeStored(from)
+    if (owner !== from) return
+    try {
+      await mergeStored(from)
+    } catch (error) {
+      if (record.version === undefined) throw error // nothing of it was ever seen here
+    }
   }
 
   /** Sends what is shown by then, so that of several quick changes the last one stays. */
   async function pushNickname(from: Owner): Promise<void> {
-    await beforeWrite(from)
     if (owner !== from) return
     const { nickname, avatarRef } = record
     const { version } = await ports.pushProfile(from.did, { nickname, avatarRef }, nextVersion())
@@ -212,7 +216,9 @@ export function createMyProfile(ports: MyProfilePorts) {
       from.unsent++
       void sendInTurn(from, async () => {
         try {
-          if (await saved) await pushNickname(from)
+          if (!(await saved)) return
+          await beforeWrite(from)
+          await pushNickname(from)
         } finally {
           from.unsent--
         }
@@ -243,11 +249,14 @@ export function createMyProfile(ports: MyProfilePorts) {
 
     /** Takes over what other devices of the account have changed. */
     async hydrateMyProfileFromServer(did: string): Promise<void> {
-      const server = await ports.fetchMyProfileFromServer(did).catch(() => null)
       const from = owner
-      await from.loaded
-      if (!server || owner !== from || didKey(from.did) !== didKey(did)) return
-      merge(from, server)
+      // What is stored here may hold a nickname that was never sent: unread, it is not replaced.
+      if (didKey(from.did) !== didKey(did) || !(await from.loaded)) return
+      const { username } = record
+      const server = await ports.fetchMyProfileFromServer(did).catch(() => null)
+      if (!server || owner !== from) return
+      // One that was changed or released meanwhile is newer than the answer.
+      merge(from, record.username === username ? server : { ...server, username: undefined })
       if (record.nickname !== server.nickname) void sendInTurn(from, () => resendNickname(from))
     },
 
