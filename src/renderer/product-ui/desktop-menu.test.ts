@@ -38,9 +38,12 @@ it('leads through its entries in a circle, past those that are disabled', async 
   ])
 })
 
-it('leads along its toolbar, too', async () => {
-  await open('toolbar')
-  expect(await walk('ArrowRight', 'ArrowUp', 'ArrowRight', 'ArrowLeft', 'ArrowLeft')).toEqual([
+it.each([
+  ['toolbar', 'ArrowRight', 'ArrowLeft'],
+  ['arabic', 'ArrowLeft', 'ArrowRight'],
+])('leads along its toolbar, too: %s', async (form, on, back) => {
+  await open(form)
+  expect(await walk(on, 'ArrowUp', on, back, back)).toEqual([
     'Copy',
     'Copy',
     '👏',
@@ -48,6 +51,19 @@ it('leads along its toolbar, too', async () => {
     '👏',
     '🔥',
   ])
+})
+
+it('goes on by keyboard from where the pointer was', async () => {
+  await open('plain')
+  await page.getByRole('menuitem', { name: 'Stay open' }).hover()
+  expect(await walk('ArrowUp')).toEqual(['Stay open', 'Copy'])
+})
+
+it('stays in a window that shrinks', async () => {
+  await open('plain')
+  await page.setViewportSize({ width: 160, height: 120 })
+  const box = () => page.getByRole('menu').boundingBox()
+  await expect.poll(box).toEqual({ x: 0, y: 0, width: 160, height: 120 })
 })
 
 it.each([

@@ -34,8 +34,8 @@ async function open(count = 3) {
   }
 }
 
-it('draws what a part adds to a chat, each at its place', async () => {
-  const { page, press } = await open()
+it('draws what a part adds to a chat, each at its place, until the chat is left', async () => {
+  const { page, press, notice } = await open()
   const pane = page.getByRole('region', { name: 'Around' })
   for (const text of ['A banner', 'Below card', 'Card of Bob', 'Facts', 'An overlay']) {
     expect(await page.getByText(text).count()).toBe(1)
@@ -54,6 +54,9 @@ it('draws what a part adds to a chat, each at its place', async () => {
   await page.evaluate((selection) => program.chat.thread().change({ selection }), selection)
   await pane.getByRole('heading', { name: 'Selecting' }).waitFor()
   expect(await page.getByText('A banner').count()).toBe(0)
+
+  await page.getByRole('button', { name: /李雷/ }).click()
+  expect(await notice()).toBe('left')
 })
 
 it('opens the menu of a body by mouse and by keyboard, and tells what came of it', async () => {

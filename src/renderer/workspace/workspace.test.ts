@@ -1,9 +1,11 @@
 import { expect, it, onTestFinished, vi } from 'vitest'
 import type { ConversationEntry } from '../../bridge/conversations/index.ts'
 import type { LoadState } from '../../bridge/index.ts'
+import { WORKSPACE } from '../start/features.ts'
 import { latest } from '../state/index.ts'
 import { createFakeBridge } from '../testing/fake-bridge.ts'
 import { fakeEntry } from '../testing/fake-conversations.ts'
+import { openWorkspace as openWithParts } from './open-workspace.ts'
 import { createWorkspace, selectedChat, unreadTotal } from './workspace.ts'
 
 const preview = { text: 'hello', timestamp: 1, failed: false }
@@ -70,6 +72,7 @@ it('keeps a chat open that has no message yet, although it leaves the list', () 
 
   list({ name: 'Bobby', preview })
   expect(chat()).toBe('Bobby')
+  select('1')
   list()
   expect(chat()).toBeUndefined()
   list({ name: 'Bobby', preview })
@@ -118,4 +121,13 @@ it('tells the user that something failed, and the console what', () => {
   onUnavailable()
   dismissToast(1)
   expect(toast()).toEqual({ id: 2, message: '暂未开放' })
+})
+
+it('closes its parts with it', () => {
+  const close = vi.fn()
+  const { bridge } = createFakeBridge()
+  const session = { account: 'did:vq:alice', generation: 1 }
+  const make = { ...WORKSPACE, parts: [() => ({ close })] }
+  openWithParts({ bridge, session, locale: 'en', make }).close()
+  expect(close).toHaveBeenCalledOnce()
 })

@@ -25,20 +25,19 @@ const ITEMS = [
   },
 ]
 
+const REACTIONS = {
+  label: 'Reactions',
+  items: ['👍', '🔥', '👏'].map((id) => ({ id, label: id, pressed: id === '🔥', content: id })),
+}
+
 const FORMS: Record<string, Form> = {
   plain: { label: 'Plain', items: ITEMS, description: { text: 'Edited at 9:05' } },
   radio: {
     label: 'Radio',
     items: ['One', 'Two', 'Three'].map((label) => ({ id: label, label, checked: label === 'Two' })),
   },
-  toolbar: {
-    label: 'Toolbar',
-    items: ITEMS,
-    toolbar: {
-      label: 'Reactions',
-      items: ['👍', '🔥', '👏'].map((id) => ({ id, label: id, pressed: id === '🔥', content: id })),
-    },
-  },
+  toolbar: { label: 'Toolbar', items: ITEMS, toolbar: REACTIONS },
+  arabic: { label: 'Toolbar', items: ITEMS, toolbar: REACTIONS, direction: 'rtl' },
   panel: {
     label: 'Panel',
     items: [],

@@ -96,6 +96,7 @@ const madeUp: CreateWorkspacePart = (workspace) => ({
     layers: { 'contact-card': ContactCard },
     besideMessage: ({ message }) => <input type="checkbox" aria-label={`Choose ${message.id}`} />,
     belowMessage: ({ message }) => <small>Below {message.id}</small>,
+    close: () => workspace.onNotice('left'),
   }),
 })
 
