@@ -164,7 +164,10 @@ export function DesktopMenu<Id extends string>({
       returnFocus()
       onClose('escape')
     } else if (event.key === 'Tab') onClose('tab')
-    else if (stepAlong(event)) setMode('keyboard')
+    else if (stepAlong(event)) {
+      event.stopPropagation() // a list around it would move on, too
+      setMode('keyboard')
+    }
   }
 
   function stepAlong(event: KeyboardEvent<HTMLElement>) {

@@ -8,6 +8,7 @@ import {
   DesktopModal,
   type MenuAnchor,
   MenuIcon,
+  stepByArrows,
 } from '../index.ts'
 
 type Form = Omit<DesktopMenuProps<string>, 'anchor' | 'onAction' | 'onClose'>
@@ -102,10 +103,13 @@ function Page() {
   const [isAsking, setAsking] = useState(false)
   return (
     <div className="desktop-shell">
-      <div style={{ contain: 'strict', blockSize: 60, overflow: 'auto' }}>
+      <ul
+        style={{ contain: 'strict', blockSize: 60, margin: 0, padding: 0, overflow: 'auto' }}
+        onKeyDown={(event) => stepByArrows(event)}
+      >
         <Menus />
-        <p style={{ blockSize: 2000 }}>A chat that cuts off what leaves it</p>
-      </div>
+        <li style={{ blockSize: 2000 }}>A list that cuts off what leaves it, with arrow keys</li>
+      </ul>
       <button type="button" onClick={() => setAsking(true)}>
         ask
       </button>
