@@ -30,7 +30,7 @@ export async function eventually(check: () => Promise<void>): Promise<void> {
 }
 
 /** What a person sees of a message; one that could not be received is a question mark. */
-export interface Line {
+interface Line {
   readonly text: string
   readonly status: ChatMessage['status'] | null
 }

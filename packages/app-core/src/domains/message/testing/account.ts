@@ -2,7 +2,6 @@ import {
   createChatDao,
   createContactDao,
   createConvPrefDao,
-  createOutboxDao,
   cursorOf,
 } from '@quorl/persistence/dao'
 import { type AccountDb, createAccountDb, type DesktopDatabase } from '@quorl/persistence/database'
@@ -10,7 +9,6 @@ import { runMigrations } from '@quorl/persistence/migrations'
 import { createDesktopSqlDriver } from '@quorl/platform-desktop/sql'
 import { didKey } from '../../../lib/index.ts'
 import { searchableText } from '../../conversation/index.ts'
-import { decodeOutboxPayload } from '../chat/outbox/index.ts'
 import {
   type ChatMessage,
   createMessageStorage,
@@ -58,7 +56,6 @@ export function createAccount(accounts: AccountDb, clock: { now: number }) {
     ports,
     state,
     storage: createMessageStorage(state, ports),
-    outboxRows: createOutboxDao({ dbWrite, serverTimeNow, decodeOutboxPayload }),
     prefRows: createConvPrefDao(dbWrite),
     contactRows: createContactDao({ dbWrite, serverTimeNow }),
     /** What was asked for before is written by then. */
