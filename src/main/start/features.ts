@@ -1,3 +1,4 @@
+import type { Channel } from '../../bridge/index.ts'
 import { type ChatPorts, createChatFeature } from '../features/chat/index.ts'
 import { createConversationsFeature } from '../features/conversations/index.ts'
 import { createLoginFeature, type LoginPorts } from '../features/login/index.ts'
@@ -12,3 +13,9 @@ export const createFeatures = (ports: FeaturePorts): WindowFeature[] => [
   createConversationsFeature(ports),
   createChatFeature({ ...ports, parts: THREAD_PARTS }),
 ]
+
+/** Start the page with the clients of these features; without its switch, a client is unavailable. */
+export const FEATURE_SWITCHES = ['--quorl-pair-login', '--quorl-conversations', '--quorl-messages']
+
+/** The page has no clients for these as long as no feature serves them. */
+export const ABSENT_CHANNELS: readonly Channel[] = ['external-login', 'accounts']

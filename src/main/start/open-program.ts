@@ -19,6 +19,7 @@ import { createWindowLifecycle, openMainWindow } from '../desktop/window/index.t
 import { createProductWindow } from '../ipc/index.ts'
 import { createActivation } from './activation.ts'
 import { createLogExport } from './export-log.ts'
+import { FEATURE_SWITCHES } from './features.ts'
 import { openLog } from './open-log.ts'
 import { createProgram } from './program.ts'
 import { createQuit } from './quit.ts'
@@ -101,7 +102,7 @@ export async function openProgram(options: ProgramOptions): Promise<void> {
       menu,
       switches: [
         ...(isDiagnostics ? ['--quorl-diagnostics'] : []),
-        ...(accounts ? ['--quorl-pair-login', '--quorl-conversations', '--quorl-messages'] : []),
+        ...(accounts ? FEATURE_SWITCHES : []),
       ],
     })
     platform.attachWindow(window)

@@ -5,7 +5,7 @@ import type { SelfCheck } from '../desktop/self-check/index.ts'
 import { createPairLogin } from '../features/login/index.ts'
 import { installDesktopIpc } from '../ipc/index.ts'
 import { type AccountsPorts, createAccounts } from './accounts.ts'
-import { createFeatures } from './features.ts'
+import { ABSENT_CHANNELS, createFeatures } from './features.ts'
 
 export interface ProgramPorts extends Omit<AccountsPorts, 'config'> {
   /** Without them nobody can sign in. */
@@ -43,7 +43,7 @@ export function createProgram(ports: ProgramPorts) {
     selfCheck,
     hasPairLogin: pairLogin !== undefined,
     removalPending,
-    absent: ['external-login', 'accounts'],
+    absent: ABSENT_CHANNELS,
     features: accounts
       ? createFeatures({ ...accounts, owner, pairLogin, removalPending, copyText })
       : [],
