@@ -6,6 +6,7 @@ import { decodeMessage, MSG_TYPE } from '@quorl/app-core/lib/proto'
 import { startServiceNetwork } from '@quorl/dev-network'
 import { expect, onTestFinished } from 'vitest'
 import { phoneOf } from '../../packages/app-core/src/domains/message/chat/send/testing/installation.ts'
+import type { Life } from '../../packages/app-core/src/storage/testing/life.ts'
 import { createWakuTransport } from '../../packages/platform-desktop/src/waku/transport.ts'
 import { eventually } from './conversation.ts'
 import { startDesk } from './desk.ts'
@@ -93,13 +94,14 @@ async function createScene() {
 interface Run {
   /** Messages begin to pass once this has settled. */
   readonly firstScreen?: Promise<void>
+  readonly life?: Life
 }
 
-async function run(scene: Scene, { firstScreen }: Run = {}) {
+async function run(scene: Scene, { firstScreen, life }: Run = {}) {
   const { net, clock, alice, bob, carol, disk } = scene
   const { attempts, heard, createWaku } = createHeldRelay(scene.open)
   const time = { ...createServerClock(), serverTimeNow: () => clock.now }
-  const machine = createMachine({ disk, clock: time })
+  const machine = createMachine({ disk, clock: time, life })
   const ports = { ...machine.ports, network: { ...machine.ports.network, createWaku } }
   const desk = await startDesk(net, { ...machine, ports }, { firstScreen })
   if (desk.account() === null) await desk.enroll(alice)
@@ -128,6 +130,7 @@ async function run(scene: Scene, { firstScreen }: Run = {}) {
     deviceId: data.deviceId,
     window: desk.window,
     stop: desk.stop,
+    kill: machine.kill,
 
     convId,
     conversation,
@@ -169,8 +172,8 @@ export type HeldChat = Awaited<ReturnType<typeof run>>
  * Alice's program in a chat with Bob. The test writes for him, sees what his phone hears of her, and
  * holds each of her texts in the air.
  */
-export async function heldChat(): Promise<HeldChat> {
-  const chat = await run(await createScene())
+export async function heldChat(options?: Run): Promise<HeldChat> {
+  const chat = await run(await createScene(), options)
   await chat.connected()
   return chat
 }

@@ -1,8 +1,15 @@
 import { describe, expect, it } from 'vitest'
+import { immortal, mortal } from '../../packages/app-core/src/storage/testing/life.ts'
 import { eventually, fillDisk } from './conversation.ts'
 import { BOBS_DEVICE, fromBob, type HeldChat, heldChat, restart, START } from './held-relay.ts'
 
 const GIVEN_UP = 'ERR_CALL_NOT_ALLOWED'
+
+/** From a device whose clock runs a minute ahead. */
+const AHEAD = {
+  ...fromBob(1, 'hi'),
+  order: { l: START + 60_000, c: 4, dev: BOBS_DEVICE, seq: 1 },
+}
 
 const statuses = ({ lines }: HeldChat) => lines().map(([, , status]) => status)
 
@@ -29,10 +36,16 @@ describe('a text', () => {
     expect(lines()[1]).toEqual([next, 'again', 'sending'])
   })
 
-  it('stands below what a device has written whose clock runs ahead, also after a restart', async () => {
+  it('stands below what a device has written whose clock runs ahead', async () => {
+    const { sendMessage, appendIncomingMessage, convId, rows, bob } = await heldChat()
+    appendIncomingMessage(bob, AHEAD)
+    sendMessage(convId, 'hello')
+    expect(rows().map(({ text }) => text)).toEqual(['hi', 'hello'])
+  })
+
+  it('stands below the one from before a restart, while that clock is still ahead', async () => {
     const first = await heldChat()
-    const order = { l: START + 60_000, c: 4, dev: BOBS_DEVICE, seq: 1 }
-    first.appendIncomingMessage(first.bob, { ...fromBob(1, 'hi'), order })
+    first.appendIncomingMessage(first.bob, AHEAD)
     await first.sent()
 
     const { sendMessage, convId, rows } = await restart(first)
@@ -79,6 +92,32 @@ describe('a text', () => {
         [`${deviceId}:${seq}`, 'forged', undefined],
       ]),
     )
+  })
+
+  it('survives a program that ends after the first write of its acknowledgement', async () => {
+    const { life: end, death } = mortal(1)
+    let fate = immortal
+    const alice = await heldChat({
+      life: {
+        read: (make) => fate.read(make),
+        write: (...write) => fate.write(...write),
+      },
+    })
+    alice.sendMessage(alice.convId, 'hello')
+    const { seq, ack } = await alice.attempt(0)
+    fate = end
+    ack()
+    await death
+    await alice.kill()
+
+    alice.clock.now += 1000
+    const { attempt, lines, queue, deviceId } = await restart(alice)
+    expect(lines()).toHaveLength(2)
+    const again = await attempt(0)
+    expect(again).toMatchObject({ text: 'hello', seq })
+    again.ack()
+    await eventually(async () => expect(await queue()).toEqual([]))
+    expect(lines()).toEqual([[`${deviceId}:${seq}`, 'hello', 'sent']])
   })
 
   it('that was written before messages may pass leaves once they do', async () => {
@@ -199,11 +238,11 @@ describe('a text behind one that waits', () => {
   })
 
   it('fails with it, at the cost of none of its attempts', async () => {
-    const { sendMessage, convId, attempt, tried, queue, clock } = await waiting()
+    const { sendMessage, convId, rows, attempt, tried, queue, clock } = await waiting()
     sendMessage(convId, 'two')
     ;(await attempt(1)).fail('still offline')
-    const waits = { retry: 1, nextAt: clock.now + 1000 }
-    await eventually(async () => expect(await queue()).toMatchObject([waits, waits]))
+    const wait = rows().map(({ id }) => ({ id, retry: 1, nextAt: clock.now + 1000 }))
+    await eventually(async () => expect(await queue()).toMatchObject(wait))
     expect(tried()).toEqual(['one', 'one'])
   })
 
@@ -299,18 +338,19 @@ describe('a receipt', () => {
   })
 
   it.each([
-    ['the acknowledgement', ({ ack }: { ack(): void }) => ack()],
-    ['a failure', ({ fail }: { fail(reason: string): void }) => fail(GIVEN_UP)],
-  ])('that is faster than %s holds', async (_, end) => {
-    const alice = await heldChat()
-    const { sendMessage, markSentRead, attempt, queue, convId, bob, deviceId } = alice
+    ['the acknowledgement', true],
+    ['a failure', false],
+  ])('that is faster than %s holds', async (_, isSent) => {
+    const { sendMessage, markSentRead, attempt, queue, convId, lines, ...alice } = await heldChat()
     sendMessage(convId, 'hello')
-    const text = await attempt(0)
-    markSentRead(bob, [{ deviceHex: deviceId, seq: text.seq }])
-    expect(statuses(alice)).toEqual(['read'])
-    end(text)
+    const [[id]] = lines()
+    const { seq, ack, fail } = await attempt(0)
+    markSentRead(alice.bob, [{ deviceHex: alice.deviceId, seq }])
+    expect(lines()).toEqual([[id, 'hello', 'read']])
+    if (isSent) ack()
+    else fail(GIVEN_UP)
     await eventually(async () => expect(await queue()).toEqual([]))
-    expect(statuses(alice)).toEqual(['read'])
+    expect(lines()).toEqual([[isSent ? `${alice.deviceId}:${seq}` : id, 'hello', 'read']])
   })
 
   it('for a later text does not confirm one that is being sent again', async () => {

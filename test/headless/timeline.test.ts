@@ -1,5 +1,6 @@
 import { sessionIdOf } from '@quorl/app-core/domains/conversation'
-import { decodeEnvelope } from '@quorl/app-core/domains/message/chat/wire'
+import { decodeEnvelope, type MessageEnvelope } from '@quorl/app-core/domains/message/chat/wire'
+import { bytesToHex } from '@quorl/app-core/lib'
 import { MSG_TYPE } from '@quorl/app-core/lib/proto'
 import { describe, expect, it, onTestFinished, vi } from 'vitest'
 import { eventually, fillDisk } from './conversation.ts'
@@ -26,6 +27,10 @@ async function acquainted(): Promise<HeldChat> {
   alice.deleteMessageLocal(alice.convId, alice.rows()[0].id)
   return alice
 }
+
+/** The id of the message that an edit or a reaction is for. */
+const targetOf = ({ anchorMsgId }: MessageEnvelope) =>
+  anchorMsgId && `${bytesToHex(anchorMsgId.senderDeviceId)}:${anchorMsgId.senderSeq}`
 
 /** What Bob's devices were told to have been read, in the order of the receipts. */
 const told = ({ heard }: HeldChat) => heard(READ).map(marksIn)
@@ -166,6 +171,16 @@ describe('a conversation', () => {
     await expectTold(alice, upTo(4))
   })
 
+  it('is read in silence by who hides that', async () => {
+    const first = await unread()
+    Object.assign(first.net.state.accounts.get(first.did)?.privacy ?? {}, { hideReadReceipt: true })
+    const alice = await restart(first)
+    alice.markRead(alice.convId)
+    expect(alice.conversation()?.unread).toBe(0)
+    await alice.sent() // behind any receipt
+    expect(told(alice)).toEqual([])
+  })
+
   it('that is read while nobody can be told is confirmed later, as far as it was read', async () => {
     const alice = await unread()
     const connecting = alice.reconnect()
@@ -203,8 +218,9 @@ describe('an edit', () => {
     ]
     expect(rows()).toMatchObject([{ text: 'three', editedAt: START + 3000, edits }])
     await eventually(async () => {
-      const texts = heard(EDIT).map((body) => decodeEnvelope(body).bodyInline)
-      expect(texts).toEqual(['two', 'three'])
+      const changes = heard(EDIT).map((body) => decodeEnvelope(body))
+      expect(changes.map(({ bodyInline }) => bodyInline)).toEqual(['two', 'three'])
+      expect(changes.map(targetOf)).toEqual([id, id])
     })
   })
 
@@ -250,11 +266,12 @@ it('adds a reaction and takes it back, on both sides', async () => {
   applyIncomingReaction(bob, id, bob, '🎉', 'remove')
   expect(rows()[0].reactions).toBeUndefined()
   await eventually(async () => {
-    const sent = heard(REACTION).map((body) => decodeEnvelope(body).reaction)
-    expect(sent).toMatchObject([
+    const changes = heard(REACTION).map((body) => decodeEnvelope(body))
+    expect(changes.map(({ reaction }) => reaction)).toMatchObject([
       { emoji: '👍', op: 1 },
       { emoji: '👍', op: 2 },
     ])
+    expect(changes.map(targetOf)).toEqual([id, id])
   })
 })
 
