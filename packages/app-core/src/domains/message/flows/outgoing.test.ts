@@ -22,6 +22,17 @@ function outgoing(send: TextSender) {
   return { ...messages, ...rest, state, revokeIdentity }
 }
 
+it('gives a text the place of the clock that it left with', async () => {
+  const leftAt = { l: 5000, c: 2 }
+  const { sendMessage, rows, clock } = outgoing((_to, _text, { noteClock }) => {
+    noteClock?.(leftAt)
+    return new Promise(() => {})
+  })
+  clock.now = 9000
+  sendMessage(CONVERSATION, 'hello')
+  await vi.waitFor(() => expect(rows()).toMatchObject([{ order: leftAt }]))
+})
+
 describe('a text that does not leave', () => {
   it.each([
     ['with a code', new ServiceError('ERR_TIMEOUT', 'too late'), 'ERR_TIMEOUT: too late'],
