@@ -161,6 +161,15 @@ describe('a text', () => {
   })
 })
 
+/** How many messages were refused for good, and how many wait for their rows. */
+const refusedAndWaiting = async (desk: Desk) =>
+  desk
+    .data()
+    .database.getAccountDb()
+    ?.getFirstAsync(`SELECT
+    (SELECT count(*) FROM receipt_exclusion WHERE ranges <> '[]') AS refused,
+    (SELECT count(*) FROM pending_inbound) AS waiting`)
+
 describe('a message', () => {
   it('counts as read only once the user can have seen it', async () => {
     const { alice, bob } = await aliceAndBob()
@@ -241,6 +250,9 @@ describe('a message', () => {
     const blocking = await restart(net, bob.desk)
     await connected(blocking)
     await blocking.core().messages.pullPeerNow(alice.did)
+    await eventually(async () =>
+      expect(await refusedAndWaiting(blocking)).toEqual({ refused: 1, waiting: 0 }),
+    )
 
     blocks?.clear()
     const chat = await openOnly(await restart(net, blocking))

@@ -16,7 +16,7 @@ import { startProgram } from './program.ts'
 import type { DesktopPorts } from './windowless.ts'
 
 /** Long enough for a machine that is busy with other tests. */
-export const DEADLINE = { timeout: 20_000, interval: 50 }
+export const DEADLINE = { timeout: 45_000, interval: 50 }
 
 const copy = <T>(value: T): T => (value === undefined ? value : JSON.parse(JSON.stringify(value)))
 

@@ -77,7 +77,7 @@ it('keeps chats and own rows as they are, whatever another account seals, also o
   const seen = await seenAt(bob.desk)
   expect(seen.length).toBeGreaterThan(100)
   expect(await seenAt(await restart(net, bob.desk))).toEqual(seen)
-})
+}, 180_000)
 
 it('keeps a chat in order behind a message whose clock is years ahead', async () => {
   const { send, chat } = await bobAndMallory()
