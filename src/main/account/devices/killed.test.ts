@@ -97,6 +97,8 @@ async function expectWhole(program: Program, { net, alice, bob }: Scene, when: s
   }
   for (const account of [alice, bob]) {
     const known = listedSigners(net, account)
+    const saved = await device.deviceSessionForDid(account.did)
+    if (saved && known.includes(saved.signerPub)) expectStoreAgrees(net, account, saved, when)
     await program.enroll(account)
     expectStoreAgrees(net, account, await device.loadDeviceSession(), when)
     if (known.length > 0) expect(listedSigners(net, account), when).toEqual(known)

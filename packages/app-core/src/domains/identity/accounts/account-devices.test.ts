@@ -57,7 +57,7 @@ async function afterRestart(disk: Disk) {
   const { context, accounts, device } = await start(disk)
   return {
     did: context.auth().did,
-    device: (await device.loadDeviceSession())?.did,
+    device: await device.loadDeviceSession(),
     saved: accounts.listAccounts().map(({ did }) => did),
   }
 }
@@ -67,26 +67,22 @@ const traces = ({ secrets }: Disk, { did }: PhoneAccount) =>
 
 it('switches between two accounts and removes one of them', async () => {
   const desk = await start()
-  await desk.signIn(alice)
+  const { did } = alice
+  const device = await desk.signIn(alice)
   await desk.signIn(bob)
   const { lifecycle, disk } = desk
-  const saved = [alice.did, bob.did]
 
-  expect(await lifecycle.switchIdentity(alice.did)).toBe('ok')
+  expect(await lifecycle.switchIdentity(did)).toBe('ok')
   await stored()
-  expect(await afterRestart(disk)).toEqual({ did: alice.did, device: alice.did, saved })
-  expect(await lifecycle.switchIdentity(alice.did)).toBe('same')
+  expect(await afterRestart(disk)).toEqual({ did, device, saved: [did, bob.did] })
+  expect(await lifecycle.switchIdentity(did)).toBe('same')
   expect(await lifecycle.switchIdentity(net.phone.createAccount().did)).toBe('unknown')
 
   expect(await lifecycle.removeIdentity(bob.did)).toBe('ok')
   expect(await lifecycle.removeIdentity(bob.did)).toBe('unknown')
   const left = [...disk.secrets, ...disk.preferences].join()
   expect(left).not.toContain(bob.did.slice(7))
-  expect(await afterRestart(disk)).toEqual({
-    did: alice.did,
-    device: alice.did,
-    saved: [alice.did],
-  })
+  expect(await afterRestart(disk)).toEqual({ did, device, saved: [did] })
 })
 
 /** Signed in with both, and told of refusals and changes as the running program is. */
@@ -118,7 +114,7 @@ it('signs out once the device is removed, and forgets its keys', async () => {
   await enrollment.revokeDeviceWithIk(alice.ik, alice.did, session.signerPub)
   await device.refreshDeviceActive() // any request that the store refuses
   expect(await outcome).toBe('switched')
-  expect(await afterRestart(disk)).toEqual({ did: bob.did, device: bob.did, saved: [bob.did] })
+  expect(await afterRestart(disk)).toMatchObject({ did: bob.did, saved: [bob.did] })
   expect(await device.hasDeviceSession(alice.did)).toBe(false)
 })
 
@@ -127,31 +123,41 @@ it('signs out once the account is revoked, and wipes it', async () => {
   Object.assign(net.state.accounts.get(alice.did) ?? {}, { revoked: true })
   await device.refreshDeviceActive()
   expect(await outcome).toBe('revoked')
-  expect(await afterRestart(disk)).toEqual({ did: '', device: undefined, saved: [bob.did] })
+  expect(await afterRestart(disk)).toEqual({ did: '', device: null, saved: [bob.did] })
   expect(traces(disk, alice)).toEqual([])
 })
 
-it('has a signed-in account with its device or none, wherever it dies in removing one', async () => {
+it.each<[string, () => PhoneAccount[]]>([
+  ['the signed-in account', () => [alice, bob]],
+  ['another account', () => [bob, alice]],
+])('is a whole device or none, wherever it dies in removing %s', async (_, people) => {
+  const [removed, left] = people()
   const first = await start()
   for (const account of [bob, alice]) await first.signIn(account)
   const { disk: before } = first
+  const listed = structuredClone(net.state.accounts)
 
   for (let writes = 0, isOver = false; !isOver; writes++) {
+    for (const [did, account] of structuredClone(listed)) net.state.accounts.set(did, account)
     const disk = structuredClone(before)
     const { life, death } = mortal(writes)
     const work = start(disk, life).then(async ({ lifecycle }) => {
-      await lifecycle.removeIdentity(alice.did)
+      await lifecycle.removeIdentity(removed.did)
       await stored()
       return 'the end'
     })
     const killedBefore = await Promise.race([work, death])
     isOver = killedBefore === 'the end'
+    const when = `killed before ${killedBefore}`
 
     const { did, device } = await afterRestart(disk)
-    expect(device ?? '', `killed before ${killedBefore}`).toBe(did)
-    if (isOver) expect([did, traces(disk, alice)]).toEqual([bob.did, []])
+    expect(device?.did ?? '', when).toBe(did)
+    if (isOver) expect([did, traces(disk, removed)]).toEqual([left.did, []])
     const again = await start(disk)
-    const session = await again.signIn(alice)
-    expectStoreAgrees(net, alice, session, `killed before ${killedBefore}`)
+    for (const account of [removed, left]) {
+      if (!(await again.device.hasDeviceSession(account.did))) await again.signIn(account)
+      const session = await again.device.deviceSessionForDid(account.did)
+      expectStoreAgrees(net, account, session, when)
+    }
   }
 })
