@@ -8,7 +8,6 @@ import { type Host, openTransport } from '../../src/bridge/clients/transport.ts'
 import { createConversationsClient } from '../../src/bridge/conversations/client.ts'
 import type { Channel } from '../../src/bridge/index.ts'
 import { dataOf } from '../../src/main/account/data/index.ts'
-import { createProductWindow } from '../../src/main/ipc/index.ts'
 import { ENTRY, TestPage } from '../../src/main/ipc/testing/desktop.ts'
 import type { Frame, Ipc, Page, ShellWindow, WindowEvents } from '../../src/shell/index.ts'
 import type { Machine } from './machine.ts'
@@ -73,18 +72,13 @@ export async function startDesk(
   const { ipc, host } = connect(window)
   const program = await startProgram(net, machine, {
     ...options,
+    window: window as unknown as ShellWindow,
     ipc,
     entryUrl: ENTRY,
     setBadge: badge,
     copyText: async (text) => void copied.push(text),
   })
-  const { findData, system, owner, windows } = program
-
-  system.attachWindow(window)
-  windows.attach(
-    window.page,
-    createProductWindow(window as unknown as ShellWindow, 'linux', () => 'minimize'),
-  )
+  const { findData, owner } = program
   const client = (feature: Channel) => openTransport(host, feature)
   const available = { available: true } as const
   const chat = createChatClient(client('chat'), available)

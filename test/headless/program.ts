@@ -84,6 +84,14 @@ export async function startProgram(
       await signIn(phone, page).finally(page.dispose)
     },
 
+    /** To an account that is saved. */
+    async switchTo({ did }: PhoneAccount): Promise<void> {
+      const { switchIdentity } = login.accounts
+      await identity.transition({
+        select: async () => ((await switchIdentity(did)) === 'ok' ? did : null),
+      })
+    },
+
     /** The steps of `signIn` or `add` without the relay: quicker, and a failure keeps its own code. */
     async enroll(phone: PhoneAccount, settings?: SettingsAuthorization): Promise<void> {
       const from = settings ?? (session().account === null ? undefined : fromSettings())

@@ -11,8 +11,9 @@ import { testEncryption } from '../../packages/platform-desktop/src/storage/test
 import type { DesktopServices } from '../../src/main/desktop/services/index.ts'
 import { createDesktopStorage } from '../../src/main/desktop/storage/index.ts'
 import type { PairLogin } from '../../src/main/features/login/index.ts'
+import { createProductWindow } from '../../src/main/ipc/index.ts'
 import { createProgram, type ProgramPorts } from '../../src/main/start/program.ts'
-import type { Ipc } from '../../src/shell/index.ts'
+import type { Ipc, ShellWindow } from '../../src/shell/index.ts'
 
 /** What it runs on: the disk, the clock and the network. */
 export type MachinePorts = Pick<ProgramPorts, 'driver' | 'network' | 'storage'>
@@ -25,6 +26,8 @@ export interface DesktopPorts
     >
   > {
   readonly services: Omit<DesktopServices, 'proverBaseUrl'>
+  /** One that only the program sees. It is there before the account comes back. */
+  readonly window?: ShellWindow
 }
 
 export type Windowless = Awaited<ReturnType<typeof openWindowless>>
@@ -44,6 +47,7 @@ const realMachine = (profile: string): MachinePorts => ({
  */
 export async function openWindowless({
   services,
+  window,
   ...options
 }: DesktopPorts & (MachinePorts | { readonly profile: string })) {
   const machine = 'profile' in options ? realMachine(options.profile) : options
@@ -66,6 +70,13 @@ export async function openWindowless({
   })
   if (!accounts || !pairLogin) throw new Error('there is no network')
   const { owner } = identity
+  if (window) {
+    system.attachWindow(window)
+    windows.attach(
+      window.page,
+      createProductWindow(window, 'linux', () => 'minimize'),
+    )
+  }
   await identity.initialize()
   const core = () => owner.readLocal(owner.session(), (core) => core)
 
@@ -79,7 +90,6 @@ export async function openWindowless({
     system,
     identity,
     owner,
-    windows,
 
     /** The account's core, for what no page can do yet. */
     core,

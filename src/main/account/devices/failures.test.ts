@@ -119,9 +119,7 @@ it.each<[string, string, () => Promise<unknown>]>([
     'ERR_CAPABILITY_UNAVAILABLE',
     async () => {
       await program.enroll(bob)
-      const select = async () =>
-        (await program.login.accounts.switchIdentity(alice.did)) === 'ok' ? alice.did : null
-      await program.identity.transition({ select })
+      await program.switchTo(alice)
       return program.login.accounts.removeIdentity(bob.did)
     },
   ],

@@ -32,10 +32,7 @@ const start = (net: ServiceNetwork, machine: Machine) =>
 const signInAlice: Step = (program, { alice }) => program.enroll(alice)
 const signInBob: Step = (program, { bob }) => program.enroll(bob)
 const signOut: Step = ({ login, identity }) => login.signOut(identity)
-const switchToBob: Step = ({ login, identity }, { bob: { did } }) =>
-  identity.transition({
-    select: async () => ((await login.accounts.switchIdentity(did)) === 'ok' ? did : null),
-  })
+const switchToBob: Step = (program, { bob }) => program.switchTo(bob)
 const dropAlicesDevice: Step = (_, { net, alice }) => dropDevices(net, alice)
 const removeAlice: Step = ({ login }, { alice }) => login.accounts.removeIdentity(alice.did)
 const withDevice =
