@@ -1,3 +1,4 @@
+import { existsSync } from 'node:fs'
 import { createRemarkKey } from '@quorl/app-core/domains/identity/device'
 import { didKey } from '@quorl/app-core/lib'
 import { type ServiceNetwork, startServiceNetwork } from '@quorl/dev-network'
@@ -25,6 +26,13 @@ async function restart(program: Program): Promise<Program> {
   await program.stop()
   return startProgram(net, createMachine(program))
 }
+
+it('makes a place for databases only with an account, or those of an earlier version had none', async () => {
+  const desk = await startProgram(net)
+  expect(existsSync(desk.disk.databases)).toBe(false)
+  await desk.enroll(net.phone.createAccount())
+  expect(existsSync(desk.disk.databases)).toBe(true)
+})
 
 it('is signed in by a phone, and stays so', async () => {
   const desk = await startProgram(net)

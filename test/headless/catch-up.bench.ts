@@ -166,7 +166,8 @@ async function createScene(directory: string) {
   const program = await openWindowless({
     services: net.services,
     storage: createDesktopStorage(profile, testEncryption(), 'linux'),
-    driver: createDesktopSqlDriver({ directory: join(profile, 'account-databases') }),
+    createSqlDriver: () =>
+      createDesktopSqlDriver({ directory: join(profile, 'account-databases') }),
     network: { clock: createServerClock(), fetch: store.fetch, createWaku },
   })
   const { messages } = program.core()

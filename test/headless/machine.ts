@@ -117,15 +117,17 @@ export function createMachine(options: MachineOptions = {}) {
     closeAsync: () => read(() => db.closeAsync()),
   })
 
-  const files = createDesktopSqlDriver({ directory: disk.databases })
-  const driver: DesktopSqlDriver = {
-    open: (name) =>
-      read(async () => {
-        const db = await files.open(name)
-        databases.add(db)
-        return living(db)
-      }),
-    remove: (name) => write('rows', () => files.remove(name)),
+  function createSqlDriver(): DesktopSqlDriver {
+    const files = createDesktopSqlDriver({ directory: disk.databases })
+    return {
+      open: (name) =>
+        read(async () => {
+          const db = await files.open(name)
+          databases.add(db)
+          return living(db)
+        }),
+      remove: (name) => write('rows', () => files.remove(name)),
+    }
   }
 
   const network: MachinePorts['network'] = {
@@ -154,7 +156,7 @@ export function createMachine(options: MachineOptions = {}) {
     disk,
     /** Once `kill` is done. */
     killed: killed.promise,
-    ports: { storage, driver, network },
+    ports: { storage, createSqlDriver, network },
 
     /** As when the power fails. The program stays silent from then on, and frees its disk. */
     async kill(): Promise<void> {

@@ -16,7 +16,7 @@ import { createProgram, type ProgramPorts } from '../../src/main/start/program.t
 import type { Ipc, ShellWindow } from '../../src/shell/index.ts'
 
 /** What it runs on: the disk, the clock and the network. */
-export type MachinePorts = Pick<ProgramPorts, 'driver' | 'network' | 'storage'>
+export type MachinePorts = Pick<ProgramPorts, 'createSqlDriver' | 'network' | 'storage'>
 
 export interface DesktopPorts
   extends Partial<
@@ -37,7 +37,7 @@ const NO_IPC: Ipc = { handle() {}, remove() {}, post() {} }
 /** The files of a profile, and the machine's own clock and network. */
 const realMachine = (profile: string): MachinePorts => ({
   storage: createDesktopStorage(profile, testEncryption(), 'linux'),
-  driver: createDesktopSqlDriver({ directory: join(profile, 'account-databases') }),
+  createSqlDriver: () => createDesktopSqlDriver({ directory: join(profile, 'account-databases') }),
   network: { clock: createServerClock(), fetch, createWaku: createDesktopWaku },
 })
 

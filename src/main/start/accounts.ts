@@ -25,8 +25,8 @@ export interface AccountsPorts extends Pick<LoginServicesOptions, 'cleanup'> {
   readonly config: DesktopServices
   readonly network: NetworkPorts
   readonly storage: DesktopStorage
-  /** Opens the accounts' databases. */
-  readonly driver: DesktopSqlDriver
+  /** Opens the accounts' databases, and makes their directory: not before there is an account. */
+  createSqlDriver(): DesktopSqlDriver
   readonly systemLifecycle: SystemEvents
   /** Messages begin to pass once this has settled. Without it, they do at once. */
   readonly firstScreen?: Promise<void>
@@ -38,7 +38,7 @@ export interface AccountsPorts extends Pick<LoginServicesOptions, 'cleanup'> {
 
 /** Signing in, and the data and messages of whichever account has. */
 export function createAccounts(ports: AccountsPorts) {
-  const { storage, driver, systemLifecycle, firstScreen, setBadge } = ports
+  const { storage, createSqlDriver, systemLifecycle, firstScreen, setBadge } = ports
   const { secureStorage } = storage
   const datas = new WeakMap<AppCore, ConversationData>()
   const findData: FindData = (core) => datas.get(core)
@@ -60,6 +60,7 @@ export function createAccounts(ports: AccountsPorts) {
   async function attachConversations(
     ...[core, did, deviceId, transport]: Parameters<AttachConversations>
   ): Promise<() => Promise<void>> {
+    const driver = createSqlDriver()
     const account = { driver, secureStorage, did, deviceId, systemLifecycle }
     const data = createConversationData(core, account)
     const services = login

@@ -67,7 +67,7 @@ export async function openProgram(options: ProgramOptions): Promise<void> {
   const { accounts, identity, windows } = createProgram({
     config: services,
     storage,
-    driver: createDesktopSqlDriver({ directory: databases }),
+    createSqlDriver: () => createDesktopSqlDriver({ directory: databases }),
     network: { clock: createServerClock(), fetch, createWaku: createDesktopWaku },
     ...platform.ports,
     firstScreen: firstScreen.promise,

@@ -7,7 +7,10 @@ import { NO_CLEANUP } from '../lifecycle-ports.ts'
 
 /** Removes an account that has no messages: its device, its data key and its empty database. */
 export const cleanupOn =
-  ({ storage, driver }: MachinePorts, changed: Partial<AccountCleanup> = {}): CleanupFactory =>
+  (
+    { storage, createSqlDriver }: MachinePorts,
+    changed: Partial<AccountCleanup> = {},
+  ): CleanupFactory =>
   (_kv, clearWalletIdentity, clearDevice) => ({
     run: (_did, removal) => removal(),
     assertComplete() {},
@@ -17,7 +20,7 @@ export const cleanupOn =
     hooks: {
       ...NO_CLEANUP,
       ...createAccountDb({
-        driver,
+        driver: createSqlDriver(),
         keyStore: storage.secureStorage,
         accountId: didKey,
         migrate: async () => {},
