@@ -28,7 +28,15 @@ export default defineConfig({
     // Files share a process: what is process-wide comes from factories, so that a test owns its own.
     isolate: false,
     projects: [
-      { extends: true, test: { name: 'node', include: ['**/*.test.ts'], exclude } },
+      {
+        extends: true,
+        test: {
+          name: 'node',
+          include: ['**/*.test.ts'],
+          exclude,
+          setupFiles: ['./test/node-setup.ts'],
+        },
+      },
       {
         extends: true,
         test: {

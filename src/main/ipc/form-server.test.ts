@@ -1,4 +1,4 @@
-import { beforeEach, describe, expect, it, vi } from 'vitest'
+import { beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest'
 import { openTransport } from '../../bridge/clients/transport.ts'
 import { createGroupsClients } from '../../bridge/groups/client.ts'
 import {
@@ -260,6 +260,7 @@ it('lets other features ask the open forms', async () => {
 
 it('runs what its channel has besides', async () => {
   const { owner } = await openOwner()
+  onTestFinished(owner.stop)
   const server = createFormServer({
     owner,
     fallbackCode: 'ERR_GROUP_MEDIA_LOAD',

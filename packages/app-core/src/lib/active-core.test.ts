@@ -1,10 +1,5 @@
 import { afterEach, expect, it, onTestFinished, vi } from 'vitest'
-import type { ActiveCorePorts } from './active-core.ts'
-
-// A copy of its own: in the process's one, the test of a killed program may have left a core.
-const copy = './active-core.ts?copy'
-const { activate, coreConfig, coreLog, deactivate }: typeof import('./active-core.ts') =
-  await import(copy)
+import { type ActiveCorePorts, activate, coreConfig, coreLog, deactivate } from './active-core.ts'
 
 const portsOf = (nameBaseUrl: string, trace = vi.fn()): ActiveCorePorts => ({
   config: {

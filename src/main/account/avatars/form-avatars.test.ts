@@ -1,4 +1,4 @@
-import { expect, it, vi } from 'vitest'
+import { expect, it, onTestFinished, vi } from 'vitest'
 import { DesktopSessionError } from '../../desktop/session-error.ts'
 import { openOwner } from '../../ipc/testing/owner.ts'
 import { createGroupAvatarHost } from './avatar-host.ts'
@@ -6,6 +6,7 @@ import { createFormAvatars } from './form-avatars.ts'
 
 it('uploads nothing for a form that was closed while it waited for its turn', async () => {
   const { owner } = await openOwner()
+  onTestFinished(owner.stop)
   const session = owner.session()
   const upload = vi.fn(async (_core: unknown, _bytes: Uint8Array, ownDid = 'group') => ownDid)
   const { groupAvatars, profileAvatars } = createFormAvatars({

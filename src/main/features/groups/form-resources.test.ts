@@ -1,4 +1,4 @@
-import { expect, it, vi } from 'vitest'
+import { expect, it, onTestFinished, vi } from 'vitest'
 import { createFormAvatars, createGroupAvatarHost } from '../../account/avatars/index.ts'
 import type { GroupCreationPort, GroupInfoData } from '../../account/groups/index.ts'
 import { DesktopSessionError } from '../../desktop/session-error.ts'
@@ -7,6 +7,7 @@ import { groupFormFactories } from './form-resources.ts'
 
 async function openFactories(creation?: GroupCreationPort, info?: GroupInfoData) {
   const { owner } = await openOwner()
+  onTestFinished(owner.stop)
   const host = createGroupAvatarHost({
     pickSquare: async () => null,
     pickOriginal: async () => null,
