@@ -129,8 +129,11 @@ export async function startServiceNetwork(options: NetworkOptions = {}) {
       writeFileSync(join(dir, 'services.json'), JSON.stringify(file, null, 2))
       if (certificate) writeFileSync(join(dir, 'authority.pem'), certificate.authority)
     }
+    const endpoints = [...topology.relays.map(({ rest }) => rest), ...topology.stores]
     return {
       services: file,
+      /** Where it takes requests. */
+      urls: endpoints.map(urlOf),
       /** What clients have to trust in routed mode, as PEM. */
       authority: certificate?.authority,
       state,

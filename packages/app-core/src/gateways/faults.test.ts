@@ -23,7 +23,7 @@ async function deviceOn(options?: NetworkOptions) {
   const time = holdTime()
   const device = signIn(net, accountAt(net, 0))
   const gateways = gatewaysOver(device.store, device.swarm.invalidateSwarmCache)
-  return { ...device, ...gateways, ...watchRequests(), net, time }
+  return { ...device, ...gateways, ...watchRequests(net.urls), net, time }
 }
 
 type Device = Awaited<ReturnType<typeof deviceOn>>

@@ -23,7 +23,7 @@ async function routedNetwork(deviceAheadMs = 0) {
     return { ...device, ...gatewaysOver(device.store, device.swarm.invalidateSwarmCache) }
   }
   const peerIds = net.relays.map(({ peerId }) => peerId)
-  return { ...watchRequests(), net, account, disk, start, peerIds }
+  return { ...watchRequests(net.urls), net, account, disk, start, peerIds }
 }
 
 describe('a device with a wrong clock', { timeout: 60_000 }, () => {

@@ -39,7 +39,7 @@ it.each<[string, Step, object, string, number]>([
   ['a refusal', answer(500, '<html>'), {}, 'ERR_SERVER', 1],
 ])('gives up on %s', async (_, step, options, code, times) => {
   const { base } = await scriptedServer(step)
-  const { basesAskedFor } = watchRequests()
+  const { basesAskedFor } = watchRequests([base])
   await expect(transport().postProto(base, '/v1/x', {}, options)).rejects.toMatchObject({ code })
   expect(basesAskedFor('/v1/x')).toHaveLength(times)
 })
@@ -47,7 +47,7 @@ it.each<[string, Step, object, string, number]>([
 it('stops when the caller does, before the answer and inside it', async () => {
   const { base } = await scriptedServer(stallInBody)
   const { postProto } = transport()
-  const { allBegun } = watchRequests()
+  const { allBegun } = watchRequests([base])
   const caller = new AbortController()
   const call = postProto(base, '/v1/x', {}, { signal: caller.signal })
   await until(allBegun)
