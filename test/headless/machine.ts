@@ -68,6 +68,7 @@ export function createMachine(options: MachineOptions = {}) {
   const { promise: cut, reject: pullPlug } = Promise.withResolvers<never>()
   cut.catch(() => {})
   let isDead = false
+  let hasEnded = false
   const databases = new Set<DesktopDatabase>()
   const wakus: WakuTransport[] = []
 
@@ -133,6 +134,7 @@ export function createMachine(options: MachineOptions = {}) {
   const network: MachinePorts['network'] = {
     clock,
     fetch(input, init) {
+      if (hasEnded) return never
       const { pathname } = new URL(input instanceof Request ? input.url : input)
       const send = () => fetch(input, init)
       return LOOKS.test(pathname) ? read(send) : write(pathname, send)
@@ -157,6 +159,11 @@ export function createMachine(options: MachineOptions = {}) {
     /** Once `kill` is done. */
     killed: killed.promise,
     ports: { storage, createSqlDriver, network },
+
+    /** The program has stopped in order: a process that is gone repeats no request that had failed. */
+    end(): void {
+      hasEnded = true
+    },
 
     /** As when the power fails. The program stays silent from then on, and frees its disk. */
     async kill(): Promise<void> {

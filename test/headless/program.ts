@@ -58,7 +58,8 @@ export async function startProgram(
   }
 
   function stop(): Promise<void> {
-    stopping ??= Promise.race([close(), killed]) // a killed one has timers left to stop
+    // A killed one has timers left to stop.
+    stopping ??= Promise.race([close(), killed]).finally(machine.end)
     return stopping
   }
   onTestFinished(stop)
