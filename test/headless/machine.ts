@@ -27,7 +27,7 @@ export interface MachineOptions {
   /** What an earlier run has left. */
   readonly disk?: Disk
   readonly life?: Life
-  /** One that is off, or that the test moves: see `createClock`. */
+  /** One that the test moves: see `createClock`. */
   readonly clock?: ServerClock
   /** How long it waits for a relay. */
   readonly timeoutMs?: number
@@ -41,8 +41,8 @@ const LOOKS =
   /\/(account-ik|batch-get|check|devices|get|list|messages|prekey-bundle|relay-stat|relays|resolve|search|swarm-lookup)$/
 
 /** Tells the time as the test wants it, and nothing corrects that. */
-export function createClock(aheadMs = 0) {
-  let ahead = aheadMs
+export function createClock() {
+  let ahead = 0
   return {
     ...createServerClock(),
     serverTimeNow: (): number => Date.now() + ahead,

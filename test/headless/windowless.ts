@@ -30,8 +30,6 @@ export interface DesktopPorts
   readonly window?: ShellWindow
 }
 
-export type Windowless = Awaited<ReturnType<typeof openWindowless>>
-
 const NO_IPC: Ipc = { handle() {}, remove() {}, post() {} }
 
 /** The files of a profile, and the machine's own clock and network. */

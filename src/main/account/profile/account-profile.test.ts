@@ -35,16 +35,7 @@ async function signedIn(machine = createMachine()) {
   const program = await startProgram(net, machine)
   await program.enroll(bob)
   await program.enroll(alice)
-  const { login, identity } = program
-
-  async function switchToBob() {
-    const { switchIdentity } = login.accounts
-    await identity.transition({
-      select: async () => ((await switchIdentity(bob.did)) === 'ok' ? bob.did : null),
-    })
-    return profileOf(program)
-  }
-  return { program, alice, bob, profile: profileOf(program), switchToBob }
+  return { program, alice, bob, profile: profileOf(program) }
 }
 
 /** A disk on which profiles can be neither read nor written, until `mend` is called. */
@@ -129,13 +120,14 @@ it('saves what is set while an earlier change is still on its way', async () => 
 
 it('gives nothing of an account to the next one', async () => {
   const { machine, hold } = slowNames()
-  const { alice, bob, profile, switchToBob } = await signedIn(machine)
+  const { program, alice, bob, profile } = await signedIn(machine)
   await profile.setNickname('Ann')
   await eventually(() => expect(published(alice).nickname).toBe('Ann'))
 
   const answer = hold()
   const refused = expect(profile.setUsername('annette')).rejects.toThrow('ERR_STALE_SESSION')
-  const next = await switchToBob()
+  await program.switchTo(bob)
+  const next = profileOf(program)
   answer()
   await refused
   expect(published(bob)).toEqual({ usernames: [] })

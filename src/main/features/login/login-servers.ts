@@ -40,7 +40,7 @@ export interface LoginPorts {
   removalPending(): boolean
 }
 
-export const createPairLoginServer = ({ pairLogin, externalLogin, removalPending }: LoginPorts) =>
+const createPairLoginServer = ({ pairLogin, externalLogin, removalPending }: LoginPorts) =>
   createSubscriptionServer({
     parse(raw) {
       if (removalPending()) throw new DesktopSessionError('ERR_PAIR_ALREADY_AUTHENTICATED')
@@ -71,7 +71,7 @@ export const createPairLoginServer = ({ pairLogin, externalLogin, removalPending
   })
 
 /** The window hears of every change from the start, without having asked. */
-export function createExternalLoginServer(
+function createExternalLoginServer(
   flow: ExternalLoginFlow,
   { owner, pairLogin, removalPending }: LoginPorts,
   post: (change: unknown) => void,
