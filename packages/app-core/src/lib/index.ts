@@ -44,7 +44,11 @@ export {
   hlcSendLocal,
   MAX_OFFSET_MS,
 } from './hlc.ts'
-export { identityFieldLength } from './identity-field.ts'
+export {
+  identityFieldLength,
+  limitIdentityField,
+  limitIdentityFieldEdit,
+} from './identity-field.ts'
 export { asHex, asList, asNumber, asRecord, asText, type JsonRecord, parseJson } from './json.ts'
 export { decodeJwtClaims, decodeJwtPayload, type JwtClaims } from './jwt.ts'
 export { createKeyedQueue } from './keyed-queue.ts'

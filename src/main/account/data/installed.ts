@@ -1,6 +1,7 @@
 import type { PrefSync } from '@quorl/app-core/domains/conversation'
 import type { ConvPref } from '@quorl/app-core/gateways'
 import type { DesktopDatabase } from '@quorl/persistence/database'
+import type { ContactDirectory } from '../contacts/index.ts'
 import type { DesktopMyProfile } from '../profile/index.ts'
 
 /** What a chat needs of the network. */
@@ -44,6 +45,7 @@ export interface InstalledServices {
   readonly transfers: AccountTransfers
   readonly display: AvatarDisplay
   readonly myProfile: DesktopMyProfile
+  readonly contacts: ContactDirectory
   /** The way of the conversations' preferences to the account's other devices. */
   loadPrefSync(): Promise<PrefSync>
   applyGroupNotePrefs(ownerDid: string, prefs: readonly ConvPref[]): Promise<void>
