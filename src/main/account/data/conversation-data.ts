@@ -172,12 +172,16 @@ export function createConversationData(core: AppCore, options: ConversationDataO
     /** For the parts: something that a list or a chat may show has changed. */
     noteChange: listeners.emit,
 
+    /** Tells of what is neither in the timeline nor kept with a conversation, as the connection. */
+    subscribeStatus: listeners.add,
+
     /** Tells of every change that a list or a chat may show. */
     subscribe(listener: () => void): () => void {
       const releases = [
         listeners.add(listener),
         state.subscribe(listener),
         prefs.subscribeConvPrefs(listener),
+        installed.display?.subscribe(listener) ?? (() => {}),
       ]
       return () => {
         for (const release of releases) release()

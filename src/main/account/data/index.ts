@@ -10,8 +10,9 @@ export { conversationName } from './conversation-name.ts'
 export { dataOf, type FindData } from './find-data.ts'
 export type {
   AccountTransfers,
-  AvatarDisplay,
   ChatActions,
+  ConversationDisplay,
   InstalledServices,
+  PeerPresenceView,
 } from './installed.ts'
 export { oncePerTurn } from './once-per-turn.ts'

@@ -1,5 +1,6 @@
-import type { PrefSync } from '@quorl/app-core/domains/conversation'
-import type { ConvPref } from '@quorl/app-core/gateways'
+import type { PeerCard, PrefSync } from '@quorl/app-core/domains/conversation'
+import type { Conversation } from '@quorl/app-core/domains/message'
+import type { CoarseSeen, ConvPref } from '@quorl/app-core/gateways'
 import type { DesktopDatabase } from '@quorl/persistence/database'
 import type { ContactDirectory } from '../contacts/index.ts'
 import type { DesktopMyProfile } from '../profile/index.ts'
@@ -28,22 +29,59 @@ export interface AccountTransfers {
   interrupt(): Promise<void>
 }
 
-/** The avatars that the account has stored. */
-export interface AvatarDisplay {
+/** How people and groups look to the account. Nothing in it waits for the network. */
+export interface ConversationDisplay {
   reset(): void
-  /** Comes before the timeline is shown, and waits for no network. */
+  /** Comes before the timeline is shown. */
   load(ownerDid: string, db: DesktopDatabase): Promise<void>
-  /** Of the account itself, for the page. */
-  accountAvatarUrl(): string | undefined
   /** Tells when a name or a picture may have changed, the account's own too. */
   subscribe(listener: () => void): () => void
+
+  /** What stands above the conversation and in the list. */
+  project(conversation: Conversation): { readonly name: string; readonly avatarUrl?: string }
+  /** What the user calls them, else what they call themselves, else the fallback: a short DID. */
+  peerName(did: string, fallback?: string): string
+  /** Addresses for the page. Everybody has a picture once the account is loaded; a group may not. */
+  peerAvatarUrl(did: string): string | undefined
+  groupAvatarUrl(groupId: string): string | undefined
+  accountAvatarUrl(): string | undefined
+
+  /** How a peer presents themselves, if that was fetched by now. */
+  peerCard(did: string): PeerCard | undefined
+  /** Both fetch what is older than half a minute. Whoever subscribes hears of what is new. */
+  warmPeerCards(dids: readonly string[]): void
+  refreshPeer(did: string): void
+
+  /** Pictures are fetched and kept for what somebody looks at: each gives what ends the look. */
+  watchThreadAvatars(conversationId: string): () => void
+  /** All contacts that are not blocked. */
+  watchForwardContacts(): () => void
+  /** By DID, with the reference of a picture where one is known. */
+  watchPeerAvatars(peers: ReadonlyMap<string, string | undefined>): () => void
+  /** What is known of groups has changed. */
+  refreshGroupAvatars(): void
+
+  /** The file of the picture that is displayed now, or its reference if the program brings it. */
+  resource(kind: 'user' | 'group', id: string, ref: string): string | null
+}
+
+/** When peers were last there, as far as they let the account see it. Always ask by canonical DIDs. */
+export interface PeerPresenceView {
+  /** The last answer, however old. */
+  presenceSnapshot(
+    did: string,
+  ): { readonly coarse: CoarseSeen; readonly visible: boolean } | undefined
+  /** Asks about those whose answer is old. Tells how many these were. */
+  loadPresenceMany(dids: readonly string[]): Promise<number>
+  subscribeVersion(listener: () => void): () => void
 }
 
 /** What parts of the account add to its data, a line for each. Until then it is not there. */
 export interface InstalledServices {
   readonly actions: ChatActions
   readonly transfers: AccountTransfers
-  readonly display: AvatarDisplay
+  readonly display: ConversationDisplay
+  readonly presence: PeerPresenceView
   readonly myProfile: DesktopMyProfile
   readonly contacts: ContactDirectory
   /** The way of the conversations' preferences to the account's other devices. */

@@ -3,7 +3,7 @@ import { beforeAll, expect, it, vi } from 'vitest'
 import { DEADLINE } from '../../../../test/headless/desk.ts'
 import { createMachine } from '../../../../test/headless/machine.ts'
 import { type Program, startProgram } from '../../../../test/headless/program.ts'
-import { dataOf } from '../data/index.ts'
+import { type ConversationDisplay, dataOf } from '../data/index.ts'
 
 const PUT = '/v1/profile/put'
 const eventually = (check: () => void) => vi.waitFor(check, DEADLINE)
@@ -143,17 +143,15 @@ it('shows the picture that is displayed, and tells when another is', async () =>
   const account = alice.did.slice(7)
   const listeners = new Set<() => void>()
   let displayed = ''
-  accountData(program).install({
-    display: {
-      reset() {},
-      async load() {},
-      accountAvatarUrl: () => `quorl-avatar://${account}/user/${account}/${displayed}`,
-      subscribe(listener) {
-        listeners.add(listener)
-        return () => listeners.delete(listener)
-      },
+  const display: Partial<ConversationDisplay> = {
+    reset() {},
+    accountAvatarUrl: () => `quorl-avatar://${account}/user/${account}/${displayed}`,
+    subscribe(listener) {
+      listeners.add(listener)
+      return () => listeners.delete(listener)
     },
-  })
+  }
+  accountData(program).install({ display: display as ConversationDisplay })
   const shown: (string | undefined)[] = []
   const release = profile.subscribe(() => shown.push(profile.read().avatarUrl))
   for (displayed of ['builtin%3Aanimals-01', 'avatar%2F0a']) {

@@ -5,7 +5,7 @@ import { createSerialQueue, didKey, personName, shortDid } from '@quorl/app-core
 import type { MyProfileView } from '../../../bridge/profile/index.ts'
 import { DesktopSessionError } from '../../desktop/session-error.ts'
 import { builtinAvatarUrl } from '../avatars/index.ts'
-import type { AvatarDisplay } from '../data/index.ts'
+import type { ConversationDisplay } from '../data/index.ts'
 import { ownerOf } from './owner-of.ts'
 
 /** One for each time that the account is loaded: work that outlives it finds another in its place. */
@@ -20,7 +20,7 @@ export function createDesktopMyProfile(
   accountDid: string,
   deps: MyProfilePorts,
   identityContext: Pick<IdentityContext, 'auth' | 'subscribeAuth'>,
-  display: () => Pick<AvatarDisplay, 'accountAvatarUrl' | 'subscribe'> | undefined,
+  display: () => Pick<ConversationDisplay, 'accountAvatarUrl' | 'subscribe'> | undefined,
 ) {
   const account = didKey(accountDid)
   const profile = createMyProfile(deps)
