@@ -11,6 +11,7 @@ export interface ContactDirectory {
   readonly contacts: Pick<
     ContactsStore,
     | 'addContact'
+    | 'contactsLoadedFor'
     | 'displayContactName'
     | 'getContact'
     | 'getContacts'
