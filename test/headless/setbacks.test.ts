@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import { asList, asRecord, bytesToB64 } from '@quorl/app-core/lib'
-import type { ServiceNetwork } from '@quorl/dev-network'
+import type { RequestAction, ServiceNetwork } from '@quorl/dev-network'
 import { expect, it, onTestFinished } from 'vitest'
 import {
   aliceAndBob,
@@ -194,13 +194,16 @@ it('goes on without a device that was revoked', async () => {
   await arrive(laptop, alice, ['for both'])
 })
 
-it('opens and confirms nothing until it knows who is blocked', async () => {
+it.each<[string, RequestAction]>([
+  ['a failure', { status: 500, code: 'ERR_SERVER' }],
+  ["the page of a hotel's network", { body: '<html>' }],
+])('opens and confirms nothing until it knows who is blocked, after %s', async (_, action) => {
   const { net, alice, bob } = await aliceAndBob()
   alice.write(bob.did, 'before')
   await areAll(alice, bob, 'delivered', ['before'])
   await bob.stop()
   alice.write(bob.did, 'while away')
-  const fault = net.faults.on({ path: '/v1/blocks/list' }, { status: 500, code: 'ERR_SERVER' })
+  const fault = net.faults.on({ path: '/v1/blocks/list' }, action)
   const back = await boot(net, createMachine({ disk: bob.disk }))
   alice.write(bob.did, 'live')
   await eventually(async () => expect(await alice.waiting()).toBe(0))

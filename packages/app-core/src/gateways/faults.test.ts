@@ -138,7 +138,7 @@ const FAULTS: [name: string, Call, Fault, ends: string, afterMs: number, request
   ['a failing store', write, status(503), 'ERR_SERVER, version none', 0, 1],
   ['a busy store', write, status(429), 'ERR_RATE_LIMITED, version none', 0, 1],
   ['a refusal in HTML', write, html(400), 'ERR_BAD_REQUEST, version none', 0, 1],
-  ['an answer in HTML, which counts as an empty one', read, html(200), 'done', 0, 1],
+  ['an answer in HTML', read, html(200), 'ERR_SERVER', 0, 1],
   ['a silent store', write, always('silent'), 'ERR_TIMEOUT, version none', 20_000, 1],
   ['a store that stalls', write, always('stall'), 'ERR_TIMEOUT, version none', 20_000, 1],
   ['a cut before applying', write, once('cut'), 'done, version 5', 200, 2],
@@ -160,7 +160,7 @@ const FAULTS: [name: string, Call, Fault, ends: string, afterMs: number, request
 
   ['a failing name service', presign, status(500), 'ERR_SERVER', 0, 1],
   ['a busy name service', presign, status(429), 'ERR_RATE_LIMITED', 0, 1],
-  ['a name service that answers in HTML', presign, html(200), 'ERR_PRESIGN', 0, 1],
+  ['a name service that answers in HTML', presign, html(200), 'ERR_SERVER', 0, 1],
   ['a cut at the name service', presign, once('cut'), 'ERR_NETWORK', 0, 1],
   ['a name service that stalls', presign, always('stall'), 'ERR_TIMEOUT', 12_000, 1],
 

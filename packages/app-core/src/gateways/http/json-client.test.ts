@@ -40,15 +40,13 @@ it('takes a text in place of an error record as the message of a POST alone', as
   await expect(httpGetJson(base, '/x')).rejects.toThrow('HTTP 400')
 })
 
-it('gives nothing for an answer that is no JSON', async () => {
-  const { base } = await scriptedServer(answer(200), answer(200, '<html>'), answer(200, { a: 1 }))
-  const { httpGetJson } = clientWith()
-  const answers = [
-    await httpGetJson(base, ''),
-    await httpGetJson(base, ''),
-    await httpGetJson(base, ''),
-  ]
-  expect(answers).toEqual([undefined, undefined, { a: 1 }])
+it('tells no answer from one that the service did not write', async () => {
+  const { base } = await scriptedServer(answer(200), answer(200, '<html>'))
+  const { httpGetJson, httpPostJson } = clientWith()
+  expect(await httpGetJson(base, '')).toBe(undefined)
+  const strange = { name: 'ServiceError', code: 'ERR_SERVER' }
+  await expect(httpGetJson(base, '')).rejects.toMatchObject(strange)
+  await expect(httpPostJson(base, '', {})).rejects.toMatchObject(strange)
 })
 
 it.each([

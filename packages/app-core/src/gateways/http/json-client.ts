@@ -1,6 +1,6 @@
 import { asRecord, asText, coreTranslate, type JsonRecord, parseJson } from '../../lib/index.ts'
 import type { Exchange } from './exchange.ts'
-import { codeOfStatus, ServiceError } from './service-error.ts'
+import { codeOfStatus, ServiceError, strangeAnswer } from './service-error.ts'
 
 const DEFAULT_TIMEOUT = 12_000
 
@@ -35,7 +35,7 @@ interface Timing {
 
 export type JsonClient = ReturnType<typeof createJsonClient>
 
-/** For the services that speak plain JSON. An answer without a body, or with another, is absent. */
+/** For the services that speak plain JSON. An answer without a body is absent. */
 export function createJsonClient(exchange: Exchange) {
   let netMs = 0
 
@@ -48,7 +48,9 @@ export function createJsonClient(exchange: Exchange) {
     const sentAt = Date.now()
     try {
       const { ok, status, text } = await exchange(url, init, { timeoutMs, timeoutText })
-      return { ok, status, body: parseJson(text) }
+      const body = parseJson(text)
+      if (ok && text !== '' && body === undefined) throw strangeAnswer(status)
+      return { ok, status, body }
     } finally {
       addNetMs(Date.now() - sentAt)
     }

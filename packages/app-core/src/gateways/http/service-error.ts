@@ -16,6 +16,10 @@ export class ServiceError extends Error {
   }
 }
 
+/** For a success that is no JSON. The service wrote none of it: a hotel's network did, or the like. */
+export const strangeAnswer = (status: number): ServiceError =>
+  new ServiceError('ERR_SERVER', 'the answer is no JSON', status)
+
 /** What a refusal means whose body names no code. */
 export function codeOfStatus(status: number): string {
   if (status === 429) return 'ERR_RATE_LIMITED'

@@ -37,6 +37,7 @@ it.each<[string, Step, object, string, number]>([
   ['silence', silence, { timeoutMs: 50 }, 'ERR_TIMEOUT', 1],
   ['a body that stalls', stallInBody, { timeoutMs: 50 }, 'ERR_TIMEOUT', 1],
   ['a refusal', answer(500, '<html>'), {}, 'ERR_SERVER', 1],
+  ["the page of a hotel's network", answer(200, '<html>'), {}, 'ERR_SERVER', 1],
 ])('gives up on %s', async (_, step, options, code, times) => {
   const { base } = await scriptedServer(step)
   const { basesAskedFor } = watchRequests([base])
@@ -56,10 +57,9 @@ it('stops when the caller does, before the answer and inside it', async () => {
   await expect(postProto(base, '/v1/x', {}, { signal: caller.signal })).rejects.toThrow('请求超时')
 })
 
-it('reads an answer without a record as an empty one', async () => {
-  const { base } = await scriptedServer(answer(200), answer(200, '<html>'))
-  const { postProto } = transport()
-  expect([await postProto(base, '/v1/x', {}), await postProto(base, '/v1/x', {})]).toEqual([{}, {}])
+it('reads an answer without a body as an empty record', async () => {
+  const { base } = await scriptedServer(answer(200))
+  expect(await transport().postProto(base, '/v1/x', {})).toEqual({})
 })
 
 it('tells the observer each code, and logs nothing else of a refusal', async () => {

@@ -1,5 +1,11 @@
 import { asRecord, asText, type JsonRecord, messageOf, parseJson, sleep } from '../../lib/index.ts'
-import { codeOfStatus, type Exchange, JSON_HEADERS, ServiceError } from '../http/index.ts'
+import {
+  codeOfStatus,
+  type Exchange,
+  JSON_HEADERS,
+  ServiceError,
+  strangeAnswer,
+} from '../http/index.ts'
 import type { CallEvent, CallWatch } from './call-watch.ts'
 import { createLookupProbe } from './lookup-probe.ts'
 import { type PaymentDiagnostic, watchPayment } from './payment-trace.ts'
@@ -86,6 +92,8 @@ export function createStoreTransport(exchange: Exchange) {
       const { ok, status, text } = answer
       const parsed = text === '' ? {} : parseJson(text)
       tell({ step: 'read', status, reply: parsed })
+      // Taken for an empty record, it would say that nobody is blocked and no device is listed.
+      if (ok && parsed === undefined) throw strangeAnswer(status)
       const reply = asRecord(parsed)
       if (ok) return reply
 
