@@ -191,6 +191,17 @@ describe('a conversation', () => {
     await expectTold(alice, upTo(3))
   })
 
+  it('is not read by an own text, however far its clock ran ahead', async () => {
+    const first = await heldChat()
+    const ahead = START + 8 * 3_600_000
+    const device = 'aa'.repeat(16)
+    first.appendSyncedSent(first.bob, { ...fromBob(1, 'hi', ahead, device), seq: 1 })
+    const alice = await restart(first)
+    alice.markRead(alice.convId)
+    alice.appendIncomingMessage(alice.bob, fromBob(1))
+    expect(alice.conversation()?.unread).toBe(1)
+  })
+
   it('that is not there leaves none that is looked at', async () => {
     const { setActiveConversation, appendIncomingMessage, ...alice } = await unread()
     setActiveConversation(alice.convId)
@@ -330,6 +341,21 @@ describe('above the loaded rows', () => {
     const shown = [ids.length, ids.indexOf(late.id), alice.conversation()?.unread]
     expect(shown).toEqual([71, place, 71])
   })
+
+  it.each(['read', 'own'])(
+    'a text that is %s shows that comes while its page is on the way',
+    async (kind) => {
+      const alice = await buried()
+      const late = fromPhone(9, START + 30)
+      alice.markRead(alice.convId)
+      const page = alice.loadOlderMessages(alice.convId)
+      if (kind === 'own') alice.appendSyncedSent(alice.bob, { ...late, seq: 9 })
+      else alice.appendIncomingMessage(alice.bob, late)
+      await page
+      const ids = (await allRows(alice)).map(({ id }) => id)
+      expect([ids.length, ids.indexOf(late.id)]).toEqual([71, 30])
+    },
+  )
 
   it('a row is raised by the receipts that confirm it', async () => {
     const seqs: number[] = []

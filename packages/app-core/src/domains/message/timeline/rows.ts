@@ -108,19 +108,26 @@ export function withRow(conversation: Conversation, row: ChatMessage): Conversat
   return { ...conversation, unreadAbove: [...unreadAbove.filter(({ id }) => id !== row.id), row] }
 }
 
+/** `arrived`: what was stored while the page was on its way, and may not be in it. */
 export function withOlderPage(
   conversation: Conversation,
   page: { readonly messages: Rows; readonly hasMore: boolean },
+  arrived: Rows = [],
 ): Conversation {
   const older = page.messages.filter(({ id }) => !rowOf(conversation, id))
   const messages = [...older, ...conversation.messages]
   const paged = { ...conversation, messages, hasMore: page.hasMore }
-  if (!conversation.unreadAbove) return paged
-  const unloaded = conversation.unreadAbove.filter(({ id }) => !rowOf(paged, id))
-  const unreadAbove = unloaded.filter((row) => isAbove(paged, row))
-  // These came after the page was read, and no later page would bring them.
-  const missed = unloaded.filter((row) => !isAbove(paged, row))
-  return missed.reduce(withOwnRow, { ...paged, unreadAbove })
+  const unreadAbove = conversation.unreadAbove?.filter(
+    (row) => isAbove(paged, row) && !rowOf(paged, row.id),
+  )
+  // No later page would bring these.
+  const missed = [...(conversation.unreadAbove ?? []), ...arrived].filter(
+    (row) => !isAbove(paged, row),
+  )
+  return missed.reduce((whole, row) => (rowOf(whole, row.id) ? whole : withOwnRow(whole, row)), {
+    ...paged,
+    unreadAbove,
+  })
 }
 
 /** The place of a local row at this reading of the clock, but in any case below the other row. */

@@ -1,4 +1,4 @@
-import { messageOf, singleFlight } from '../../../lib/index.ts'
+import { cmpMessage, messageOf, singleFlight } from '../../../lib/index.ts'
 import type { ChatMessage, Conversation, RowChange, RowSelection } from './message.ts'
 import type { MessageState } from './message-state.ts'
 import { suffixedRowId } from './privacy-rows.ts'
@@ -65,6 +65,8 @@ export function createMessageStorage<Db>(state: MessageState, ports: MessageStor
   const writes = new WeakMap<Conversation, object>()
   /** The ids of those that it has at all: a row cannot be written before its conversation. */
   const stored = new Set<string>()
+  /** What is written above the loaded rows of a conversation while an older page is on its way. */
+  const arriving = new Map<string, ChatMessage[]>()
   const background = createWrites(logWriteFailure)
   let notReadyLoggedAt = Number.NEGATIVE_INFINITY
   let generation = 0
@@ -136,6 +138,7 @@ export function createMessageStorage<Db>(state: MessageState, ports: MessageStor
   }
 
   function persistMsg(convId: string, row: ChatMessage): void {
+    arriving.get(convId)?.push(row)
     writeIn(convId, `row ${row.id}`, async (db) => {
       if (!stored.has(convId)) persistConvNow(convId)
       const isWritten = await ports.upsertMessage(db, convId, row)
@@ -260,12 +263,17 @@ export function createMessageStorage<Db>(state: MessageState, ports: MessageStor
       const db = ports.getAccountDb()
       if (!before?.hasMore || !oldest || !db) return
       const current = generation
+      const written: ChatMessage[] = []
+      arriving.set(convId, written)
       try {
         const page = await ports.daoLoadOlder(db, convId, oldest)
         if (current !== generation) return
-        state.replace(convId, (conversation) => withOlderPage(conversation, page))
+        const arrived = written.filter((row) => cmpMessage(row, oldest) < 0)
+        state.replace(convId, (conversation) => withOlderPage(conversation, page, arrived))
       } catch (error) {
         console.warn('[chat] 加载更早失败:', messageOf(error))
+      } finally {
+        arriving.delete(convId)
       }
     }),
   }

@@ -16,9 +16,12 @@ export function unreadCountOf(rows: readonly ChatMessage[], watermark: number): 
   return count
 }
 
-/** Up to here everything has been read once the conversation was looked at. */
+/**
+ * Up to here everything has been read once the conversation was looked at. Own rows say nothing: the
+ * clock that one was written under may have been hours ahead.
+ */
 export const watermarkFor = (rows: readonly ChatMessage[], fallback = 0): number =>
-  rows.reduce((latest, { ts }) => Math.max(latest, ts), fallback)
+  rows.reduce((latest, { fromMe, ts }) => (fromMe ? latest : Math.max(latest, ts)), fallback)
 
 /** Undefined where no row could be unread. */
 export function watermarkForMarkUnread(rows: readonly ChatMessage[]): number | undefined {
