@@ -129,24 +129,20 @@ it('does without a one-time prekey when the store has none left', async () => {
   await tell(bob, alice)
 })
 
-it.each([
-  ['larger', 1],
-  ['smaller, whose own session wins at first', 2],
-])('gets over a one-time prekey that is used up, for a writer who is the %s', async (_, rounds) => {
-  const pass = movable(performance)
-  const { net, alice, bob } = await aliceAndBob()
-  const [smaller, larger] = alice.did < bob.did ? [alice, bob] : [bob, alice]
-  const [writer, reader] = rounds === 1 ? [larger, smaller] : [smaller, larger]
-  const fault = offerOneTimePrekey(net, { pub: bytesToB64(new Uint8Array(32).fill(9)) })
+it.each(['smaller', 'larger'])(
+  'loses only the first two texts to a one-time prekey that is used up, of whose DID is the %s',
+  async (which) => {
+    const { net, alice, bob } = await aliceAndBob()
+    const [smaller, larger] = alice.did < bob.did ? [alice, bob] : [bob, alice]
+    const [writer, reader] = which === 'smaller' ? [smaller, larger] : [larger, smaller]
+    const fault = offerOneTimePrekey(net, { pub: bytesToB64(new Uint8Array(32).fill(9)) })
 
-  for (let round = 1; round <= rounds; round++) {
-    await writeInVain(net, writer, reader, 1 + round)
-    pass(30_000)
-  }
-  expect(fault.hits).toBe(1)
-  await tell(writer, reader)
-  await tell(reader, writer)
-})
+    await writeInVain(net, writer, reader, 2)
+    expect(fault.hits).toBe(1)
+    await tell(writer, reader)
+    await tell(reader, writer)
+  },
+)
 
 it.each([31 * 60_000, -31 * 60_000, 8 * 3_600_000, -8 * 3_600_000])(
   'does not mind a clock that is set by %i ms, before any answer corrects it',

@@ -10,6 +10,7 @@ import {
   x3dhRespond,
 } from '@quorl/crypto-app-sdk'
 import { bytesToHex } from '../../../../lib/index.ts'
+import { MSG_TYPE } from '../../../../lib/proto/index.ts'
 import type { ArchivedSession } from '../session/index.ts'
 import {
   drHeaderForDevice,
@@ -110,14 +111,17 @@ function likeliestFirst({ archived }: PeerDevice, header: RatchetHeader | null) 
 }
 
 /**
- * Both sides may start at the same moment: then the smaller one's session stays. But a peer that
- * starts anew after that has no use for it.
+ * A receipt never opens a session of its own accord. Where one does, the peer has given up what this
+ * device sealed for it.
  */
+const startsAnew = ({ messageType }: ParsedMessage, header: RatchetHeader | null): boolean =>
+  messageType === MSG_TYPE.DELIVERED && header?.n === 0
+
+/** Both sides may start at the same moment: then the smaller one's session stays. */
 function keepsOwnSession(device: PeerDevice, { selfDidHex, selfDevKeys }: DecryptorDeps): boolean {
-  const { awaitsAnswer, archived, generation, accountHex, deviceHex } = device
+  const { awaitsAnswer, accountHex, deviceHex } = device
   const isSmaller = `${selfDidHex}|${selfDevKeys.deviceId}` < `${accountHex}|${deviceHex}`
-  const isFirst = !archived.some(({ id, gen }) => id && gen === generation)
-  return awaitsAnswer && isSmaller && isFirst
+  return awaitsAnswer && isSmaller
 }
 
 /** Tries the sessions with the sending device, and changes them as the message asks for. */
@@ -181,7 +185,8 @@ export function openMessage(
   // What it wrote while it belonged to the account is shown, but nothing is ever sealed for it.
   if (origin === 'departed') return opened('a device that has left: no session kept')
 
-  if (session && (!isNewer || keepsOwnSession(device, deps))) {
+  const isCrossing = !startsAnew(message, header) && keepsOwnSession(device, deps)
+  if (session && (!isNewer || isCrossing)) {
     const entry = { id, gen: device.generation, at: now, s: answered.session }
     device.archived = [entry, ...device.archived]
     device.changed.add('archive')

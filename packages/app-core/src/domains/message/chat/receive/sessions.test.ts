@@ -1,4 +1,4 @@
-import { beforeEach, expect, it, onTestFinished, vi } from 'vitest'
+import { beforeEach, expect, it, vi } from 'vitest'
 import { decodeMessage, MSG_TYPE } from '../../../../lib/proto/index.ts'
 import { start } from './testing/installation.ts'
 import { aliceAndBob, quiet } from './testing/scenes.ts'
@@ -33,18 +33,13 @@ it('has one session when both start at the same moment', async () => {
   await expectToTalk(scene)
 })
 
-it('gives up its own session when the peer starts anew a second time', async () => {
-  vi.useFakeTimers({ toFake: ['performance'] })
-  onTestFinished(() => void vi.useRealTimers())
+it('gives up its own session at once when the peer starts anew', async () => {
   const scene = await aliceAndBob()
   const { world, bob, a, bobsDisk } = scene
   // What Alice opens her session with is gone, so Bob can never answer it.
   const b = await start(world, { ...bobsDisk, session: { ...bobsDisk.session, opks: [] } })
-  for (const handshakes of [1, 2]) {
-    for (const text of ['1', '2']) await b.hear(await a.send(bob, text))
-    await vi.waitFor(() => expect(b.published).toHaveLength(handshakes))
-    await a.hear(b.published[handshakes - 1])
-    vi.advanceTimersByTime(30_000)
-  }
+  for (const text of ['1', '2']) await b.hear(await a.send(bob, text))
+  await vi.waitFor(() => expect(b.published).toHaveLength(1))
+  await a.hear(b.published[0])
   await expectToTalk({ ...scene, b })
 })
