@@ -111,8 +111,21 @@ describe('a text', () => {
     await alice.kill()
 
     alice.clock.now += 1000
+    const { lines, queue, deviceId } = await restart(alice)
+    await eventually(async () => expect(await queue()).toEqual([]))
+    expect(lines()).toEqual([[`${deviceId}:${seq}`, 'hello', 'sent']])
+  })
+
+  it('stays on the disk that had no room for its acknowledgement', async () => {
+    const alice = await heldChat()
+    alice.sendMessage(alice.convId, 'hello')
+    const { seq, ack } = await alice.attempt(0)
+    await fillDisk(alice.data, 'message')
+    ack()
+    await eventually(async () => expect(alice.lines()[0][2]).toBe('sent'))
+
+    alice.clock.now += 1000
     const { attempt, lines, queue, deviceId } = await restart(alice)
-    expect(lines()).toHaveLength(2)
     const again = await attempt(0)
     expect(again).toMatchObject({ text: 'hello', seq })
     again.ack()

@@ -173,6 +173,23 @@ export function createChatDao(ports: ChatDaoPorts) {
       return changes > 0
     },
 
+    /** Writes the message in place of the row under its earlier id. False as in `upsertMessage`. */
+    renameMessage: (
+      db: DesktopDatabase,
+      convId: string,
+      earlierId: string,
+      message: ChatMessage,
+    ): Promise<boolean> =>
+      dbWrite(async () => {
+        let isWritten = false
+        await db.withTransactionAsync(async () => {
+          const { changes } = await upsert(db, MESSAGE, messageColumns(convId, message, ports))
+          isWritten = changes > 0
+          if (isWritten) await db.runAsync('DELETE FROM message WHERE id = ?', earlierId)
+        })
+        return isWritten
+      }, convId),
+
     /** Answers the ids of those that changed. */
     changeMessages: (
       db: DesktopDatabase,

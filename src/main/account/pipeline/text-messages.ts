@@ -76,6 +76,7 @@ export function createTextMessages(
   const { senders, work, contacts, privacy, noteReceiptState } = ports
   const { chats, messages, prefs } = data
   const { persistMsg: writeMessage, persistDelMsg: deleteMessage, changeStoredRows } = messages
+  const { persistRenamed: renameMessage } = messages
   const owner = () => state.ownerDid ?? ''
   const isPrivacyKnown = () => privacy.privacyPrefsLoadedFor(owner())
 
@@ -92,6 +93,7 @@ export function createTextMessages(
 
   const delivery = {
     writeMessage,
+    renameMessage,
     deleteMessage,
     sender: () => (isPrivacyKnown() ? senders.text : null),
     groupSender: ports.groupSender,

@@ -93,7 +93,7 @@ export function createTextOutbox(state: MessageState, data: OutboxData, ports: T
   const outbox: TextOutbox = {
     enqueue: (...text) => queue.enqueue(...text),
     turnOf: (...text) => queue.turnOf(...text),
-    done: (rowId) => queue.done(rowId),
+    done: (...text) => queue.done(...text),
     async rememberSeq(rowId, seq) {
       await queue.rememberSeq(rowId, seq)
       resends.noteNumber(rowId, seq, deviceId)

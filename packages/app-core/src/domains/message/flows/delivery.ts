@@ -31,13 +31,16 @@ export interface TextOutbox {
   enqueue(convId: string, rowId: string, text: string): void
   /** Completes when the conversation's earlier texts have left, and fails while they cannot. */
   turnOf(convId: string, rowId: string): Promise<void> | undefined
-  done(rowId: string): void
+  /** The text stays queued until it is written, but holds up no other any more. */
+  done(rowId: string, written?: Promise<void>): void
   rememberSeq(rowId: string, seq: number): Promise<void>
   fail(convId: string, rowId: string, reason: string): Promise<void>
 }
 
 export interface DeliveryPorts {
   writeMessage(convId: string, row: ChatMessage): void
+  /** Completes when the row is stored in place of the one under its earlier id. */
+  renameMessage(convId: string, earlierId: string, row: ChatMessage): Promise<void>
   deleteMessage(rowId: string): void
   /** Nothing while the engine or the privacy preferences are not ready. */
   sender(): TextSender | null | undefined
@@ -89,9 +92,14 @@ interface Delivery {
 /** The row as it is now, if it is there; or why nothing was sent. */
 export type DeliveryOutcome = { readonly sent?: ChatMessage } | { readonly failure: unknown }
 
+interface Confirmation {
+  readonly sent?: ChatMessage
+  readonly written?: Promise<void>
+}
+
 /** Hands a text to the engine, and brings row and outbox up to date with what comes of it. */
 export function createDelivery(state: MessageState, ports: DeliveryPorts) {
-  const { outbox, writeMessage, deleteMessage } = ports
+  const { outbox, writeMessage, renameMessage } = ports
 
   function keepAboveAnswers(convId: string, rowId: string, leftAt: HlcValue): void {
     const conversation = conversationOf(state, convId)
@@ -100,13 +108,13 @@ export function createDelivery(state: MessageState, ports: DeliveryPorts) {
     if (row) writeMessage(convId, row)
   }
 
-  /** Nothing where the row was deleted meanwhile, or the account's own copy came first. */
-  function confirm({ conversation, rowId, text }: Delivery, ack: SendAck): ChatMessage | undefined {
+  /** Nothing is sent where the row was deleted meanwhile, or the account's own copy came first. */
+  function confirm({ conversation, rowId, text }: Delivery, ack: SendAck): Confirmation {
     const convId = conversation.id
     const current = conversationOf(state, convId)
     const id = confirmedConversationRowId(ack, current ?? conversation, text)
     const row = rowOf(current, rowId)
-    if (!current || !row) return
+    if (!current || !row) return {}
     const holder = id === rowId ? undefined : rowOf(current, id)
     const isCopy = holder !== undefined && !holder.undecryptable
     // A receipt may have been faster than the acknowledgement.
@@ -120,12 +128,11 @@ export function createDelivery(state: MessageState, ports: DeliveryPorts) {
         other === row ? [sent] : other === holder ? [] : [other],
       )
       state.replace(convId, (latest) => ({ ...latest, messages }))
-      // Written first: a program that ends in between has the message twice, not never.
-      writeMessage(convId, sent)
     }
-    if (id !== rowId) deleteMessage(rowId)
+    const written = id === rowId ? undefined : renameMessage(convId, rowId, isCopy ? holder : sent)
+    if (!written) writeMessage(convId, sent)
     state.persistConversation(convId)
-    return isCopy ? undefined : sent
+    return { sent: isCopy ? undefined : sent, written }
   }
 
   async function fail({ conversation, rowId }: Delivery, reason: string): Promise<void> {
@@ -159,9 +166,9 @@ export function createDelivery(state: MessageState, ports: DeliveryPorts) {
         rememberSeq: (seq) => outbox.rememberSeq(id, seq),
         noteClock: (hlc) => keepAboveAnswers(conversation.id, id, hlc),
       })
-      const sent = confirm(delivery, ack)
+      const { sent, written } = confirm(delivery, ack)
       coreLog().trace('tx.ok', { id, ref: `${ack.deviceHex}:${ack.seq}`, ms: ms(), ...trace })
-      outbox.done(id)
+      outbox.done(id, written)
       return { sent }
     } catch (failure) {
       const reason = failureReason(failure)

@@ -124,10 +124,10 @@ export function withOlderPage(
   const missed = [...(conversation.unreadAbove ?? []), ...arrived].filter(
     (row) => !isAbove(paged, row),
   )
-  return missed.reduce((whole, row) => (rowOf(whole, row.id) ? whole : withOwnRow(whole, row)), {
-    ...paged,
-    unreadAbove,
-  })
+  return missed.reduce<Conversation>(
+    (whole, row) => (rowOf(whole, row.id) ? whole : withOwnRow(whole, row)),
+    { ...paged, unreadAbove },
+  )
 }
 
 /** The place of a local row at this reading of the clock, but in any case below the other row. */

@@ -16,6 +16,8 @@ export interface MessageStoragePorts<Db> {
   upsertConversation(db: Db, conversation: Conversation, now: number): Promise<void>
   /** False where a message of another origin holds the row's id. */
   upsertMessage(db: Db, convId: string, row: ChatMessage): Promise<boolean>
+  /** Both at once: the row comes, and the one under its earlier id goes. False as above. */
+  renameMessage(db: Db, convId: string, earlierId: string, row: ChatMessage): Promise<boolean>
   deleteMessage(db: Db, rowId: string): Promise<void>
   /** Reads, changes and writes in one step. Answers the ids of the rows that changed. */
   changeMessages(db: Db, convId: string, which: RowSelection, change: RowChange): Promise<string[]>
@@ -190,6 +192,33 @@ export function createMessageStorage<Db>(state: MessageState, ports: MessageStor
     hasConversationWrite: (conversation: Conversation): boolean => writes.has(conversation),
 
     persistConv: (convId: string): void => state.persistConversation(convId),
+
+    /**
+     * Writes a row that had another id. Completes when the database has it, however long the disk is
+     * full, and never fails.
+     */
+    persistRenamed(convId: string, earlierId: string, row: ChatMessage): Promise<void> {
+      const { promise, resolve } = Promise.withResolvers<void>()
+      const db = persistable()
+      if (!db) resolve()
+      else {
+        background.start(`row ${earlierId}`, async () => {
+          const conversation = conversationOf(state, convId)
+          if (conversation && ports.getAccountDb() === db) {
+            if (!stored.has(convId)) persistConvNow(convId)
+            // It may have changed since, and that may be written already.
+            const latest = rowOf(conversation, row.id)
+            if (!latest) await ports.deleteMessage(db, earlierId)
+            else if (!(await ports.renameMessage(db, convId, earlierId, latest))) {
+              await writeUnderOwnId(db, convId, latest)
+              await ports.deleteMessage(db, earlierId)
+            }
+          }
+          resolve()
+        })
+      }
+      return promise
+    },
 
     /** For rows that are not loaded: receipts, edits and reactions concern them too. */
     changeStoredRows(convId: string, which: RowSelection, change: RowChange): void {

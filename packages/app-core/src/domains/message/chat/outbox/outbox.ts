@@ -239,10 +239,23 @@ export function createOutbox<Db, Message extends OutboxMessage>({
       if (db) await Promise.all([inFlight.get(msgId)?.stored, store.rememberSeq(db, msgId, seq)])
     },
 
-    done(msgId: string): void {
+    /**
+     * The text has left, or is not to leave. Until its message is written it stays queued: what is on
+     * the disk would otherwise look as if it had never been sent.
+     */
+    done(msgId: string, written?: Promise<void>): void {
       wakeups.cancel(msgId)
-      remove(store.current(), msgId).catch(logFailure)
-      end(msgId)
+      const forget = () => {
+        remove(store.current(), msgId).catch(logFailure)
+        end(msgId)
+      }
+      if (written === undefined) {
+        forget()
+        return
+      }
+      queued.delete(msgId)
+      inFlight.get(msgId)?.end.resolve(undefined)
+      void written.then(forget)
     },
 
     /** The texts that waited for the group's key can go now. */

@@ -21,6 +21,7 @@ export function deliveryBy(sender: TextSender) {
   const ports = {
     outbox,
     writeMessage() {},
+    renameMessage: async () => {},
     deleteMessage() {},
     sender: () => sender,
     groupSender: () => null,
