@@ -1,53 +1,153 @@
-import { createContactService, createContactsStore } from '@quorl/app-core/domains/conversation'
+import {
+  createContactService,
+  createContactsStore,
+  createContactsSync,
+  createPeerPresence,
+  createPrefSync,
+} from '@quorl/app-core/domains/conversation'
 import { createPrivacyPreferences } from '@quorl/app-core/domains/identity/settings'
-import { createBlockGateway, createPrivacyGateway } from '@quorl/app-core/gateways'
-import { createContactDao } from '@quorl/persistence/dao'
+import {
+  createBlockGateway,
+  createConvPrefGateway,
+  createNameGateway,
+  createPresenceGateway,
+  createPrivacyGateway,
+  createProfileGateway,
+  createRelationGateway,
+} from '@quorl/app-core/gateways'
+import { didKey } from '@quorl/app-core/lib'
+import { createContactDao, createConvPrefDao } from '@quorl/persistence/dao'
+import { AccountSyncScope } from '@quorl/protocol-ts'
 import { DesktopSessionError } from '../../desktop/session-error.ts'
 import type { AccountPart, PartPorts } from '../pipeline/index.ts'
 import { createAdmission } from './admission.ts'
-
-const unavailable = async (): Promise<never> => {
-  throw new DesktopSessionError('ERR_CAPABILITY_UNAVAILABLE')
-}
+import type { ContactDirectory } from './contact-directory.ts'
 
 export type AccountContacts = ReturnType<typeof createAccountContacts>
 
 /** The first part of every account: the others ask it whom to trust. */
-export function createAccountContacts({ data, services }: Pick<PartPorts, 'data' | 'services'>) {
-  const { store } = services.services
-  const { database } = data
+export function createAccountContacts({
+  data,
+  services,
+  texts,
+  runtime,
+}: Pick<PartPorts, 'data' | 'services' | 'texts' | 'runtime'>) {
+  const { store, json, clock } = services.services
+  const { accountDid, database } = data
   const { serverTimeNow } = store
+  const { loadRemarkPdk } = services
   const privacy = createPrivacyPreferences(createPrivacyGateway(store))
-  const service = createContactService(createBlockGateway(store))
+  const service = createContactService({
+    ...createNameGateway({
+      ...clock,
+      ...json,
+      baseUrl: services.config.nameBaseUrl,
+      loadDeviceSession: services.device.loadDeviceSession,
+    }),
+    ...createProfileGateway(store),
+    ...createRelationGateway(store),
+    ...createBlockGateway(store),
+    resolveStoreForDid: store.resolveStoreForDid,
+    loadRemarkPdk,
+  })
+
+  let hasFailed = false
   const rows = createContactDao({ dbWrite: database.dbWrite, serverTimeNow })
+  /** The store of contacts only logs a failed read and goes on empty. */
+  const noted =
+    <Args extends unknown[], T>(read: (...args: Args) => Promise<T>) =>
+    async (...args: Args): Promise<T> => {
+      try {
+        return await read(...args)
+      } catch (error) {
+        hasFailed = true
+        throw error
+      }
+    }
   const contacts = createContactsStore({
-    repository: { ...database, ...rows },
-    service: {
-      ...service,
-      fetchPeerCard: unavailable,
-      fetchPeerCardsMany: unavailable,
-      searchIdentity: unavailable,
-      pushAddContact: unavailable,
-      pushRemark: unavailable,
-      pushDelete: unavailable,
+    repository: {
+      ...database,
+      ...rows,
+      openAccountDb: noted(database.openAccountDb),
+      listContacts: noted(rows.listContacts),
     },
+    service,
     serverTimeNow,
   })
 
-  return {
-    ...createAdmission({ data, contacts, privacy }),
+  let loading: Promise<void> | undefined
+  /** Names and pictures need them before there is a network. */
+  function loadContacts(): Promise<void> {
+    if (!loading || hasFailed) {
+      hasFailed = false
+      loading = contacts.loadContactsForDid(accountDid)
+    }
+    return loading
+  }
+  void loadContacts()
+
+  const sync = createContactsSync({ ...contacts, ...service, loadRemarkPdk })
+  const { contactDids, restore, refreshAfterContactChange, ...steps } = createAdmission({
+    data,
     contacts,
+    sync,
+    privacy,
+    loadContacts,
+    runtime,
+    refreshAccountConvPrefs: (did) => texts().refreshAccountConvPrefs(did),
+  })
+
+  const prefSync = createPrefSync({
+    ...createConvPrefGateway(store),
+    repository: { ...database, ...createConvPrefDao(database.dbWrite) },
+    notifyMuteCommitted: (did) =>
+      runtime().sendAccountSyncNotice(did, AccountSyncScope.ACCOUNT_SYNC_SCOPE_CONV_PREFS),
+    serverTimeNow,
+  })
+
+  const presence = createPeerPresence({ ...createPresenceGateway(store), ...store })
+  presence.setPresenceViewer(didKey(accountDid))
+
+  const dismissalKey = (conversationId: string) =>
+    `stranger-banner.${didKey(accountDid)}.${conversationId}`
+  const directory: ContactDirectory = {
+    contacts,
+    restore,
+    localFailed: () => hasFailed || data.loadError !== undefined,
+    async localReady() {
+      await data.ready
+      await loadContacts()
+      if (directory.localFailed() || !contacts.contactsLoadedFor(accountDid)) {
+        throw new DesktopSessionError('ERR_CONTACTS_LOAD')
+      }
+    },
+    blockReady: () =>
+      contacts.contactsLoadedFor(accountDid) && contacts.isBlockListReadyForAccount(accountDid),
+    isBannerDismissed: async (conversationId) =>
+      (await services.kv.get(dismissalKey(conversationId))) === true,
+    async dismissBanner(conversationId) {
+      await services.kv.set(dismissalKey(conversationId), true)
+      data.noteChange()
+    },
+  }
+  data.install({ contacts: directory, presence, loadPrefSync: async () => prefSync })
+
+  return {
+    ...steps,
+    async close(): Promise<void> {
+      contacts.clearContactsInMemory()
+      await loading // it may open the database
+    },
+    contacts,
+    service,
     privacy,
     timeline: { contacts, privacy },
     engine: {
-      contactDids: () =>
-        contacts
-          .getContacts()
-          .filter(({ state }) => state !== 'blocked')
-          .map(({ did }) => did),
+      contactDids,
       async refreshBlocksFromStore(did: string) {
         await contacts.refreshBlocksFromStore(did)
       },
+      refreshAfterContactChange,
       setBlockChangedNotifier: service.setBlockChangedNotifier,
       setContactsChangedNotifier: service.setContactsChangedNotifier,
     },

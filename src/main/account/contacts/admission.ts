@@ -1,36 +1,95 @@
-import type { ContactsStore } from '@quorl/app-core/domains/conversation'
+import type { ContactsStore, ContactsSync } from '@quorl/app-core/domains/conversation'
 import type { PrivacyPreferences } from '@quorl/app-core/domains/identity/settings'
+import type { RelayService } from '@quorl/app-core/domains/message/chat/runtime'
+import { didKey, messageOf, sleep } from '@quorl/app-core/lib'
 import { DesktopSessionError } from '../../desktop/session-error.ts'
 import type { ConversationData } from '../data/index.ts'
 
+const RETRY_MS = 3000
+
 export interface AdmissionPorts {
   readonly data: Pick<ConversationData, 'accountDid' | 'noteNetStep'>
-  readonly contacts: Pick<
-    ContactsStore,
-    'clearContactsInMemory' | 'contactsLoadedFor' | 'loadContactsForDid' | 'waitForFreshBlocks'
+  readonly contacts: Pick<ContactsStore, 'contactsLoadedFor' | 'getContacts' | 'waitForFreshBlocks'>
+  readonly sync: Pick<ContactsSync, 'refreshAfterContactChange'>
+  readonly privacy: Pick<
+    PrivacyPreferences,
+    'getPrivacyPrefsSnapshot' | 'hydratePrivacyPrefs' | 'privacyPrefsLoadedFor'
   >
-  readonly privacy: Pick<PrivacyPreferences, 'hydratePrivacyPrefs' | 'privacyPrefsLoadedFor'>
+  loadContacts(): Promise<void>
+  refreshAccountConvPrefs(did: string): Promise<void>
+  runtime(): Pick<RelayService, 'pullPeerNow' | 'setBlockListGate'>
 }
 
 /** Lets the account's messages wait until it is known whose it takes. */
-export function createAdmission({ data, contacts, privacy }: AdmissionPorts) {
+export function createAdmission(ports: AdmissionPorts) {
+  const { data, contacts, sync, privacy, loadContacts, runtime } = ports
   const { accountDid, noteNetStep } = data
+  let lastGate = 0
+
+  const contactDids = (): string[] =>
+    contacts
+      .getContacts()
+      .filter(({ state }) => state !== 'blocked')
+      .map(({ did }) => did)
+
+  const takesContactsOnly = (): boolean =>
+    privacy.getPrivacyPrefsSnapshot().whoCanMsg === 'contacts'
+
+  /** Brings the contacts in line with the store, and fetches what the new ones have written. */
+  async function restore(): Promise<void> {
+    const before = new Set(contactDids().map(didKey))
+    await sync.refreshAfterContactChange(accountDid)
+    // The store names only those of whom it does not know that they are contacts.
+    for (const did of contactDids()) if (!before.has(didKey(did))) void runtime().pullPeerNow(did)
+  }
+
+  /** What comes from a contact whom this device does not know yet would be refused for good. */
+  async function restoreInTheEnd(): Promise<void> {
+    const gate = ++lastGate
+    for (;;) {
+      try {
+        return await restore()
+      } catch (error) {
+        if (!contacts.contactsLoadedFor(accountDid)) throw error
+        console.warn('[contacts] restore failed, messages wait:', messageOf(error))
+      }
+      await sleep(RETRY_MS)
+      if (gate !== lastGate) return // whoever waits does so for the later one now
+    }
+  }
 
   return {
+    contactDids,
+    restore,
+
     async load(): Promise<void> {
       noteNetStep('blocks', 'pending')
-      const isLoaded = contacts.contactsLoadedFor(accountDid)
-      await Promise.all([
-        isLoaded || contacts.loadContactsForDid(accountDid),
-        privacy.hydratePrivacyPrefs(accountDid),
-      ])
+      await Promise.all([loadContacts(), privacy.hydratePrivacyPrefs(accountDid)])
       if (privacy.privacyPrefsLoadedFor(accountDid)) return
       noteNetStep('blocks', 'fail')
       throw new DesktopSessionError('ERR_MESSAGE_PRIVACY_NOT_READY')
     },
 
-    admit: () => contacts.waitForFreshBlocks(accountDid, () => noteNetStep('blocks', 'ok')),
+    async admit(): Promise<void> {
+      await contacts.waitForFreshBlocks(accountDid)
+      if (takesContactsOnly()) await restoreInTheEnd()
+      noteNetStep('blocks', 'ok')
+    },
 
-    close: contacts.clearContactsInMemory,
+    async readmit(): Promise<void> {
+      if (takesContactsOnly()) await restoreInTheEnd()
+    },
+
+    /** What changed while this device was away, or before it heard of changes. */
+    async catchUp(): Promise<void> {
+      await Promise.all([restore(), ports.refreshAccountConvPrefs(accountDid)])
+    },
+
+    /** Another device of the account has changed them. */
+    async refreshAfterContactChange(): Promise<void> {
+      // The next message may be the new contact's.
+      if (takesContactsOnly()) runtime().setBlockListGate(accountDid, restoreInTheEnd())
+      else await restore()
+    },
   }
 }

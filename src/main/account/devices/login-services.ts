@@ -110,6 +110,7 @@ export function createLoginServices(options: LoginServicesOptions) {
     device,
     accounts,
     directory: relays.directory,
+    loadRemarkPdk: remarkKey.loadRemarkPdk,
     prewarmRelays: relays.prewarmRelays,
     installTagB64: installation.installTagB64,
     signOut,

@@ -1,5 +1,6 @@
 import type { AppState } from '@quorl/app-core/api'
 import type { RealtimeTransport } from '@quorl/app-core/domains/message/chat/runtime'
+import { DEFAULT_PRIVACY_PREFS } from '@quorl/app-core/gateways'
 import { createListeners } from '@quorl/app-core/lib'
 import type { SystemLifecycleEvent } from '@quorl/platform-desktop/lifecycle'
 import type { WakuTransport } from '@quorl/platform-desktop/waku'
@@ -71,13 +72,17 @@ function started({ isHeld = false, firstScreen = Promise.resolve(), parts = [] }
     privacy: {
       hydratePrivacyPrefs: () => privacy.promise,
       privacyPrefsLoadedFor: () => world.hasPrivacy,
+      getPrivacyPrefsSnapshot: () => DEFAULT_PRIVACY_PREFS,
     },
     contacts: {
       contactsLoadedFor: () => true,
-      loadContactsForDid: async () => {},
+      getContacts: () => [],
       waitForFreshBlocks: async () => [],
-      clearContactsInMemory: forgetContacts,
     },
+    sync: { refreshAfterContactChange: async () => {} },
+    loadContacts: async () => {},
+    refreshAccountConvPrefs: async () => {},
+    runtime: () => ({ ...runtime, pullPeerNow: async () => {} }),
   })
   const pipeline = createPipelineLifecycle({
     core,
@@ -87,7 +92,7 @@ function started({ isHeld = false, firstScreen = Promise.resolve(), parts = [] }
     transport,
     firstScreen,
     data,
-    parts: [contacts, ...parts],
+    parts: [{ ...contacts, close: forgetContacts }, ...parts],
     swarm: { swarmLookup: () => Promise.reject(new Error('not asked here')) },
     systemLifecycle: { onEvent: events.add },
   })

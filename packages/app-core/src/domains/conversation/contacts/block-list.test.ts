@@ -1,7 +1,5 @@
 import { beforeEach, describe, expect, it, vi } from 'vitest'
-import type { BlockGateway } from '../../../gateways/index.ts'
 import { createBlockList } from './block-list.ts'
-import { createContactService } from './service.ts'
 
 const ALICE = 'did:vq:a1'
 const BOB = 'did:vq:b0'
@@ -16,7 +14,7 @@ beforeEach(() => {
 function blockList(pullBlocks: () => Promise<string[]>) {
   const account = { did: ALICE as string | null }
   const reconcile = vi.fn()
-  const pushBlock = vi.fn(async () => ({ ok: true }))
+  const pushBlock = vi.fn(async () => ({ ok: true }) as const)
   const list = createBlockList({
     ownerDid: () => account.did,
     contactsReady: async () => {},
@@ -85,41 +83,12 @@ describe('what the user blocks', () => {
 
   it('and unblocks at once reaches the store in this order', async () => {
     const { push, pushBlock } = blockList(async () => [])
-    const { promise, resolve } = Promise.withResolvers<{ ok: boolean }>()
+    const { promise, resolve } = Promise.withResolvers<{ ok: true }>()
     pushBlock.mockReturnValueOnce(promise)
     push(EVE, true)
     push(EVE, false)
     expect(pushBlock.mock.calls).toEqual([[EVE, true, ALICE]])
     resolve({ ok: true })
     await vi.waitFor(() => expect(pushBlock).toHaveBeenLastCalledWith(EVE, false, ALICE))
-  })
-})
-
-describe('the store’s list', () => {
-  const serviceOver = (listBlocks: BlockGateway['listBlocks']) => {
-    const putBlock = async () => ({ createdAt: 1 })
-    const removeBlock = async () => ({ ok: true }) as const
-    return createContactService({ putBlock, removeBlock, listBlocks })
-  }
-  const page = (blockedDid: string, nextCursor: string) => ({
-    entries: [{ blockedDid, createdAt: 1 }],
-    nextCursor,
-  })
-
-  it('is read to its end, or not at all', async () => {
-    const pages: Record<string, string> = { '': '1', '1': '2', '2': '' }
-    const { pullBlocks } = serviceOver(async (at = '') => page(`did:${at}`, pages[at]))
-    expect(await pullBlocks()).toEqual(['did:', 'did:1', 'did:2'])
-    pages['2'] = '1'
-    await expect(pullBlocks()).rejects.toThrow('重复游标')
-    await expect(serviceOver(async (at) => page('', `${at}1`)).pullBlocks()).rejects.toThrow('上限')
-  })
-
-  it('is announced to the account’s other devices when it changes', async () => {
-    const { pushBlock, setBlockChangedNotifier } = serviceOver(async () => page('', ''))
-    const notifier = vi.fn(() => Promise.reject(new Error('offline')))
-    setBlockChangedNotifier(notifier)
-    expect(await pushBlock(EVE, true, ALICE)).toEqual({ ok: true })
-    expect(notifier.mock.calls).toEqual([[ALICE]])
   })
 })

@@ -1,21 +1,19 @@
 import { describe, expect, it, onTestFinished, vi } from 'vitest'
 import { ALICE, BOB } from '../../message/testing/account.ts'
 import { temporaryInstallation } from '../../message/testing/temporary.ts'
-import { createContactsStore } from './contacts-store.ts'
-import type { ContactService } from './service.ts'
+import { type ContactsPorts, createContactsStore } from './contacts-store.ts'
+
+type Service = ContactsPorts<unknown>['service']
 
 const EVE = 'did:vq:e0e00000000000000000000000000000'
 
 const ok = { ok: true } as const
 
 /** Alice's contacts, and a store that takes everything. */
-async function contactsOf(
-  installation = temporaryInstallation(),
-  more: Partial<ContactService> = {},
-) {
+async function contactsOf(installation = temporaryInstallation(), more: Partial<Service> = {}) {
   const { accounts, contactRows, clock, stop } = installation.start()
   const blocks = new Set<string>()
-  const service: ContactService = {
+  const service: Service = {
     fetchPeerCard: async () => ({}),
     fetchPeerCardsMany: async () => new Map(),
     searchIdentity: async () => [],
@@ -39,14 +37,14 @@ async function contactsOf(
 
 it('keeps who was blocked, and whom they were before', async () => {
   const { contacts, stop, installation } = await contactsOf()
-  contacts.addContact(BOB, ' Bobby ')
+  await contacts.addContact(BOB, ' Bobby ')
   contacts.blockPeer(BOB)
   contacts.blockPeer(EVE)
   await stop()
 
   const next = await contactsOf(installation)
   expect([BOB, EVE].map(next.contacts.isBlocked)).toEqual([true, true])
-  expect(next.contacts.addContact(EVE.slice('did:vq:'.length))).toBe(EVE)
+  expect(await next.contacts.addContact(EVE.slice('did:vq:'.length))).toBe(EVE)
   expect(next.contacts.isBlocked(EVE)).toBe(true)
   next.contacts.unblockPeer(BOB)
   next.contacts.unblockPeer(EVE)
@@ -61,7 +59,7 @@ describe('a remark', () => {
   it('holds once the store has it, unless a later one has come in', async () => {
     const { promise, resolve } = Promise.withResolvers<{ ok: true; updatedAt: number }>()
     const { contacts, clock } = await contactsOf(undefined, { pushRemark: () => promise })
-    contacts.addContact(BOB)
+    await contacts.addContact(BOB)
     const written = contacts.setContactRemark(BOB, 'mine')
     expect(contacts.getContact(BOB)?.remark).toBeUndefined()
     await expect(contacts.setContactRemark(BOB, 'again')).rejects.toMatchObject({
@@ -79,7 +77,7 @@ describe('a remark', () => {
     ['is for nobody', 'x', EVE, 'ERR_CONTACT_NOT_FOUND'],
   ])('fails when it %s', async (_, remark, did, message) => {
     const { contacts } = await contactsOf()
-    contacts.addContact(BOB, '备'.repeat(24))
+    await contacts.addContact(BOB, '备'.repeat(24))
     await expect(contacts.setContactRemark(did, remark)).rejects.toThrow(message)
   })
 })
@@ -88,8 +86,8 @@ it('asks for the names of all contacts at once, and not all the time', async () 
   const fetchPeerCardsMany = vi.fn(async () => new Map([[BOB.slice(7), { nickname: 'Bobby' }]]))
   const { contacts, clock } = await contactsOf(undefined, { fetchPeerCardsMany })
   clock.now = Date.now()
-  contacts.addContact(BOB)
-  contacts.addContact(EVE)
+  await contacts.addContact(BOB)
+  await contacts.addContact(EVE)
   await contacts.hydrateContactIdentities()
   await contacts.hydrateContactIdentities()
   expect(fetchPeerCardsMany.mock.calls).toEqual([[[EVE, BOB]]])
@@ -101,7 +99,7 @@ it('asks for the names of all contacts at once, and not all the time', async () 
 
 it('answers for the open account before its contacts are loaded', async () => {
   const { contacts } = await contactsOf()
-  contacts.addContact(BOB)
+  await contacts.addContact(BOB)
   const loaded = contacts.loadContactsForDid(ALICE)
   expect(contacts.findLoadedContact(ALICE, BOB)).toBeUndefined()
   expect(await contacts.findContactByDid(ALICE, BOB.toUpperCase())).toMatchObject({ did: BOB })

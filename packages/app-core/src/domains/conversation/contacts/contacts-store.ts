@@ -7,7 +7,7 @@ import {
   type RemoteContact,
   sorted,
 } from './contact.ts'
-import { checkedRemark, createContactWrites } from './contact-writes.ts'
+import { createContactWrites } from './contact-writes.ts'
 import { createIdentities } from './identities.ts'
 import {
   blockedFrom,
@@ -30,14 +30,22 @@ export interface ContactsPorts<Db> {
     upsertContact(db: Db, contact: Contact): Promise<void>
     deleteContact(db: Db, did: string): Promise<void>
   }
-  service: ContactService
+  service: Pick<
+    ContactService,
+    | 'fetchPeerCard'
+    | 'fetchPeerCardsMany'
+    | 'pullBlocks'
+    | 'pushAddContact'
+    | 'pushBlock'
+    | 'pushDelete'
+    | 'pushRemark'
+    | 'searchIdentity'
+  >
   serverTimeNow(): number
 }
 
 const logFailure = (what: string) => (error: unknown) =>
   console.warn(`[contacts] ${what}:`, messageOf(error))
-
-const logPushFailure = logFailure('关系边回写失败')
 
 export type ContactsStore = ReturnType<typeof createContactsStore>
 
@@ -46,14 +54,24 @@ export function createContactsStore<Db>(ports: ContactsPorts<Db>) {
   const { repository, service, serverTimeNow } = ports
   const listeners = createListeners<[]>(logFailure('listener failed'))
   let contacts: readonly Contact[] = []
+  /** Of this very list: chats ask for contacts at each of their changes. */
+  let byHex: ReadonlyMap<string, Contact> | undefined
   let ownerDid: string | null = null
   let loading = false
   let isRead = false
   /** Another one for each load and after each account: work that outlives them compares it. */
   let ready: Promise<void> = Promise.resolve()
 
-  const getContact = (did: string): Contact | undefined =>
-    contacts.find((contact) => didKey(contact.did) === didKey(did))
+  function show(next: readonly Contact[]): void {
+    contacts = next
+    byHex = undefined
+  }
+
+  function getContact(did: string): Contact | undefined {
+    byHex ??= contactIndex(contacts)
+    return byHex.get(didKey(did))
+  }
+
   const contactsReady = () => ready
   const contactsLoadedFor = (did: string): boolean =>
     !loading && ownerDid !== null && didKey(ownerDid) === didKey(did)
@@ -64,7 +82,7 @@ export function createContactsStore<Db>(ports: ContactsPorts<Db>) {
   function apply({ contacts: next, written, dropped }: Merged): void {
     const isSame = next.length === contacts.length && next.every((each, i) => each === contacts[i])
     if (isSame) return
-    contacts = next
+    show(next)
     listeners.emit()
     const db = database()
     if (db === null) return
@@ -119,7 +137,7 @@ export function createContactsStore<Db>(ports: ContactsPorts<Db>) {
     try {
       const stored = await repository.listContacts(await repository.openAccountDb(did))
       if (!isCurrent()) return
-      contacts = stored
+      show(stored)
       isRead = true
     } catch (error) {
       logFailure('加载失败')(error)
@@ -131,7 +149,7 @@ export function createContactsStore<Db>(ports: ContactsPorts<Db>) {
 
   function enter(did: string | null, load: Promise<void>): void {
     ready = load
-    contacts = []
+    show([])
     ownerDid = did
     loading = did !== null
     isRead = false
@@ -182,18 +200,6 @@ export function createContactsStore<Db>(ports: ContactsPorts<Db>) {
       const isOpen = repository.accountDbDidHex() === didKey(accountDid)
       const db = isOpen ? repository.getAccountDb() : null
       return db && repository.getContactByDid(db, `did:vq:${didHex(did)}`)
-    },
-
-    /** Whoever is blocked stays so. Gives the DID in the form that the contact has. */
-    addContact(written: string, remarkWritten?: string, addedAt = serverTimeNow()): string {
-      const did = normalizeDid(written)
-      const remark = checkedRemark(remarkWritten)
-      const known = getContact(did)
-      if (known && (!remark || remark === known.remark)) return did
-      put(known ? { ...known, remark } : { did, remark, state: 'single', addedAt })
-      const push = known ? service.pushRemark : service.pushAddContact
-      if (ownerDid !== null) push(ownerDid, did, remark).catch(logPushFailure)
-      return did
     },
 
     blockPeer(written: string): void {

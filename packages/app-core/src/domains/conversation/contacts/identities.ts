@@ -19,7 +19,10 @@ export function createIdentities(ports: IdentityPorts) {
   /** When each was asked for last, by the DID's hex. */
   const refreshedAt = new Map<string, number>()
 
-  /** The fields of cards, by the DIDs' hex, in the contacts that they belong to. */
+  /**
+   * Cards, by the DIDs' hex, for the contacts that they belong to. Many are taken at once: each call
+   * makes a new list, and wakes whoever looks at it.
+   */
   function takeCards(cards: ReadonlyMap<string, PeerCard>): void {
     const written: Contact[] = []
     const contacts = getContacts().map((contact) => {
@@ -33,6 +36,7 @@ export function createIdentities(ports: IdentityPorts) {
   }
 
   return {
+    takeCards,
     resetIdRefreshMarks: (): void => refreshedAt.clear(),
 
     updateContactIdentity: (did: string, card: PeerCard): void =>

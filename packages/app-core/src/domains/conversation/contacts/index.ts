@@ -8,5 +8,21 @@ export {
   sorted,
 } from './contact.ts'
 export { type ContactsPorts, type ContactsStore, createContactsStore } from './contacts-store.ts'
+export {
+  type ContactsSync,
+  type ContactsSyncPorts,
+  createContactsSync,
+} from './contacts-sync.ts'
 export { cmpByLastSeen, type SeenSubject, sortByLastSeen } from './last-seen.ts'
-export { type ChangeNotifier, type ContactService, createContactService } from './service.ts'
+export {
+  createPeerPresence,
+  type PeerPresence,
+  type PeerPresencePorts,
+  PRESENCE_POLL_MS,
+} from './presence.ts'
+export {
+  type ChangeNotifier,
+  type ContactService,
+  type ContactServicePorts,
+  createContactService,
+} from './service.ts'

@@ -7,14 +7,18 @@ import {
   type MessageState,
   withUnread,
 } from '../../message/index.ts'
-import { type ConvPrefsStore, sessionIdOf } from '../preferences/index.ts'
+import {
+  type ConversationPreference,
+  type ConvPrefsStore,
+  sessionIdOf,
+} from '../preferences/index.ts'
 import { createLegacyMigration, type PreferenceStartPorts } from './preference-start.ts'
 import { createRemoval, type RemovalPorts } from './removal.ts'
 
 export interface ConversationTimelinePorts<Db>
   extends RemovalPorts<Db>,
     PreferenceStartPorts,
-    Pick<ConvPrefsStore, 'reviveConversation' | 'syncConvPrefs'> {
+    Pick<ConvPrefsStore, 'reviveConversation' | 'subscribeRemotePrefs' | 'syncConvPrefs'> {
   /** Whether the database has this very value, or is about to. */
   hasConversationWrite(conversation: Conversation): boolean
   setConversationMutedRow(db: Db, convId: string, muted: boolean): Promise<void>
@@ -41,7 +45,16 @@ export function createConversationTimeline<Db>(
 
   function open(conversation: Pick<Conversation, 'did' | 'kind' | 'groupId' | 'name'>): string {
     const id = state.nextLocalId('c')
-    const opened = { ...conversation, id, unread: 0, messages: [], hasMore: false }
+    const sessionId = sessionIdOf(conversation, state.ownerDid)
+    const opened = {
+      ...conversation,
+      id,
+      unread: 0,
+      // Another device may have read what only comes now.
+      lastReadTs: (sessionId && ports.getPref(sessionId).readWatermark) || undefined,
+      messages: [],
+      hasMore: false,
+    }
     state.conversations = [opened, ...state.conversations]
     state.emit()
     state.persistConversation(id)
@@ -54,26 +67,33 @@ export function createConversationTimeline<Db>(
   }
 
   /** Another device of the account has read further; never less. */
-  function applyRemoteWatermark(sessionId: string, watermark: number): void {
-    const conversation = state.conversations.find(
-      (each) => sessionIdOf(each, state.ownerDid) === sessionId,
-    )
-    if (!conversation || watermark <= (conversation.lastReadTs ?? 0)) return
-    state.replace(conversation.id, (latest) => withUnread({ ...latest, lastReadTs: watermark }))
-    state.persistConversation(conversation.id)
+  function applyRemoteWatermarks(
+    prefs: readonly Pick<ConversationPreference, 'sessionId' | 'readWatermark'>[],
+  ): void {
+    const watermarks = new Map(prefs.map((pref) => [pref.sessionId, pref.readWatermark]))
+    state.beginMergeBatch()
+    try {
+      for (const { id, lastReadTs = 0, ...conversation } of state.conversations) {
+        const watermark = watermarks.get(sessionIdOf(conversation, state.ownerDid) ?? '') ?? 0
+        if (watermark > lastReadTs) {
+          state.replace(id, (latest) => withUnread({ ...latest, lastReadTs: watermark }))
+          state.persistConversation(id)
+        }
+      }
+    } finally {
+      state.endMergeBatch()
+    }
   }
+  ports.subscribeRemotePrefs(applyRemoteWatermarks)
 
   async function refreshAccountConvPrefs(ownerDid: string): Promise<void> {
-    if (state.ownerDid !== ownerDid) return
-    await ports.syncConvPrefs(({ sessionId, readWatermark }) =>
-      applyRemoteWatermark(sessionId, readWatermark),
-    )
+    if (state.ownerDid === ownerDid) await ports.syncConvPrefs()
   }
 
   return {
     ...removal,
     migrateLegacyPrefs,
-    applyRemoteWatermark,
+    applyRemoteWatermarks,
     refreshAccountConvPrefs,
     conversationSessionId,
 

@@ -6,6 +6,7 @@ export {
   planMuteMigration,
   type RemotePreference,
 } from './merge.ts'
+export { createPrefSync, type PrefSyncPorts } from './pref-sync.ts'
 export {
   type ConversationDraft,
   type ConversationPreference,

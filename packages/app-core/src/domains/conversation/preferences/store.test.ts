@@ -149,19 +149,20 @@ describe('the exchange with the store', () => {
     let remote: ConversationPreference = { ...defaultPref('s'), pinned: true, version: 4 }
     const { loadSync } = scripted({
       async pullConvPrefs(_, writeLocal) {
-        await writeLocal(remote)
+        await writeLocal([remote])
         return { applied: 1, skipped: 0, maxOwnerSeq: 1 }
       },
     })
     const { prefs, repository } = run(undefined, { loadSync })
     await prefs.loadConvPrefsForDid(ALICE)
     const onRemote = vi.fn()
-    await prefs.syncConvPrefs(onRemote)
-    expect([prefs.getPref('s'), onRemote.mock.calls]).toEqual([remote, [[remote]]])
+    prefs.subscribeRemotePrefs(onRemote)
+    await prefs.syncConvPrefs()
+    expect([prefs.getPref('s'), onRemote.mock.calls]).toEqual([remote, [[[remote]]]])
 
     repository.upsertPref = () => Promise.reject(new Error('disk full'))
     remote = { ...remote, muted: true, version: 5 }
-    await prefs.syncConvPrefs(onRemote)
+    await prefs.syncConvPrefs()
     expect([prefs.getPref('s').version, onRemote.mock.calls.length]).toEqual([4, 1])
   })
 })

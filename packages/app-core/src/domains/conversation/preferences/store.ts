@@ -40,6 +40,9 @@ export function createConvPrefsStore<Db>(ports: ConvPrefsPorts<Db>) {
   const listeners = createListeners<[]>((error) =>
     console.warn('[conv-prefs] listener failed:', messageOf(error)),
   )
+  const remoteListeners = createListeners<[readonly ConversationPreference[]]>((error) =>
+    console.warn('[conv-prefs] listener failed:', messageOf(error)),
+  )
   const defaults = new Map<string, ConversationPreference>()
   let prefs: ReadonlyMap<string, ConversationPreference> = new Map()
   let ownerDid: string | null = null
@@ -59,8 +62,10 @@ export function createConvPrefsStore<Db>(ports: ConvPrefsPorts<Db>) {
     return pref
   }
 
-  function put(pref: ConversationPreference): void {
-    prefs = new Map(prefs).set(pref.sessionId, pref)
+  function put(...changed: readonly ConversationPreference[]): void {
+    const next = new Map(prefs)
+    for (const pref of changed) next.set(pref.sessionId, pref)
+    prefs = next
     listeners.emit()
   }
 
@@ -76,12 +81,23 @@ export function createConvPrefsStore<Db>(ports: ConvPrefsPorts<Db>) {
       if (current !== generation) return
       const local = getPref(replayed.sessionId)
       if (local.version > replayed.version) return
-      const { version, updatedAt, muted, muteUntil } = replayed
-      // A mute that was changed again meanwhile is newer than the one that was replayed.
-      const isUntouched = local.muted === attempted.muted && local.muteUntil === attempted.muteUntil
-      const adopted = { ...local, version, updatedAt, ...(isUntouched && { muted, muteUntil }) }
+      const { version, updatedAt, pinned, pinnedAt, muted, muteUntil } = replayed
+      // What the user has changed again meanwhile is newer than what was replayed.
+      const isPinUntouched =
+        local.pinned === attempted.pinned && local.pinnedAt === attempted.pinnedAt
+      const isMuteUntouched =
+        local.muted === attempted.muted && local.muteUntil === attempted.muteUntil
+      const adopted = {
+        ...local,
+        version,
+        updatedAt,
+        ...(isPinUntouched && { pinned, pinnedAt }),
+        ...(isMuteUntouched && { muted, muteUntil }),
+        readWatermark: Math.max(local.readWatermark, replayed.readWatermark),
+      }
       put(adopted)
       await write(adopted).catch(logWriteFailure)
+      if (current === generation) remoteListeners.emit([adopted])
     }
   }
 
@@ -145,30 +161,40 @@ export function createConvPrefsStore<Db>(ports: ConvPrefsPorts<Db>) {
     prefs = new Map()
   }
 
-  async function syncFor(
-    did: string,
-    current: number,
-    onRemote?: (pref: ConversationPreference) => void,
-  ): Promise<void> {
+  /** What is not stored here must come again, and is not taken for known until then. */
+  function takeBack(
+    failed: readonly ConversationPreference[],
+    before: ReadonlyMap<string, ConversationPreference>,
+  ): void {
+    const next = new Map(prefs)
+    for (const pref of failed) {
+      const { sessionId } = pref
+      const earlier = before.get(sessionId)
+      if (next.get(sessionId) !== pref) continue
+      if (earlier) next.set(sessionId, earlier)
+      else next.delete(sessionId)
+    }
+    prefs = next
+    listeners.emit()
+  }
+
+  async function syncFor(did: string, current: number): Promise<void> {
     const isCurrent = () => current === generation
     const readLocal = (sessionId: string) => prefs.get(sessionId)
 
-    async function adopt(pref: ConversationPreference): Promise<void> {
+    async function adopt(remote: readonly ConversationPreference[]): Promise<void> {
       if (!isCurrent()) return
-      const { sessionId } = pref
-      const before = prefs.get(sessionId)
-      put(pref)
-      try {
-        await write(pref)
-      } catch (error) {
-        if (isCurrent() && prefs.get(sessionId) === pref) {
-          const others = [...prefs].filter(([id]) => id !== sessionId)
-          prefs = new Map(before ? [...others, [sessionId, before]] : others)
-          listeners.emit()
-        }
-        throw error
+      const before = prefs
+      put(...remote)
+      // All are queued now: a change of the user's is written after them.
+      const writes = await Promise.allSettled(remote.map(write))
+      if (!isCurrent()) return
+      const failed = remote.filter((_, index) => writes[index].status === 'rejected')
+      if (failed.length > 0) takeBack(failed, before)
+      if (failed.length < remote.length) {
+        remoteListeners.emit(remote.filter((pref) => !failed.includes(pref)))
       }
-      onRemote?.(pref)
+      for (const outcome of writes) if (outcome.status === 'rejected') throw outcome.reason
     }
 
     if (!isCurrent()) return
@@ -210,13 +236,16 @@ export function createConvPrefsStore<Db>(ports: ConvPrefsPorts<Db>) {
       )
     },
 
-    /** Never fails. `onRemote` hears of each record that another device has changed. */
-    async syncConvPrefs(onRemote?: (pref: ConversationPreference) => void): Promise<void> {
+    /** Tells of records that another device has changed. */
+    subscribeRemotePrefs: remoteListeners.add,
+
+    /** Never fails. */
+    async syncConvPrefs(): Promise<void> {
       const did = ownerDid
       const current = generation
       if (did === null) return
       try {
-        await syncInTurn(() => syncFor(did, current, onRemote))
+        await syncInTurn(() => syncFor(did, current))
       } catch (error) {
         console.warn('[conv-prefs] 同步失败(降级为纯本地):', messageOf(error))
       }

@@ -24,14 +24,15 @@ export type AdoptReplay = (
 export interface PrefSync {
   pullConvPrefs(
     readLocal: ReadLocal,
-    writeLocal: (pref: ConversationPreference) => Promise<void>,
+    /** All at once: for each call a list of a thousand conversations is drawn anew. */
+    writeLocal: (prefs: readonly ConversationPreference[]) => Promise<void>,
     ownerDid: string,
     applyGroupNotes?: (ownerDid: string, prefs: readonly ConvPref[]) => Promise<void>,
   ): Promise<{ applied: number; skipped: number; maxOwnerSeq: number }>
   pushConvPref(
     pref: ConversationPreference,
     adoptReplay: AdoptReplay,
-    changed: readonly SyncedField[] | undefined,
+    changed: readonly SyncedField[],
     ownerDid: string,
   ): Promise<{ ok: boolean; retried: boolean }>
   /** How many of the failed pushes have succeeded now. */

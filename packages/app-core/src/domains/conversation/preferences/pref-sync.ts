@@ -1,0 +1,247 @@
+import type { ConvPref, ConvPrefGateway } from '../../../gateways/index.ts'
+import { createKeyedQueue, isVersionConflict, messageOf } from '../../../lib/index.ts'
+import { mergeRemote, type RemotePreference } from './merge.ts'
+import { type ConversationPreference, defaultPref } from './preference.ts'
+import type { AdoptReplay, PrefSync, SyncedField } from './sync.ts'
+
+export interface PrefSyncPorts<Db>
+  extends Pick<ConvPrefGateway, 'getConvPref' | 'listAllConvPrefs' | 'putConvPref'> {
+  repository: {
+    getAccountDb(): Db | null
+    readCursor(db: Db, scope: string): Promise<{ cursor: string } | null>
+    writeCursor(db: Db, scope: string, cursor: string, at: number): Promise<void>
+  }
+  /** Tells the account's other devices to pull. Pins and read marks wait until they do so anyway. */
+  notifyMuteCommitted(ownerDid: string): Promise<void>
+  serverTimeNow(): number
+}
+
+const CONV_PREF_SCOPE = 'conv_pref'
+
+/** What is set together is sent and taken over together. */
+const PARTS = {
+  pin: ['pinned', 'pinnedAt'],
+  mute: ['muted', 'muteUntil'],
+} as const satisfies Record<string, readonly SyncedField[]>
+
+type Part = keyof typeof PARTS
+
+/** A push that failed, with those parts of the preference that it was to change. */
+interface Owed {
+  readonly ownerDid: string
+  readonly pref: ConversationPreference
+  readonly parts: ReadonlySet<Part>
+}
+
+const isSamePart = (part: Part, a: ConversationPreference, b: ConversationPreference): boolean =>
+  PARTS[part].every((field) => a[field] === b[field])
+
+const toConvPref = (pref: ConversationPreference): ConvPref => ({
+  sessionAddr: pref.sessionId,
+  pinned: pref.pinned,
+  pinnedAt: pref.pinnedAt ?? 0,
+  muted: pref.muted,
+  muteUntil: pref.muteUntil ?? 0,
+  hidden: false,
+  deleted: false,
+  readWm: pref.readWatermark,
+  version: pref.version,
+  updatedAt: pref.updatedAt,
+  ownerSeq: 0,
+})
+
+const toRemotePref = ({ sessionAddr, readWm, ...pref }: ConvPref): RemotePreference => ({
+  sessionId: sessionAddr,
+  pinned: pref.pinned,
+  pinnedAt: pref.pinnedAt,
+  muted: pref.muted,
+  muteUntil: pref.muteUntil,
+  readWatermark: readWm,
+  version: pref.version,
+  updatedAt: pref.updatedAt,
+})
+
+/** The exchange of one account's preferences with its store, until `clearPrefSyncState`. */
+export function createPrefSync<Db>(ports: PrefSyncPorts<Db>): PrefSync {
+  const { repository, serverTimeNow } = ports
+  /** By session. Another map for each account: work that outlives it compares it. */
+  let owed = new Map<string, Owed>()
+  let inTurn = createKeyedQueue()
+
+  /** Whether the account and its database are still those of now. */
+  function liveness(): () => boolean {
+    const [map, db] = [owed, repository.getAccountDb()]
+    return () => map === owed && db === repository.getAccountDb()
+  }
+
+  async function readOwnerSeq(): Promise<number> {
+    const db = repository.getAccountDb()
+    if (db === null) return 0
+    try {
+      const stored = await repository.readCursor(db, CONV_PREF_SCOPE)
+      return Number(stored?.cursor) || 0
+    } catch (error) {
+      console.warn('[convPref] 读水位失败,按 0 走(会全量拉一次):', messageOf(error))
+      return 0
+    }
+  }
+
+  async function writeOwnerSeq(cursor: number): Promise<void> {
+    const db = repository.getAccountDb()
+    if (db === null) return
+    try {
+      await repository.writeCursor(db, CONV_PREF_SCOPE, String(cursor), serverTimeNow())
+    } catch (error) {
+      console.warn('[convPref] 写水位失败,下次会重拉这一批:', messageOf(error))
+    }
+  }
+
+  function notify(ownerDid: string): void {
+    ports.notifyMuteCommitted(ownerDid).catch((error) => {
+      console.warn('[convPref] mute notice failed:', messageOf(error))
+    })
+  }
+
+  /** What this push changes, and what failed before and has stayed as it was since. */
+  function partsOf(
+    pref: ConversationPreference,
+    changed: readonly SyncedField[],
+    ownerDid: string,
+  ): ReadonlySet<Part> {
+    const earlier = owed.get(pref.sessionId)
+    const isMeant = (part: Part) =>
+      PARTS[part].some((field) => changed.includes(field)) ||
+      (earlier?.ownerDid === ownerDid &&
+        earlier.parts.has(part) &&
+        isSamePart(part, earlier.pref, pref))
+    return new Set((['pin', 'mute'] as const).filter(isMeant))
+  }
+
+  /** On top of what another device has written since. Gives whether the mute is another one now. */
+  async function replay(pref: ConversationPreference, parts: ReadonlySet<Part>, ownerDid: string) {
+    const { pref: stored } = await ports.getConvPref(pref.sessionId, ownerDid)
+    const base: ConversationPreference = stored
+      ? {
+          ...pref,
+          pinned: stored.pinned,
+          pinnedAt: stored.pinnedAt || undefined,
+          muted: stored.muted,
+          muteUntil: stored.muteUntil || undefined,
+          readWatermark: Math.max(pref.readWatermark, stored.readWm),
+        }
+      : pref
+    const merged: ConversationPreference = {
+      ...base,
+      ...(parts.has('pin') && { pinned: pref.pinned, pinnedAt: pref.pinnedAt }),
+      ...(parts.has('mute') && { muted: pref.muted, muteUntil: pref.muteUntil }),
+      version: (stored ?? pref).version + 1,
+      updatedAt: serverTimeNow(),
+    }
+    return { merged, isOtherMute: !stored || !isSamePart('mute', base, merged) }
+  }
+
+  async function writePref(
+    pref: ConversationPreference,
+    adoptReplay: AdoptReplay,
+    changed: readonly SyncedField[],
+    ownerDid: string,
+    isLive: () => boolean,
+  ): Promise<{ ok: boolean; retried: boolean }> {
+    const { sessionId } = pref
+    const parts = partsOf(pref, changed, ownerDid)
+    const fail = (what: string, error: unknown): void => {
+      console.warn(`[convPref] ${what}`, sessionId.slice(0, 8), messageOf(error))
+      owed.set(sessionId, { ownerDid, pref, parts })
+    }
+    try {
+      await ports.putConvPref(toConvPref(pref), ownerDid)
+      if (isLive()) {
+        owed.delete(sessionId)
+        if (parts.has('mute')) notify(ownerDid)
+      }
+      return { ok: true, retried: false }
+    } catch (error) {
+      if (!isLive()) return { ok: false, retried: false }
+      if (!isVersionConflict(error)) {
+        fail('上行失败', error)
+        return { ok: false, retried: false }
+      }
+    }
+    try {
+      const { merged, isOtherMute } = await replay(pref, parts, ownerDid)
+      if (!isLive()) return { ok: false, retried: true }
+      await ports.putConvPref(toConvPref(merged), ownerDid)
+      if (!isLive()) return { ok: true, retried: true }
+      owed.delete(sessionId)
+      if (parts.has('mute') && isOtherMute) notify(ownerDid)
+      await adoptReplay(merged, pref)
+      return { ok: true, retried: true }
+    } catch (error) {
+      if (isLive()) fail('412 重放仍失败', error)
+      return { ok: false, retried: true }
+    }
+  }
+
+  return {
+    async pullConvPrefs(readLocal, writeLocal, ownerDid, applyGroupNotes) {
+      const isLive = liveness()
+      const cursor = await readOwnerSeq()
+      if (!isLive()) return { applied: 0, skipped: 0, maxOwnerSeq: cursor }
+      const listed = await ports.listAllConvPrefs(cursor, undefined, undefined, ownerDid)
+      const { prefs, maxOwnerSeq } = listed
+      const adopted = new Map<string, ConversationPreference>()
+      let [applied, skipped] = [0, 0]
+      if (isLive()) {
+        for (const pref of prefs) {
+          const { sessionAddr: id } = pref
+          if (!id) {
+            console.warn('[convPref] 远端一条缺 sessionAddr,跳过')
+            continue
+          }
+          const local = adopted.get(id) ?? readLocal(id)
+          const outcome = mergeRemote(local, toRemotePref(pref), defaultPref(id))
+          if (outcome.action === 'apply') {
+            adopted.set(id, outcome.pref)
+            applied++
+          } else skipped++
+        }
+        // In the turn of the merging: the user may change them at any time.
+        if (adopted.size > 0) await writeLocal([...adopted.values()])
+      }
+      if (isLive()) await applyGroupNotes?.(ownerDid, prefs)
+      if (isLive() && maxOwnerSeq > cursor) await writeOwnerSeq(maxOwnerSeq)
+      return { applied, skipped, maxOwnerSeq }
+    },
+
+    async pushConvPref(pref, adoptReplay, changed, ownerDid) {
+      const isLive = liveness()
+      return inTurn(pref.sessionId, async () =>
+        isLive()
+          ? writePref(pref, adoptReplay, changed, ownerDid, isLive)
+          : { ok: false, retried: false },
+      )
+    },
+
+    async flushPendingPush(readLocal, adoptReplay, ownerDid) {
+      const isLive = liveness()
+      let pushed = 0
+      for (const [sessionId, entry] of [...owed]) {
+        const again = async (): Promise<boolean> => {
+          if (!isLive() || owed.get(sessionId) !== entry || entry.ownerDid !== ownerDid)
+            return false
+          const pref = readLocal(sessionId)
+          if (pref) return (await writePref(pref, adoptReplay, [], ownerDid, isLive)).ok
+          owed.delete(sessionId)
+          return false
+        }
+        if (await inTurn(sessionId, again)) pushed++
+      }
+      return pushed
+    },
+
+    clearPrefSyncState() {
+      owed = new Map()
+      inTurn = createKeyedQueue()
+    },
+  }
+}
