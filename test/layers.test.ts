@@ -70,6 +70,7 @@ const LAYERS: Readonly<Record<string, Layer>> = {
   'src/main/features/login': feature(),
   'src/main/features/conversations': feature('chat'),
   'src/main/features/chat': feature(),
+  'src/main/features/contacts': feature(),
   'src/main/features/groups': feature(),
   'src/main/ipc': {
     uses: [...LIBRARIES, 'src/main/account', 'src/main/desktop'],

@@ -5,6 +5,7 @@ import { createChatClient } from '../../src/bridge/chat/chat-client.ts'
 import { type ChatThreadHandle, unpackThread } from '../../src/bridge/chat/index.ts'
 import { createMessagesClient } from '../../src/bridge/chat/messages-client.ts'
 import { type Host, openTransport } from '../../src/bridge/clients/transport.ts'
+import { createContactsClients } from '../../src/bridge/contacts/client.ts'
 import { createConversationsClient } from '../../src/bridge/conversations/client.ts'
 import type { Channel } from '../../src/bridge/index.ts'
 import { dataOf } from '../../src/main/account/data/index.ts'
@@ -89,6 +90,7 @@ export async function startDesk(
     copied,
     badge,
     conversations: createConversationsClient(client('conversations'), available),
+    contacts: createContactsClients((view) => client(`contact-${view}`)),
     messages: createMessagesClient(client('messages'), available),
     data: () => dataOf(findData, program.core(), owner.session()),
 

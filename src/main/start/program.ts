@@ -25,7 +25,7 @@ export interface ProgramPorts extends Omit<AccountsPorts, 'config'> {
  * program starts with this, and so does whatever runs without a window.
  */
 export function createProgram(ports: ProgramPorts) {
-  const { config, lifecycle, ipc, entryUrl, selfCheck, copyText, closeLater } = ports
+  const { config, lifecycle, ipc, entryUrl, selfCheck, storage, copyText, closeLater } = ports
   const accounts = config && createAccounts({ ...ports, config })
   const login = accounts?.login
   if (login) closeLater(login.close)
@@ -45,7 +45,7 @@ export function createProgram(ports: ProgramPorts) {
     removalPending,
     absent: ABSENT_CHANNELS,
     features: accounts
-      ? createFeatures({ ...accounts, owner, pairLogin, removalPending, copyText })
+      ? createFeatures({ ...accounts, owner, pairLogin, removalPending, copyText, storage })
       : [],
   })
   closeLater(windows.drain)

@@ -1,0 +1,36 @@
+import type { AppCore } from '@quorl/app-core/api'
+import { canonicalDid } from '@quorl/app-core/lib'
+import { builtinAvatarIdFor } from '@quorl/ui-shared/assets/avatars'
+import { builtinAvatarUrl } from '../../account/avatars/index.ts'
+import type { ContactDirectory } from '../../account/contacts/index.ts'
+import type { ConversationData } from '../../account/data/index.ts'
+import { DesktopSessionError } from '../../desktop/session-error.ts'
+
+/** Whose contacts they are, and all that is known of them. */
+export interface ContactsAccount {
+  /** Canonical. */
+  readonly owner: string
+  readonly messages: Pick<
+    AppCore['messages'],
+    'addConversation' | 'getConversation' | 'snapshot' | 'subscribe'
+  >
+  readonly data: Pick<
+    ConversationData,
+    'display' | 'prefs' | 'presence' | 'subscribe' | 'subscribeStatus'
+  >
+  readonly directory: ContactDirectory
+}
+
+export function contactsAccountOf({ messages }: AppCore, data: ConversationData): ContactsAccount {
+  const { accountDid, contacts: directory } = data
+  if (!directory) throw new DesktopSessionError('ERR_CAPABILITY_UNAVAILABLE')
+  return { owner: canonicalDid(accountDid), messages, data, directory }
+}
+
+/** Whether everything that is stored here of the contacts has been read. */
+export const isLocalRead = ({ owner, directory }: ContactsAccount): boolean =>
+  directory.contacts.contactsLoadedFor(owner) && !directory.localFailed()
+
+/** Of a canonical DID. Whoever has no picture that could be shown has one that the program brings. */
+export const avatarUrlOf = ({ owner, data }: ContactsAccount, did: string): string =>
+  data.display?.peerAvatarUrl(did) ?? builtinAvatarUrl(owner, builtinAvatarIdFor(did))
