@@ -141,8 +141,11 @@ export async function join(
 }
 
 /** The program starts again, on the same disk. */
-export const comeBack = (net: ServiceNetwork, { disk }: Messenger, options?: MachineOptions) =>
-  open(net, createMachine({ ...options, disk }))
+export const comeBack = (
+  net: ServiceNetwork,
+  { disk }: Pick<Messenger, 'disk'>,
+  options?: MachineOptions,
+) => open(net, createMachine({ ...options, disk }))
 
 export async function aliceAndBob(options?: MachineOptions) {
   const net = await network()

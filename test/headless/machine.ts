@@ -1,9 +1,11 @@
 import { AsyncLocalStorage } from 'node:async_hooks'
 import { randomUUID } from 'node:crypto'
+import { cpSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { createServerClock, type ServerClock } from '@quorl/app-core/gateways'
 import type { DesktopDatabase, DesktopSqlDriver } from '@quorl/persistence/database'
+import { createDesktopAvatarFileSystem } from '@quorl/platform-desktop/files'
 import { createDesktopSqlDriver } from '@quorl/platform-desktop/sql'
 import { createDesktopWaku, type WakuTransport } from '@quorl/platform-desktop/waku'
 import {
@@ -21,7 +23,16 @@ export const createDisk = () => ({
   ...createStores(),
   /** A directory that is made at its first use, and removed after the test. */
   databases: join(tmpdir(), `quorl-disk-${randomUUID()}`),
+  /** The same for pictures. */
+  avatars: join(tmpdir(), `quorl-avatars-${randomUUID()}`),
 })
+
+/** A copy of a disk that no program uses. */
+export function copyDisk({ secrets, preferences, databases }: Disk): Disk {
+  const copy = createDisk()
+  cpSync(databases, copy.databases, { recursive: true })
+  return { ...copy, secrets: new Map(secrets), preferences: new Map(preferences) }
+}
 
 export interface MachineOptions {
   /** What an earlier run has left. */
@@ -158,7 +169,15 @@ export function createMachine(options: MachineOptions = {}) {
     disk,
     /** Once `kill` is done. */
     killed: killed.promise,
-    ports: { storage, createSqlDriver, network },
+    ports: {
+      storage,
+      createSqlDriver,
+      network,
+      avatars: {
+        fileSystem: createDesktopAvatarFileSystem(disk.avatars, network.fetch),
+        page: () => undefined,
+      },
+    },
 
     /** The program has stopped in order: a process that is gone repeats no request that had failed. */
     end(): void {

@@ -16,7 +16,7 @@ import {
   type Messenger,
   network,
 } from './conversation.ts'
-import { createClock, createMachine } from './machine.ts'
+import { copyDisk, createClock, createMachine } from './machine.ts'
 
 const DAY = 24 * 3_600_000
 
@@ -93,6 +93,26 @@ it('finds together when both write first at the same moment', async () => {
   await arrive(alice, bob, ['b'])
   await talk(alice, bob)
   expect(handshakes(net)).toBe(2)
+})
+
+it('loses only the first two texts each way to a profile that is put back from an old copy', async () => {
+  const { net, alice, bob } = await aliceAndBob()
+  await talk(alice, bob)
+  await alice.stop()
+  const copy = copyDisk(alice.disk)
+  const later = await comeBack(net, alice)
+  for (let exchange = 0; exchange < 10; exchange++) await talk(later, bob)
+  await later.stop()
+
+  const back = await comeBack(net, { disk: copy })
+  const before = handshakes(net)
+  for (const text of ['in vain', 'in vain too']) {
+    back.write(bob.did, text)
+    bob.write(back.did, text)
+  }
+  await eventually(async () => expect(handshakes(net)).toBeGreaterThan(before))
+  await Promise.all([back.caughtUp(), bob.caughtUp()])
+  for (let exchange = 0; exchange < 3; exchange++) await talk(back, bob)
 })
 
 it('starts a new session with somebody who has lost theirs', async () => {

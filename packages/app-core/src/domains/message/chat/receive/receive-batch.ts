@@ -1,4 +1,5 @@
 import { bytesToHex, messageOf } from '../../../../lib/index.ts'
+import type { Sequences } from '../send/index.ts'
 import type { SessionLock } from '../session/index.ts'
 import { isCallMessageType, isOwnEcho } from '../wire/index.ts'
 import type { PageEnd } from './chain-line.ts'
@@ -9,7 +10,10 @@ import type { InboundJournal } from './inbound-journal.ts'
 import type { ParsedMessage, ReceivedMessage } from './parsed-message.ts'
 import { createPauses } from './pauses.ts'
 
-export interface BatchPorts extends GatePorts, Pick<InboundJournal, 'journalReceived'> {
+export interface BatchPorts
+  extends GatePorts,
+    Pick<InboundJournal, 'journalReceived'>,
+    Pick<Sequences, 'noteSent'> {
   withSessionLock: SessionLock
 }
 
@@ -139,13 +143,27 @@ export function createBatchReceiver(ports: BatchPorts) {
     timing.noteTimeline('lockOut')
   }
 
+  async function withoutEchoes(deps: DecryptorDeps, arrived: readonly ParsedMessage[]) {
+    const isEcho = (message: ParsedMessage) => isOwnEcho(message, deps.self16, deps.deviceId16)
+    const { true: echoes = [], false: messages = [] } = Object.groupBy(arrived, (message) =>
+      isEcho(message) ? 'true' : 'false',
+    )
+    if (echoes.length > 0) {
+      const highest = Math.max(...echoes.map(({ seq }) => seq))
+      await ports.noteSent(deps.session.deviceId, highest).catch((error) => {
+        console.warn('[receive-commit] own number not kept:', messageOf(error))
+      })
+    }
+    return messages
+  }
+
   return async function receiveBatch(
     deps: DecryptorDeps,
     arrived: readonly ParsedMessage[],
     options: BatchOptions = {},
   ): Promise<ReceivedBatch> {
     const { priority, trace } = options
-    const messages = arrived.filter((message) => !isOwnEcho(message, deps.self16, deps.deviceId16))
+    const messages = await withoutEchoes(deps, arrived)
     await timing.timed('prepareIk', () => deps.warmSenderKeys(messages))
     trace?.('lock_wait')
     const answer = Promise.withResolvers<ReceivedBatch>()

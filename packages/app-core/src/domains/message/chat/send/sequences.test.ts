@@ -34,3 +34,15 @@ it('gives no number that it could not store, and tries twice', async () => {
   expect(await nextSeq('a')).toBe(2)
   expect(await sequencesOver(storage).nextSeq('a')).toBe(3)
 })
+
+it('goes on behind a message that was sent after the copy of its disk was made', async () => {
+  const { nextSeq, noteSent, storage } = sequencesOver()
+  await Promise.all([nextSeq('a'), noteSent('a', 40), noteSent('a', 7)])
+  expect(await sequencesOver(storage).nextSeq('a')).toBe(41)
+})
+
+it('cannot be brought near the last number by a made-up message', async () => {
+  const { nextSeq, noteSent } = sequencesOver()
+  await noteSent('a', Number.MAX_SAFE_INTEGER)
+  expect(await nextSeq('a')).toBe(100_001)
+})

@@ -105,6 +105,8 @@ export async function start(
     merged: [] as string[],
     /** The ids of those that are shown as missing. */
     missing: [] as string[],
+    /** Those that no receipt may confirm any more. */
+    lost: [] as string[],
     /** What was confirmed, as ids. */
     receipts: [] as string[],
   }
@@ -143,6 +145,8 @@ export async function start(
       batches--
       storeRows()
     },
+    recordLost: async (_: string, deviceHex: string, seq: number) =>
+      void log.lost.push(`${deviceHex}:${seq}`),
     appendUndecryptable: (_: string, { id }: { id: string }) => void log.missing.push(id),
 
     async mergeDecrypted({ id, plaintext, ...message }: ReceivedMessage, self16: Uint8Array) {
@@ -158,7 +162,8 @@ export async function start(
   }
 
   const inbox = createInboundJournal(host)
-  const receiveBatch = createBatchReceiver({ ...host, ...inbox })
+  const sequences = createSequences(ports)
+  const receiveBatch = createBatchReceiver({ ...host, ...inbox, ...sequences })
 
   /** Everything that the store has of a conversation, whatever was pulled before. */
   const pullPeer = async (peerDid: string): Promise<void> => {
@@ -180,7 +185,7 @@ export async function start(
   const sender = createPlaintextSender({
     ...ports,
     ...accounts,
-    ...createSequences(ports),
+    ...sequences,
     ...createConversationClocks(ports),
     withSessionLock,
     serverTimeNow,
