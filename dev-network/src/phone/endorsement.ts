@@ -41,9 +41,14 @@ function signsInWith(login: Login | undefined) {
   return { method: kindOf(login), owner: login.email }
 }
 
+/** Seals what all devices of the account may read, and nobody else. */
+export const dataKeyOf = ({ ik }: Pick<Endorser, 'ik'>): Uint8Array =>
+  deriveKey(ik.secretKey, new Uint8Array(), 'remark-key:v1')
+
 /** What the new device learns beside its keys: how the account signs in, and what seals its data. */
-function accountData({ did, ik, login }: Endorser, { sigD2, wantsDataKey }: Offer): string {
-  const pdk = hex(deriveKey(ik.secretKey, new Uint8Array(), 'remark-key:v1'))
+function accountData(account: Endorser, { sigD2, wantsDataKey }: Offer): string {
+  const { did, ik, login } = account
+  const pdk = hex(dataKeyOf(account))
   const signature = signText(ik, JSON.stringify(['quorl:pair-recovery:v1', did, sigD2, pdk]))
   const recoveryKey = wantsDataKey ? { pdk, signature } : undefined
   return JSON.stringify({ v: 1, did, ...signsInWith(login), recoveryKey })

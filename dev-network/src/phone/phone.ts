@@ -5,7 +5,9 @@ import type { Claims } from '../store/gates.ts'
 import { createPhoneAccount, type PhoneAccount } from './accounts.ts'
 import { sealEndorsement } from './endorsement.ts'
 import { idToken, type Login, type Protection } from './logins.ts'
+import { createNotices } from './notices.ts'
 import { type Offer, readOffer } from './offer.ts'
+import { createRecords } from './records.ts'
 
 interface PhoneOptions {
   readonly state: State
@@ -39,6 +41,8 @@ export function createPhone({ state, now, publish }: PhoneOptions) {
   }
 
   return {
+    ...createRecords({ state, now, notify: createNotices(state, now, publish) }),
+
     /** With a login, the account can also be restored by it, as after the loss of the phone. */
     createAccount: (login?: Login, protection?: Protection): PhoneAccount =>
       createPhoneAccount(state, now(), login, protection),
