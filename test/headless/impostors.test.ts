@@ -141,6 +141,35 @@ describe('a device that the store no longer lists', () => {
   })
 })
 
+describe('a device that the store lists as revoked', () => {
+  const madeUp = 'ab'.repeat(16)
+
+  it.each<[string, id?: string, isBare?: true]>([
+    ['a made-up id', madeUp],
+    ['a made-up id, at a store whose rosters hold no certificates', madeUp, true],
+    ["the device's own id"],
+  ])('has its last texts shown, but none that others pass on under %s', async (_, id, isBare) => {
+    const net = await openNetwork()
+    const bob = await signedIn(net)
+    const [carol, mallory] = [createAttacker(net), createAttacker(net)]
+    if (isBare) net.faults.on({ path: '/v1/devices' }, { reply: withoutCertificates })
+    carol.publish(carol.lineTo(victimOf(net, mallory.did)).seal('for Mallory'))
+    const signed = mallory.received()
+    const device = net.state.accounts.get(carol.did)?.devices.get(carol.deviceId)
+    Object.assign(device ?? {}, { revoked: true })
+
+    const victim = victimOf(net, bob.did)
+    const messageId = { senderDeviceId: bytesOf(id ?? carol.deviceId), senderSeq: 1000 }
+    const header = { sender: bytesOf(carol.did), messageId }
+    mallory.publish(mallory.lineTo(victim).rewrap(signed, header))
+    carol.publish(carol.lineTo(victim).seal('for Bob'))
+    await settled(net, victim, bob)
+
+    const chat = await chatWith(bob.desk, carol.did)
+    expect(await chat.texts()).toEqual(['for Bob'])
+  })
+})
+
 describe("a store that lists somebody else's device for an account", () => {
   it.each(['alice', 'bob'] as const)(
     'gets nothing sealed for it, nor heard from it: %s',

@@ -15,7 +15,7 @@ export interface OriginPorts
 export type HandshakeOrigin =
   /** The account has certified this identity key for this device. */
   | 'certified'
-  /** Neither the device nor its signer belongs to the account any more, so nobody can tell. */
+  /** It belongs to the account no more, and no certificate is left by which anybody could tell. */
   | 'departed'
   /** It uses the name or the signature of one of the account's devices, without that one's key. */
   | 'forged'
@@ -25,9 +25,12 @@ export type HandshakeOrigin =
 /** What a store says of an account's devices. The certificates are checked when they are used. */
 interface Devices {
   readonly certs: readonly DeviceCert[]
-  /** In hex, like the next one, and without the revoked devices. */
-  readonly ids: readonly string[]
-  readonly signers: readonly string[]
+  /** With the revoked ones. Both names are in hex. */
+  readonly listed: readonly {
+    readonly id: string
+    readonly signer: string
+    readonly revoked: boolean
+  }[]
 }
 
 /** A message's own first words stand in its wrap. Those of the whole message may be for another device. */
@@ -46,16 +49,18 @@ export function createHandshakeOrigins(ports: OriginPorts, ownDeviceId: string) 
 
   async function read(did: string): Promise<Devices> {
     const roster = await ports.storeListDevices(did)
-    const active = roster.filter(({ revoked }) => !revoked)
     const certs = roster.filter(({ devicecert }) => devicecert).map(deviceCertOf)
     // A roster need not carry certificates. The prekeys do, but asking for them uses some up.
-    if (active.some(({ devicecert }) => !devicecert)) {
+    if (roster.some(({ devicecert, revoked }) => !devicecert && !revoked)) {
       certs.push(...(await ports.getPrekeyBundle(did)).devices.map(({ cert }) => cert))
     }
     return {
       certs,
-      ids: active.map(({ deviceId }) => b64ToHex(deviceId)),
-      signers: active.map(({ signerPub }) => b64ToHex(signerPub)),
+      listed: roster.map(({ deviceId, signerPub, revoked }) => ({
+        id: b64ToHex(deviceId),
+        signer: b64ToHex(signerPub),
+        revoked,
+      })),
     }
   }
 
@@ -93,10 +98,15 @@ export function createHandshakeOrigins(ports: OriginPorts, ownDeviceId: string) 
       const devices = accounts.get(did)
       if (!devices || outdated.has(did)) return 'unknown'
       const deviceId = bytesToHex(message.deviceId)
-      if (devices.ids.includes(deviceId)) {
-        return devices.certs.some((other) => other.deviceId === deviceId) ? 'forged' : 'unknown'
+      const named = devices.listed.find(
+        ({ id, signer, revoked }) => id === deviceId && (!revoked || signer === signerPub),
+      )
+      if (!named) {
+        // Whoever has a text of a listed device can pass it on, under any name but the device's own.
+        return devices.listed.some(({ signer }) => signer === signerPub) ? 'forged' : 'departed'
       }
-      return devices.signers.includes(signerPub) ? 'forged' : 'departed'
+      if (devices.certs.some((other) => other.deviceId === deviceId)) return 'forged'
+      return named.revoked ? 'departed' : 'unknown'
     },
   }
 }
