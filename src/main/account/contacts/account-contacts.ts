@@ -87,15 +87,16 @@ export function createAccountContacts({
   void loadContacts()
 
   const sync = createContactsSync({ ...contacts, ...service, loadRemarkPdk })
-  const { contactDids, restore, refreshAfterContactChange, ...steps } = createAdmission({
-    data,
-    contacts,
-    sync,
-    privacy,
-    loadContacts,
-    runtime,
-    refreshAccountConvPrefs: (did) => texts().refreshAccountConvPrefs(did),
-  })
+  const { contactDids, restore, knowsBlocks, refreshAfterContactChange, ...steps } =
+    createAdmission({
+      data,
+      contacts,
+      sync,
+      privacy,
+      loadContacts,
+      runtime,
+      refreshAccountConvPrefs: (did) => texts().refreshAccountConvPrefs(did),
+    })
 
   const prefSync = createPrefSync({
     ...createConvPrefGateway(store),
@@ -121,8 +122,7 @@ export function createAccountContacts({
         throw new DesktopSessionError('ERR_CONTACTS_LOAD')
       }
     },
-    blockReady: () =>
-      contacts.contactsLoadedFor(accountDid) && contacts.isBlockListReadyForAccount(accountDid),
+    blockReady: () => contacts.contactsLoadedFor(accountDid) && knowsBlocks(),
     isBannerDismissed: async (conversationId) =>
       (await services.kv.get(dismissalKey(conversationId))) === true,
     async dismissBanner(conversationId) {

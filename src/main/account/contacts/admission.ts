@@ -25,6 +25,7 @@ export function createAdmission(ports: AdmissionPorts) {
   const { data, contacts, sync, privacy, loadContacts, runtime } = ports
   const { accountDid, noteNetStep } = data
   let lastGate = 0
+  let knowsBlocks = false
 
   const contactDids = (): string[] =>
     contacts
@@ -62,6 +63,9 @@ export function createAdmission(ports: AdmissionPorts) {
     contactDids,
     restore,
 
+    /** Whether somebody who is not blocked here isn't blocked elsewhere either. */
+    knowsBlocks: () => knowsBlocks,
+
     async load(): Promise<void> {
       noteNetStep('blocks', 'pending')
       await Promise.all([loadContacts(), privacy.hydratePrivacyPrefs(accountDid)])
@@ -72,6 +76,7 @@ export function createAdmission(ports: AdmissionPorts) {
 
     async admit(): Promise<void> {
       await contacts.waitForFreshBlocks(accountDid)
+      knowsBlocks = true
       if (takesContactsOnly()) await restoreInTheEnd()
       noteNetStep('blocks', 'ok')
     },
