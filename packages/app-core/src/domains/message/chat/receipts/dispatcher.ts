@@ -35,7 +35,7 @@ export function createReceiptDispatcher(ports: ReceiptDispatcherPorts) {
 
     let body: Uint8Array
     try {
-      body = encodeReceipt(marks, await ports.exclusionsFor(peerDid))
+      body = encodeReceipt(marks, await ports.exclusionsFor(peerDid, kind))
     } catch (error) {
       trace('failed', receiptFailure(error))
       console.warn('[relay-service]', kind, '回执暂不发送(排除区间不可用):', messageOf(error))

@@ -54,6 +54,12 @@ export function noteRejected({ ranges, open }: ExclusionState, seq: number): Exc
   return { ranges: normalizeAndCap([...ranges, [from, seq]]), open: true }
 }
 
+/** Unlike a refusal it says nothing of the numbers beside it, which were dealt with long ago. */
+export const noteLost = ({ ranges, open }: ExclusionState, seq: number): ExclusionState => ({
+  ranges: normalizeAndCap([...ranges, [seq, seq]]),
+  open,
+})
+
 export function noteAccepted({ ranges }: ExclusionState, seq: number): ExclusionState {
   const parts = ranges.flatMap(([lo, hi]): SeqRange[] =>
     isExcluded([[lo, hi]], seq)

@@ -47,8 +47,8 @@ it('never confirms what was refused, also after a restart', async () => {
     [10, 11],
     [13, 14],
   ]
-  expect(await before.exclusionsFor(PEER)).toEqual({ [D]: ranges })
-  expect(await restart().exclusionsFor(PEER)).toEqual({ [D]: ranges })
+  expect(await before.exclusionsFor(PEER, 'delivered')).toEqual({ [D]: ranges })
+  expect(await restart().exclusionsFor(PEER, 'delivered')).toEqual({ [D]: ranges })
   expect(database.saveExclusionState).toHaveBeenCalledTimes(3)
 })
 
@@ -72,12 +72,13 @@ it('does not confirm a message that was opened, but is not shown yet', async () 
       plaintext: seq === 9 ? null : new Uint8Array(),
     })),
   )
-  expect(await restart().exclusionsFor(PEER)).toEqual({ [D]: [[7, 8]] })
+  expect(await restart().exclusionsFor(PEER, 'delivered')).toEqual({ [D]: [[7, 8]] })
+  expect(await restart().exclusionsFor(PEER, 'read')).toEqual({ [D]: [[7, 9]] })
 
   await db.execAsync(`
     INSERT INTO conversation (id, kind, peer_did, updated_at) VALUES ('c', 'direct', '${PEER}', 0);
     INSERT INTO message (id, conv_id, ts, created_at) VALUES ('${D}:7', 'c', 0, 0)`)
-  expect(await restart().exclusionsFor(PEER)).toEqual({ [D]: [[8, 8]] })
+  expect(await restart().exclusionsFor(PEER, 'delivered')).toEqual({ [D]: [[8, 8]] })
 })
 
 it('keeps to what is stored when a write fails, and holds receipts back without a database', async () => {
@@ -87,11 +88,11 @@ it('keeps to what is stored when a write fails, and holds receipts back without 
   const receipts = restart()
   vi.mocked(database.saveExclusionState).mockRejectedValueOnce(new Error('disk full'))
   await expect(receipts.recordRejected(PEER, D, 3)).rejects.toThrow('disk full')
-  expect(await receipts.exclusionsFor(PEER)).toEqual({})
+  expect(await receipts.exclusionsFor(PEER, 'delivered')).toEqual({})
 
   ports.accountDidHex = () => null
   const closed = createReceiptLedger(ports)
-  await expect(closed.exclusionsFor(PEER)).rejects.toThrow('account library not open')
+  await expect(closed.exclusionsFor(PEER, 'delivered')).rejects.toThrow('account library not open')
   await closed.recordAccepted(PEER, D, 3)
   expect(warnings).toHaveBeenCalledOnce()
 })

@@ -5,6 +5,7 @@ import {
   type ExclusionState,
   normalizeAndCap,
   noteAccepted,
+  noteLost,
   noteRejected,
   type ReceiptCache,
 } from './exclusions.ts'
@@ -95,6 +96,10 @@ export function createReceiptLedger({ accountDidHex, open }: ReceiptLedgerPorts)
     recordRejected: (peerDid: string, deviceHex: string, seq: number): Promise<void> =>
       update(peerDid, deviceHex, (state) => noteRejected(state, seq)),
 
+    /** For a message that was never shown, and is not waited for any more. */
+    recordLost: (peerDid: string, deviceHex: string, seq: number): Promise<void> =>
+      update(peerDid, deviceHex, (state) => noteLost(state, seq)),
+
     /** Without it receipts confirm too little, which harms nobody, so it never fails. */
     async recordAccepted(peerDid: string, deviceHex: string, seq: number): Promise<void> {
       try {
@@ -104,21 +109,24 @@ export function createReceiptLedger({ accountDidHex, open }: ReceiptLedgerPorts)
       }
     },
 
-    /** What the next receipt for the peer must leave out, by sending device. */
-    exclusionsFor: (peerDid: string): Promise<Exclusions> =>
+    /**
+     * What the next receipt for the peer must leave out, by sending device. A message that has not
+     * opened has arrived, but nobody can have read it.
+     */
+    exclusionsFor: (peerDid: string, kind: ReceiptKind): Promise<Exclusions> =>
       withStates(peerDid, async (states, database) => {
         const excluded = new Map(
           Object.entries(states).map(([device, { ranges }]) => [device, ranges]),
         )
         const rows = await database.listPendingByPeer(peerDid)
-        const opened = rows.filter(({ plaintext }) => plaintext)
+        const waiting = rows.filter(({ plaintext }) => plaintext || kind === 'read')
         const shown = new Set(
           await database.existingMessageIds(
-            opened.map(({ id }) => id),
+            waiting.map(({ id }) => id),
             peerDid,
           ),
         )
-        for (const { id, deviceHex, seq } of opened) {
+        for (const { id, deviceHex, seq } of waiting) {
           if (shown.has(id)) continue
           const device = deviceHex.toLowerCase()
           excluded.set(device, [...(excluded.get(device) ?? []), [seq, seq]])

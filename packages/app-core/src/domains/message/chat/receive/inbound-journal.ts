@@ -14,7 +14,7 @@ import {
   type ReceivedMessage,
 } from './parsed-message.ts'
 import { createPauses } from './pauses.ts'
-import { type PlaceholderPort, placeOwed } from './placeholder.ts'
+import { giveUpOn, type LossPorts } from './placeholder.ts'
 
 /** How a message came. */
 export type MessageSource = 'store' | 'waku' | 'push'
@@ -33,7 +33,7 @@ export interface JournalStore {
   noteMergeFailure(id: string, queueKey?: string): Promise<void>
 }
 
-export interface JournalPorts extends PlaceholderPort, Pick<MessageDeps, 'chatDiag'> {
+export interface JournalPorts extends LossPorts, Pick<MessageDeps, 'chatDiag'> {
   /** Null while the account's database is not open. */
   openJournal(ownerDid: string): JournalStore | null
   /** Whether the account that runs now is still that of this device. */
@@ -177,7 +177,7 @@ export function createInboundJournal(ports: JournalPorts) {
 
   async function giveUp(store: JournalStore, peerDid: string, rows: readonly JournalRow[]) {
     if (rows.length === 0 || !isPersistReady()) return
-    for (const row of rows) placeOwed(ports, row)
+    await giveUpOn(ports, rows)
     const ids = rows.map(({ id }) => id)
     await store.deleteMany(ids).catch(() => {})
     const ctx = { peer: peerDid.slice(-8), count: ids.length, ids: ids.join() }

@@ -23,7 +23,7 @@ export {
   sortByOrder,
 } from './parsed-message.ts'
 export { createPauses } from './pauses.ts'
-export { type PlaceholderPort, placeOwed } from './placeholder.ts'
+export { giveUpOn, type LossPorts, type PlaceholderPort, placeOwed } from './placeholder.ts'
 export {
   createRealtimeIngress,
   type IngressPorts,

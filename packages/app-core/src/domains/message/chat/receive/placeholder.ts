@@ -1,6 +1,7 @@
 import type { MessageOrder } from '../../../../lib/index.ts'
 import { decodeMessage } from '../../../../lib/proto/index.ts'
 import type { JournalRow } from '../dependencies.ts'
+import type { ReceiptLedger } from '../receipts/index.ts'
 import { wantsPlaceholder } from './journal-policy.ts'
 import { envelopeFromMessage, whenShown } from './parsed-message.ts'
 
@@ -26,4 +27,16 @@ export function placeOwed({ appendUndecryptable }: PlaceholderPort, row: Journal
   if (!peerDid || !wantsPlaceholder(messageType)) return false
   appendUndecryptable(peerDid, { id, ...whenSent(row) })
   return true
+}
+
+export interface LossPorts extends PlaceholderPort, Pick<ReceiptLedger, 'recordLost'> {}
+
+/**
+ * Shows that these messages will not come. Their senders are never told that they were read, which
+ * the journal sees to only as long as it has them.
+ */
+export async function giveUpOn(ports: LossPorts, rows: readonly JournalRow[]): Promise<void> {
+  for (const row of rows) {
+    if (placeOwed(ports, row)) await ports.recordLost(row.peerDid, row.deviceHex, row.seq)
+  }
 }

@@ -77,5 +77,5 @@ it('tries a message again ever more rarely, and shows in the end that it is miss
   const [{ id }] = await b.journal.listByPeer(alice)
   vi.advanceTimersByTime(14 * DAY)
   await b.pullPeer(alice)
-  expect([b.log.missing.at(-1), await tries()]).toEqual([id, []])
+  expect([b.log.missing.at(-1), b.log.lost, await tries()]).toEqual([id, [id], []])
 })

@@ -5,13 +5,14 @@ import type { JournalRow, MessageDeps } from '../dependencies.ts'
 import { encodeReceipt } from '../receipts/index.ts'
 import {
   type DecryptorDeps,
+  giveUpOn,
   type InboundJournal,
   isCountable,
   isFrom,
   isReceipt,
   isTerminal,
   type JournalStore,
-  type PlaceholderPort,
+  type LossPorts,
   placeOwed,
   type RealtimeIngress,
   type ReceivedMessage,
@@ -25,7 +26,7 @@ import { type RetryPorts, retryPendingFor } from './pending-retry.ts'
 
 export interface RecoveryPorts
   extends RetryPorts,
-    PlaceholderPort,
+    LossPorts,
     Pick<InboundJournal, 'mergeAll'>,
     Pick<RealtimeIngress, 'fireDelivered'>,
     Pick<DeviceSessionManager, 'replenishOpks'>,
@@ -159,6 +160,7 @@ export function createInboundRecovery(ports: RecoveryPorts) {
     )
     if (!sameAccount(deps.session)) return false
     if (hopeless.length > 0) {
+      for (const row of hopeless) placeOwed(ports, row)
       const place = { peer: peerDid.slice(-8), device: deviceHex.slice(0, 8) }
       const ctx = { ...place, count: hopeless.length, seqs: seqsOf(hopeless) }
       const text = '收件箱:确认解不开的已停放,不再重解(仍在账上,14 天终局照旧)'
@@ -222,7 +224,7 @@ export function createInboundRecovery(ports: RecoveryPorts) {
       const rows = (await store?.listByPeer(peerDid).catch(() => [])) ?? []
       const ended = rows.filter((row) => isTerminal(row, deps.now()))
       if (!store || ended.length === 0) return
-      for (const row of ended) placeOwed(ports, row)
+      await giveUpOn(ports, ended)
       await store.deleteMany(ended.map(({ id }) => id))
       const ctx = { peer: peerDid.slice(-8), count: ended.length, seqs: seqsOf(ended) }
       chatDiag('receive', 'warn', '收件箱终局:超过保留期,回不来的已显示为无法接收', { ctx })
