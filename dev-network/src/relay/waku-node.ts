@@ -18,13 +18,20 @@ export type Reply = Uint8Array | 'silent' | 'cut'
 const MOST_CONNECTIONS = 1000
 const MOST_REQUESTS = 1024
 
-export const createWakuNode = (port: number, privateKey: PrivateKey): Promise<Libp2p> =>
+/** How a client may share its connection. The library hangs up at five requests a second. */
+export const MUXERS = { yamux: yamux(), mplex: mplex({ disconnectThreshold: MOST_REQUESTS }) }
+
+export const createWakuNode = (
+  port: number,
+  privateKey: PrivateKey,
+  streamMuxers = Object.values(MUXERS),
+): Promise<Libp2p> =>
   createLibp2p({
     privateKey,
     addresses: { listen: [`/ip4/127.0.0.1/tcp/${port}`] },
     transports: [tcp()],
     connectionEncrypters: [noise()],
-    streamMuxers: [yamux(), mplex()],
+    streamMuxers,
     connectionManager: {
       maxConnections: MOST_CONNECTIONS,
       inboundConnectionThreshold: MOST_CONNECTIONS,

@@ -9,7 +9,7 @@ import { decodeRelayMessage, RELAY_MESSAGE } from '../store/relay-message.ts'
 import { textMessage } from '../testing/relay-message.ts'
 import { connectWaku } from '../testing/waku-client.ts'
 import type { WakuMessage } from './waku-frames.ts'
-import type { PrivateKey } from './waku-node.ts'
+import type { MUXERS, PrivateKey } from './waku-node.ts'
 
 /** A busy machine may take its time; a test that passes never waits for it. */
 const PATIENCE = { timeout: 4000 }
@@ -22,8 +22,12 @@ const textTo = (receiver: Uint8Array, seq: number) => textMessage(alice, receive
 async function network() {
   const net = await startServiceNetwork({ now: () => 5000 })
   onTestFinished(net.close)
-  const join = async (onMessage?: (message: WakuMessage) => void, key?: PrivateKey) => {
-    const client = await connectWaku(net.services.relayPeer, onMessage, key)
+  const join = async (
+    onMessage?: (message: WakuMessage) => void,
+    key?: PrivateKey,
+    muxer?: keyof typeof MUXERS,
+  ) => {
+    const client = await connectWaku(net.services.relayPeer, onMessage, key, muxer)
     onTestFinished(client.close)
     return client
   }
@@ -134,20 +138,23 @@ it.each<[PushAction, outcome: string, kept: number]>([
   expect(await sender.push(inboxTopic(bob), textTo(bob, 1))).toBeUndefined()
 })
 
-it('delivers more messages, one after the other, than a client takes streams at once', async () => {
-  const { join } = await network()
-  let arrived = () => {}
-  const client = await join(() => arrived())
-  await client.subscribe(inboxTopic(bob))
+it.each(['yamux', 'mplex'] as const)(
+  'takes and delivers many messages in a moment, each on a stream of its own: %s',
+  async (muxer) => {
+    const { join } = await network()
+    let arrived = () => {}
+    const client = await join(() => arrived(), undefined, muxer)
+    await client.subscribe(inboxTopic(bob))
 
-  for (let seq = 1; seq <= 40; seq++) {
-    const next = new Promise<void>((resolve) => {
-      arrived = resolve
-    })
-    await Promise.all([client.push(inboxTopic(bob), textTo(bob, seq)), next])
-  }
-  expect(await client.ping()).toBe(200)
-})
+    for (let seq = 1; seq <= 40; seq++) {
+      const next = new Promise<void>((resolve) => {
+        arrived = resolve
+      })
+      await Promise.all([client.push(inboxTopic(bob), textTo(bob, seq)), next])
+    }
+    expect(await client.ping()).toBe(200)
+  },
+)
 
 it('goes down and comes back at its old address', async () => {
   const { net, join } = await network()

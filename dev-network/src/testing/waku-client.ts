@@ -1,7 +1,6 @@
 import { noise } from '@libp2p/noise'
 import { tcp } from '@libp2p/tcp'
 import { LengthPrefixedDecoder, lpStream } from '@libp2p/utils'
-import { yamux } from '@libp2p/yamux'
 import { multiaddr } from '@multiformats/multiaddr'
 import { createLibp2p, type Libp2pOptions } from 'libp2p'
 import { decode, encode } from '../lib/protobuf.ts'
@@ -16,18 +15,20 @@ import {
   PUSH_RPC,
   type WakuMessage,
 } from '../relay/waku-frames.ts'
+import { MUXERS } from '../relay/waku-node.ts'
 
 /** A bare client of one relay, for tests of the relay itself. */
 export async function connectWaku(
   address: string,
   onMessage: (message: WakuMessage) => void = () => {},
   privateKey?: Libp2pOptions['privateKey'],
+  muxer: keyof typeof MUXERS = 'yamux',
 ) {
   const node = await createLibp2p({
     privateKey,
     transports: [tcp()],
     connectionEncrypters: [noise()],
-    streamMuxers: [yamux()],
+    streamMuxers: [MUXERS[muxer]],
   })
   await node.handle(FILTER_PUSH, async (stream) => {
     const frames = new LengthPrefixedDecoder()

@@ -103,6 +103,22 @@ describe('towards its relay, the node', () => {
     await expect(connection.publish('a', PAYLOAD, {})).rejects.toThrow('ERR_WAKU_CANCELLED')
   })
 
+  it.each(['yamux', 'mplex'] as const)(
+    'exchanges many messages in a moment, each on a stream of its own: %s',
+    async (muxer) => {
+      const relay = await startScriptedRelay(muxer)
+      const { connection, started, got, lost } = setUp({ peer: relay.address })
+      await started
+      const texts = Array.from({ length: 100 }, (_, index) => `${index}`)
+      for (const text of texts) {
+        await relay.push(pushOf(text))
+        await connection.publish('a', PAYLOAD, {})
+      }
+      expect(got).toEqual(texts)
+      expect(lost).not.toHaveBeenCalled()
+    },
+  )
+
   it('takes the messages of its own network only', async () => {
     const { relay, got, lost } = await atOneRelay()
     const withoutMessage = Buffer.from(`\x12\x12${PUBSUB_TOPIC}`)

@@ -17,6 +17,8 @@ export const DIAL_MS = 12_000
 const MAX_CONNECTIONS = 4
 /** Publishes run side by side, each on a stream of its own. */
 const MAX_STREAMS = 1000
+/** Relays push each message on a stream of its own, and the library hangs up at five a second. */
+const NEW_STREAMS_PER_SECOND = 1000
 
 /** A node that dials relays and never listens. */
 export async function createNode(privateKey: Libp2pOptions['privateKey']): Promise<Libp2p> {
@@ -24,7 +26,7 @@ export async function createNode(privateKey: Libp2pOptions['privateKey']): Promi
     start: false,
     privateKey,
     transports: [tcp()],
-    streamMuxers: [yamux(), mplex()],
+    streamMuxers: [yamux(), mplex({ disconnectThreshold: NEW_STREAMS_PER_SECOND })],
     connectionEncrypters: [noise()],
     connectionManager: {
       maxConnections: MAX_CONNECTIONS,

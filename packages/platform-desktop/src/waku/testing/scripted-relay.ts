@@ -5,7 +5,7 @@ import { lpStream } from '@libp2p/utils'
 import { onTestFinished } from 'vitest'
 import { decode, encode } from '../../../../../dev-network/src/lib/protobuf.ts'
 import * as wire from '../../../../../dev-network/src/relay/waku-frames.ts'
-import { createWakuNode } from '../../../../../dev-network/src/relay/waku-node.ts'
+import { createWakuNode, MUXERS } from '../../../../../dev-network/src/relay/waku-node.ts'
 import { eventually } from './clients.ts'
 
 /** `nothing` closes the stream without an answer, `silent` leaves it open. */
@@ -45,8 +45,8 @@ async function startGate(port: string) {
 }
 
 /** A real libp2p node that says what the test tells it to, also what no sound relay would. */
-export async function startScriptedRelay() {
-  const node = await createWakuNode(0, await generateKeyPair('Ed25519'))
+export async function startScriptedRelay(muxer: keyof typeof MUXERS = 'yamux') {
+  const node = await createWakuNode(0, await generateKeyPair('Ed25519'), [MUXERS[muxer]])
   onTestFinished(async () => node.stop())
   const address = String(node.getMultiaddrs()[0])
   const answers: Record<'filter' | 'push', Answer> = {
