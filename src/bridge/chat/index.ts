@@ -20,6 +20,7 @@ export {
   type ThreadCommand,
   type ThreadHandle,
 } from './chat.ts'
+export { excerpt } from './excerpt.ts'
 export type {
   ChatAsset,
   ChatMessageView,

@@ -11,6 +11,8 @@ export interface ChatPlace {
   session: DesktopSession
   /** As the list shows it, until the thread has a header of its own. */
   conversation: Pick<ConversationEntry, 'id' | 'kind' | 'name' | 'avatarUrl' | 'groupId'>
+  /** The own picture, for what the user has reacted to. */
+  accountAvatarUrl?(): string | undefined
   /** The user hears that something failed, and the console the code. */
   onError(code: ErrorCode): void
   /** The user hears just that. */

@@ -9,7 +9,8 @@ export const t = (key: TextKey, values: Parameters<typeof fill>[1] = {}): string
 
 export const chatText = DESKTOP_CHAT_TEXT[WORKSPACE_LOCALE]
 
-export const { formatBubbleTime, formatDaySeparator, sameDay } = createTimeFormatters(t, Date.now)
+export const { formatBubbleTime, formatDaySeparator, formatEditedNote, sameDay } =
+  createTimeFormatters(t, Date.now)
 
 /** What stands for a message that can't be drawn. */
 export const placeholderOf = ({ kind }: MessageBody): string =>

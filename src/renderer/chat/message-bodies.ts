@@ -1,6 +1,7 @@
 import type { ReactNode } from 'react'
 import type { MessageBody } from '../../bridge/chat/index.ts'
 import type { MenuAnchor } from '../product-ui/index.ts'
+import { MessageActionMenu } from './message-action-menu.tsx'
 import { MessagePlaceholder } from './message-placeholder.tsx'
 import type { OpenChat } from './open-chat.ts'
 import { TextMessageBubble } from './text-message-bubble.tsx'
@@ -27,6 +28,8 @@ export interface MessageBodyView<K extends Kind = Kind> {
   readonly Bubble: (props: BubbleProps<K>) => ReactNode
   /** What can be done with it. Without this, its bubble opens no menu. */
   readonly Menu?: (props: MessageMenuProps<K>) => ReactNode
+  /** In its place for an own message that has failed. Without this, to send it again or delete it. */
+  readonly FailureMenu?: (props: MessageMenuProps<K>) => ReactNode
   /** It only says that there is something: no quote, no reactions. */
   readonly isPlaceholder?: boolean
 }
@@ -38,7 +41,14 @@ export type MessageBodies = { readonly [K in Kind]: MessageBodyView<K> }
 export const bodyViewOf = (bodies: MessageBodies, { body }: MessageRow): MessageBodyView =>
   bodies[body.kind] as MessageBodyView
 
-export const TEXT_MESSAGE: MessageBodyView<'text'> = { Bubble: TextMessageBubble }
+export const TEXT_MESSAGE: MessageBodyView<'text'> = {
+  Bubble: TextMessageBubble,
+  Menu: MessageActionMenu,
+}
 
 /** For a body that this program can't draw yet. */
-export const PLACEHOLDER: MessageBodyView = { Bubble: MessagePlaceholder, isPlaceholder: true }
+export const PLACEHOLDER: MessageBodyView = {
+  Bubble: MessagePlaceholder,
+  Menu: MessageActionMenu,
+  isPlaceholder: true,
+}

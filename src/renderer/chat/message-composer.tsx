@@ -7,6 +7,7 @@ import { useStore } from '../state/index.ts'
 import { chatText, t } from './chat-text.ts'
 import { composerContext } from './composer-context.ts'
 import { ComposerContextBar } from './composer-context-bar.tsx'
+import { ComposerEmoji } from './composer-emoji.tsx'
 import { composerKeyAction } from './composer-keyboard.ts'
 import type { OpenChat } from './open-chat.ts'
 import { useComposerFocus } from './use-composer-focus.ts'
@@ -67,7 +68,7 @@ export function MessageComposer({ chat }: { chat: OpenChat }) {
         />
       )}
       <div className="composer-tools">
-        {tool(chatText.emoji, 'composerEmoji')}
+        <ComposerEmoji key={context?.key} input={input} disabled={isDisabled} />
         {wrapped(
           tool(chatText.attachment, 'composerAttachment'),
           parts.map(({ attachmentControl }) => attachmentControl),

@@ -1,21 +1,34 @@
 import { FailBang } from '@quorl/ui-shared/components'
-import { chatText, formatBubbleTime, t } from './chat-text.ts'
+import type { MouseEvent } from 'react'
+import { formatBubbleTime, t } from './chat-text.ts'
 import type { BubbleProps } from './message-bodies.ts'
 import { MessageReceipt } from './message-receipt.tsx'
+
+const MENU_GAP = 6
 
 export const hasFailed = ({ fromMe, status }: BubbleProps['message']): boolean =>
   fromMe && status === 'failed'
 
-/** When a message was written and how far it has come. One that has failed can be sent again. */
+/** When a message was written and how far it has come. One that has failed opens its menu here. */
 export function MessageMeta({ chat, message }: BubbleProps) {
   const { id, timestamp, editedAt, fromMe, status } = message
+
+  /** Below the bubble, or above it, flush with its end. */
+  function openMenu({ currentTarget }: MouseEvent): void {
+    const bubble = currentTarget.closest('.bubble')
+    if (!bubble) return
+    const { left, right, top, bottom } = bubble.getBoundingClientRect()
+    const box = { left, right, top: top - MENU_GAP, bottom: bottom + MENU_GAP }
+    chat.openMenu(id, { kind: 'rect', ...box, align: 'right' })
+  }
+
   if (hasFailed(message)) {
     return (
       <button
         type="button"
         className="bubble-meta bubble-failure"
-        title={chatText.resend}
-        onClick={() => chat.thread.retry(id)}
+        aria-haspopup="menu"
+        onClick={openMenu}
       >
         <span>
           <FailBang h={8} />

@@ -1,10 +1,12 @@
 // biome-ignore-all lint/a11y/useSemanticElements: a list element could not hold its rows in blocks
-import { memo } from 'react'
-import { inOrder, type MenuAnchor } from '../product-ui/index.ts'
+import { type MouseEvent, memo } from 'react'
+import { inOrder } from '../product-ui/index.ts'
 import { bodyViewOf } from './message-bodies.ts'
+import { MessageCheck } from './message-check.tsx'
 import { toMessageListMessage } from './message-list-projection.ts'
 import { messageMenuTrigger } from './message-menu-trigger.ts'
 import { hasFailed } from './message-meta.tsx'
+import { MessageReactions } from './message-reactions.tsx'
 import { MessageReplyQuote } from './message-reply-quote.tsx'
 import type { OpenChat } from './open-chat.ts'
 import type { MessageRow as Message } from './thread-page.ts'
@@ -15,25 +17,37 @@ interface MessageRowProps {
   message: Message
   /** The row above, where that matters and is a message. */
   above?: Message
+  /** Messages are being marked: nothing else can be done with this one. */
+  isSelecting: boolean
 }
 
 /** What stands around a message, whatever is in it. */
-export const MessageRow = memo(function MessageRow({ chat, message, above }: MessageRowProps) {
-  const { id, fromMe, body, actions } = message
+export const MessageRow = memo(function MessageRow({
+  chat,
+  message,
+  above,
+  isSelecting,
+}: MessageRowProps) {
+  const { id, fromMe, body, actions, reactions } = message
   const { Bubble, Menu, isPlaceholder = false } = bodyViewOf(chat.bodies, message)
   const { reply } = toMessageListMessage(message)
   const isQuoting = reply !== undefined && !isPlaceholder
-  const canOpen = Menu !== undefined && actions.length > 0 && !hasFailed(message)
+  const canOpen = Menu !== undefined && actions.length > 0
   const beside = { chat, message, above }
 
-  function openMenu(anchor: MenuAnchor): void {
-    const { page } = chat.thread.view.get()
-    if (page?.selection.active) return
-    chat.opened.update({ 'message-menu': { messageId: id, anchor } })
-  }
+  const trigger = hasFailed(message)
+    ? {
+        // Its mark opens the same menu by keyboard.
+        onContextMenu(event: MouseEvent) {
+          event.preventDefault()
+          chat.openMenu(id, { kind: 'point', x: event.clientX, y: event.clientY })
+        },
+      }
+    : messageMenuTrigger(canOpen ? (anchor) => chat.openMenu(id, anchor) : undefined)
 
   return (
     <div role="listitem" className="message" data-message-id={id} data-mine={fromMe}>
+      {isSelecting && <MessageCheck chat={chat} message={message} />}
       {inOrder(
         chat.parts.map((part) => part.besideMessage),
         beside,
@@ -44,11 +58,15 @@ export const MessageRow = memo(function MessageRow({ chat, message, above }: Mes
         data-placeholder={isPlaceholder || undefined}
         data-failed={hasFailed(message)}
         data-quoting={isQuoting}
-        {...messageMenuTrigger(canOpen ? openMenu : undefined)}
+        inert={isSelecting}
+        {...trigger}
       >
         {isQuoting && <MessageReplyQuote reply={reply} />}
         <Bubble chat={chat} message={message} />
       </div>
+      {!isPlaceholder && reactions.length > 0 && (
+        <MessageReactions chat={chat} message={message} isInert={isSelecting} />
+      )}
       {!isPlaceholder &&
         inOrder(
           chat.parts.map((part) => part.belowMessage),

@@ -1,17 +1,23 @@
+import { type KeyboardEvent, useSyncExternalStore } from 'react'
+import { excerpt } from '../../bridge/chat/index.ts'
 import { inOrder, wrapped } from '../product-ui/index.ts'
 import { useStore } from '../state/index.ts'
 import { ChatHeader } from './chat-header.tsx'
 import { placeholderOf } from './chat-text.ts'
 import { MessageComposer } from './message-composer.tsx'
+import { MessageSelectionToolbar } from './message-selection-toolbar.tsx'
 import { MessagesViewport } from './messages-viewport.tsx'
 import type { OpenChat } from './open-chat.ts'
+import { SelectionHeader } from './selection-header.tsx'
 import './messages-pane.css'
 
 /** The frame of an open chat. What stands in it is the parts' concern. */
 export function MessagesPane({ chat }: { chat: OpenChat }) {
-  const { parts, place, thread } = chat
+  const { parts, place, thread, selection } = chat
   const { conversation, onUnavailable } = place
   const { page, arrival } = useStore(thread.view)
+  const { selected } = selection
+  const isSelecting = useSyncExternalStore(selected.subscribe, () => selected.get().isActive)
   const { name, avatarUrl } = page?.header ?? conversation
   const writer = arrival?.author
   const header = (
@@ -25,14 +31,25 @@ export function MessagesPane({ chat }: { chat: OpenChat }) {
     />
   )
 
+  function press(event: KeyboardEvent): void {
+    if (!isSelecting || event.key !== 'Escape' || event.defaultPrevented) return
+    event.preventDefault()
+    void selection.cancel()
+  }
+
   return (
-    <div className="messages-pane">
-      {wrapped(
-        header,
-        parts.map((part) => part.header),
-        { chat },
+    // biome-ignore lint/a11y/noStaticElementInteractions: it hears the keys of all that is in it
+    <div className="messages-pane" onKeyDown={press}>
+      {isSelecting ? (
+        <SelectionHeader chat={chat} />
+      ) : (
+        wrapped(
+          header,
+          parts.map((part) => part.header),
+          { chat },
+        )
       )}
-      {!page?.selection.active &&
+      {!isSelecting &&
         inOrder(
           parts.map((part) => part.banner),
           { chat },
@@ -42,14 +59,20 @@ export function MessagesPane({ chat }: { chat: OpenChat }) {
         {arrival && (
           <p key={arrival.id}>
             {writer ? (writer.kind === 'member' ? writer.name : writer.code) : name}:{' '}
-            {arrival.body.kind === 'text' ? arrival.body.text : placeholderOf(arrival.body)}
+            {arrival.body.kind === 'text'
+              ? excerpt(arrival.body.text)
+              : placeholderOf(arrival.body)}
           </p>
         )}
       </div>
-      {wrapped(
-        <MessageComposer chat={chat} />,
-        parts.map((part) => part.composer),
-        { chat },
+      {isSelecting ? (
+        <MessageSelectionToolbar chat={chat} />
+      ) : (
+        wrapped(
+          <MessageComposer chat={chat} />,
+          parts.map((part) => part.composer),
+          { chat },
+        )
       )}
     </div>
   )

@@ -3,8 +3,10 @@ import type { MenuAnchor, Wrapper } from '../product-ui/index.ts'
 import { createStore } from '../state/index.ts'
 import type { ChatPlace } from './chat-place.ts'
 import type { MessageBodies } from './message-bodies.ts'
+import { MessageDeleteDialog } from './message-delete-dialog.tsx'
 import { MessageMenu } from './message-menu.tsx'
 import { MessageTooLongDialog } from './message-too-long-dialog.tsx'
+import { createSelection, type Selection } from './selection.ts'
 import { createThread, type Thread } from './thread.ts'
 import type { MessageRow } from './thread-page.ts'
 
@@ -41,8 +43,9 @@ interface BesideMessage extends InChat {
 export interface ChatPart {
   /** Around everything, for what takes the chat's place: it has to keep the chat mounted. */
   readonly pane?: Wrapper<InChat>
+  // These three rest while messages are being marked.
   readonly header?: Wrapper<InChat>
-  /** Below the header, but for the time while messages are selected. */
+  /** Below the header. */
   readonly banner?: ComponentType<InChat>
   /** Around the composer, for what stands there when nobody can write. */
   readonly composer?: Wrapper<InChat>
@@ -77,16 +80,23 @@ interface Opened {
 export interface OpenChat {
   readonly place: ChatPlace
   readonly thread: Thread
+  readonly selection: Selection
   readonly bodies: MessageBodies
   readonly parts: readonly ChatPart[]
   /** How a bubble opens a layer. `useOpenedMessage` tells the layer of it. */
   readonly opened: ReturnType<typeof createStore<{ readonly [L in ChatLayer]?: Opened }>>
+  /** Does nothing while messages are being marked. */
+  openMenu(messageId: string, anchor: MenuAnchor): void
   close(): void
 }
 
 /** What every chat has. */
 const OWN_PART: ChatPart = {
-  layers: { 'message-menu': MessageMenu, 'too-long': MessageTooLongDialog },
+  layers: {
+    'message-menu': MessageMenu,
+    'delete-messages': MessageDeleteDialog,
+    'too-long': MessageTooLongDialog,
+  },
 }
 
 export function openChat(
@@ -95,15 +105,22 @@ export function openChat(
   painted: () => Promise<void>,
 ): OpenChat {
   const thread = createThread(place, painted)
+  const selection = createSelection(thread)
   const parts: ChatPart[] = [OWN_PART]
   const chat: OpenChat = {
     place,
     thread,
+    selection,
     bodies,
     parts,
     opened: createStore({}),
+    openMenu(messageId, anchor) {
+      if (selection.selected.get().isActive) return
+      chat.opened.update({ 'message-menu': { messageId, anchor } })
+    },
     close() {
       for (const part of parts) part.close?.()
+      selection.close()
       thread.close()
     },
   }

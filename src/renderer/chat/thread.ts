@@ -93,7 +93,7 @@ export type Thread = ReturnType<typeof createThread>
  * command, once the page has `painted` it, and comes back in a snapshot.
  */
 export function createThread(
-  { chat, api, session, conversation, onError, onNotice }: ChatPlace,
+  { chat, api, session, conversation, onError, onNotice, onUnavailable }: ChatPlace,
   painted: () => Promise<void>,
   outcomes: Outcomes = OUTCOMES,
 ) {
@@ -124,6 +124,7 @@ export function createThread(
     const { refused } = outcomes[action] ?? {}
     if (code === 'ERR_MESSAGE_TOO_LONG') view.update({ tooLong: true })
     else if (refused) tell(refused(code))
+    else if (code === 'ERR_CAPABILITY_UNAVAILABLE') onUnavailable()
     else onError(code)
   }
 

@@ -60,9 +60,13 @@ function fakeThread(
     return messages.status === 'ready' ? messages.value : []
   }
   const show = (value: readonly ChatMessageView[]) => ({ status: 'ready', value }) as const
+  const without = (ids: readonly string[]) => show(messages().filter(({ id }) => !ids.includes(id)))
+  const select = (ids: readonly string[], active = true, confirmingDelete = false) => ({
+    selection: { active, ids, confirmingDelete },
+  })
 
   function run(command: ThreadCommand, requestId: string): Partial<ThreadSnapshot> {
-    const { composer } = query.get()
+    const { composer, selection } = query.get()
     switch (command.action) {
       case 'set-text':
         onDraft(command.text)
@@ -90,6 +94,18 @@ function fakeThread(
             ),
           ),
         }
+      case 'delete-local':
+        return { messages: without([command.messageId]) }
+      case 'select':
+        return select(command.messageIds)
+      case 'cancel-selection':
+        return select([], false)
+      case 'request-delete':
+        return select(selection.ids, true, true)
+      case 'cancel-delete':
+        return select(selection.ids)
+      case 'confirm-delete':
+        return { messages: without(selection.ids), ...select([], false) }
       default:
         return {}
     }

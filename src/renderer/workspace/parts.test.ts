@@ -52,7 +52,7 @@ it('draws what a part adds to a chat, each at its place, until the chat is left'
 
   const selection = { active: true, ids: [], confirmingDelete: false }
   await page.evaluate((selection) => program.chat.thread().change({ selection }), selection)
-  await pane.getByRole('heading', { name: 'Selecting' }).waitFor()
+  await pane.getByText('选择消息').waitFor()
   expect(await page.getByText('A banner').count()).toBe(0)
 
   await page.getByRole('button', { name: /李雷/ }).click()
@@ -89,7 +89,7 @@ it('opens no menu while messages are selected, nor when that is over', async () 
       program.chat.thread().change({ selection: { active, ids: [], confirmingDelete: false } })
     }, active)
   await select(true)
-  await page.locator('[data-kind=contact]').click({ button: 'right' })
+  await page.locator('[data-message-id=card]').click({ button: 'right' })
   await select(false)
   await page.getByText('A banner').waitFor()
   expect(await page.getByRole('menu').count()).toBe(0)

@@ -1,13 +1,13 @@
 /** The account's messages, as windows show and drive them. */
+
+/** What is in a message. */
+export { excerpt } from '../../../bridge/chat/index.ts'
 export { createChatServer } from './chat-server.ts'
 export { type ChatPorts, createChatFeature, createChatOpener } from './server.ts'
-
 /** What an open chat is made of, for those who add to it. */
 export { openThread } from './thread/chat-thread.ts'
 export { createComposer } from './thread/composer.ts'
 export { createCopying } from './thread/copying.ts'
-/** What is in a message. */
-export { excerpt } from './thread/excerpt.ts'
 export { type CreateMessageBody, textBody, undecryptableBody } from './thread/message-body.ts'
 export { describeMessage, messageContent } from './thread/message-content.ts'
 export { statusOf } from './thread/message-view.ts'

@@ -1,11 +1,15 @@
 import { makeDraft, restoreDraft } from '@quorl/app-core/domains/conversation'
 import { frameReply, rowOf } from '@quorl/app-core/domains/message'
 import { exceedsChatTextLimit } from '@quorl/app-core/lib'
-import type { ComposerView, EditDraft, ReplyQuote } from '../../../../bridge/chat/index.ts'
+import {
+  type ComposerView,
+  type EditDraft,
+  excerpt,
+  type ReplyQuote,
+} from '../../../../bridge/chat/index.ts'
 import type { ErrorCode } from '../../../../bridge/index.ts'
 import type { ChatActions } from '../../../account/data/index.ts'
 import { DesktopSessionError } from '../../../desktop/session-error.ts'
-import { excerpt } from './excerpt.ts'
 import { messageContent } from './message-content.ts'
 import { codeOf } from './public-codes.ts'
 import type { CreateThreadFeature, OpenConversation } from './thread-feature.ts'

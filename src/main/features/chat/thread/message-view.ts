@@ -1,13 +1,13 @@
 import type { ChatMessage } from '@quorl/app-core/domains/message'
 import { firstUrl } from '@quorl/app-core/lib'
 import { REACTION_EMOJIS } from '@quorl/ui-shared/emoji'
-import type {
-  ChatMessageView,
-  LinkPreviewView,
-  MessageStatus,
-  ReactionGroup,
+import {
+  type ChatMessageView,
+  excerpt,
+  type LinkPreviewView,
+  type MessageStatus,
+  type ReactionGroup,
 } from '../../../../bridge/chat/index.ts'
-import { excerpt } from './excerpt.ts'
 import type { BodyView, ProjectBody } from './message-body.ts'
 import { describeMessage, type MessageContent } from './message-content.ts'
 

@@ -1,0 +1,30 @@
+import { shellAsset } from '@quorl/ui-shared/assets'
+import { useSyncExternalStore } from 'react'
+import { Picture } from '../product-ui/index.ts'
+import { placeholderOf, t } from './chat-text.ts'
+import type { BubbleProps } from './message-bodies.ts'
+import './message-check.css'
+
+const LABEL_LENGTH = 80
+
+/** Marks a message. A click anywhere on the row does the same. */
+export function MessageCheck({ chat: { selection }, message }: BubbleProps) {
+  const { id, body, actions } = message
+  const { selected } = selection
+  const isChecked = useSyncExternalStore(selected.subscribe, () => selected.get().ids.has(id))
+  const content = body.kind === 'text' ? body.text.slice(0, LABEL_LENGTH) : placeholderOf(body)
+  return (
+    <label className="message-check">
+      <input
+        type="checkbox"
+        aria-label={`${t('选择消息')} · ${content}`}
+        checked={isChecked}
+        disabled={!actions.includes('select')}
+        onChange={() => void selection.toggle(id)}
+      />
+      <Picture
+        {...shellAsset(isChecked ? 'messageSelectionChecked' : 'messageSelectionUnchecked')}
+      />
+    </label>
+  )
+}
