@@ -80,11 +80,12 @@ const LAYERS: Readonly<Record<string, Layer>> = {
   'src/main/desktop': { uses: LIBRARIES, node: true },
 
   'src/renderer': { uses: [], node: false },
-  'src/renderer/start': page('login', 'workspace', 'chat', 'settings'),
+  'src/renderer/start': page('login', 'workspace', 'chat', 'contacts', 'settings'),
   'src/renderer/diagnostics': page('start'),
   'src/renderer/workspace': page('conversations', 'chat'),
   'src/renderer/login': page(),
   'src/renderer/settings': page('workspace'),
+  'src/renderer/contacts': page('workspace', 'conversations'),
   'src/renderer/conversations': page(),
   'src/renderer/chat': page(),
   'src/renderer/product-ui': page(),

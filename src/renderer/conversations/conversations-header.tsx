@@ -20,9 +20,14 @@ export interface CreateProps {
   onOpenCreateMenu: (anchor: MenuAnchor) => void
 }
 
-interface ConversationsHeaderProps extends SearchProps, CreateProps {
+interface ConversationsHeaderProps extends SearchProps, Partial<CreateProps> {
   labels: Pick<ConversationsText, 'search' | 'create'>
+  /** In place of a menu. */
+  onCreate?: () => void
 }
+
+/** Of the button in the column that is shown. */
+export const CREATE_BUTTON = '.workspace-tab:not([hidden]) .conversations-header button'
 
 export function ConversationsHeader({
   searchQuery,
@@ -32,6 +37,7 @@ export function ConversationsHeader({
   createDisabled,
   createMenuOpen,
   onOpenCreateMenu,
+  onCreate,
   labels,
 }: ConversationsHeaderProps) {
   function cancel(input: HTMLInputElement): void {
@@ -41,7 +47,13 @@ export function ConversationsHeader({
 
   function openMenu(button: HTMLElement): void {
     const { left, right, top, bottom } = button.getBoundingClientRect()
-    onOpenCreateMenu({ kind: 'rect', left, right, top: top - MENU_GAP, bottom: bottom + MENU_GAP })
+    onOpenCreateMenu?.({
+      kind: 'rect',
+      left,
+      right,
+      top: top - MENU_GAP,
+      bottom: bottom + MENU_GAP,
+    })
   }
 
   function press(event: KeyboardEvent<HTMLInputElement>): void {
@@ -73,9 +85,9 @@ export function ConversationsHeader({
         icon={shellAsset('conversationCreate')}
         size={36}
         disabled={createDisabled}
-        aria-haspopup="menu"
+        aria-haspopup={onCreate ? undefined : 'menu'}
         aria-expanded={createMenuOpen}
-        onClick={(event) => openMenu(event.currentTarget)}
+        onClick={(event) => (onCreate ? onCreate() : openMenu(event.currentTarget))}
       />
     </header>
   )

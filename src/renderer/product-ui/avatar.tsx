@@ -9,6 +9,6 @@ interface AvatarProps {
 /** A person's picture. It says nothing that the name beside it doesn't. */
 export const Avatar = ({ url, size }: AvatarProps) => (
   <span className="avatar" aria-hidden style={{ inlineSize: size, blockSize: size }}>
-    {url && <img src={url} alt="" draggable={false} />}
+    {url && <img src={url} alt="" draggable={false} loading="lazy" />}
   </span>
 )

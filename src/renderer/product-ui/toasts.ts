@@ -16,5 +16,6 @@ export function createToasts() {
     dismiss(id: ToastRequest['id']): void {
       if (view.get().request?.id === id) view.update({ request: undefined })
     },
+    clear: () => view.update({ request: undefined }),
   }
 }

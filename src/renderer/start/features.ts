@@ -1,4 +1,5 @@
 import { PLACEHOLDER, TEXT_MESSAGE } from '../chat/index.ts'
+import { contactsPart } from '../contacts/index.ts'
 import { settingsPart } from '../settings/index.ts'
 import { conversationsPart, type WorkspaceMake } from '../workspace/index.ts'
 
@@ -22,5 +23,5 @@ export const WORKSPACE: WorkspaceMake = {
     undecryptable: PLACEHOLDER,
     unsupported: PLACEHOLDER,
   },
-  parts: [conversationsPart, settingsPart],
+  parts: [conversationsPart, contactsPart, settingsPart],
 }

@@ -8,6 +8,7 @@ import type {
 import type { PairLoginClient, PairLoginState } from '../../bridge/login/index.ts'
 import type { ProfilesClient } from '../../bridge/profile/index.ts'
 import { fakeChat } from './fake-chat.ts'
+import { fakeContacts } from './fake-contacts.ts'
 import { fakeConversations } from './fake-conversations.ts'
 import { fakeQuery } from './fake-query.ts'
 
@@ -86,6 +87,7 @@ export function createFakeBridge({ account = null }: { account?: string | null }
   const pairLogin = fakePairLogin(session)
   const conversations = fakeConversations(session)
   const chat = fakeChat(session, conversations.setDraft)
+  const contacts = fakeContacts(session)
   const available = { available: true } as const
 
   const desktopApp: Pick<DesktopClient, 'getIdentity' | 'subscribe'> = {
@@ -125,7 +127,8 @@ export function createFakeBridge({ account = null }: { account?: string | null }
     desktopChat: chat.client,
     desktopMessages: chat.messages,
     desktopProfiles,
+    desktopContacts: contacts.client,
     desktopGroups: { capability: MISSING },
   } as DesktopGlobals
-  return { bridge, pairLogin: pairLogin.query, conversations, chat }
+  return { bridge, pairLogin: pairLogin.query, conversations, chat, contacts }
 }

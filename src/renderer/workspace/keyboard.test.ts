@@ -19,7 +19,7 @@ it('leads through the workspace by keyboard, and the console stays silent', asyn
   await press('Escape')
   expect(await page.getByRole('textbox').inputValue()).toBe('')
 
-  await reach('搜索')
+  await reach('新建聊天')
   await press('Tab', 'ArrowDown', 'ArrowDown', 'ArrowUp', 'Enter')
   expect(await selected.textContent()).toContain('李雷')
   await press('End', 'ArrowDown', 'Space')

@@ -12,7 +12,12 @@ import { WORKSPACE } from '../../start/features.ts'
 import { mountRenderer } from '../../start/mount.tsx'
 import { useStore } from '../../state/index.ts'
 import { createFakeBridge } from '../../testing/fake-bridge.ts'
-import { type CreateWorkspacePart, DesktopWorkspace, DetailsPanel } from '../index.ts'
+import {
+  type CreateWorkspacePart,
+  conversationsPart,
+  DesktopWorkspace,
+  DetailsPanel,
+} from '../index.ts'
 
 function ContactBubble({ chat, message }: BubbleProps<'contact'>) {
   return (
@@ -112,7 +117,7 @@ mountRenderer(
     make={{
       ...WORKSPACE,
       bodies: { ...WORKSPACE.bodies, contact: { Bubble: ContactBubble, Menu: ContactMenu } },
-      parts: [...WORKSPACE.parts, madeUp],
+      parts: [conversationsPart, madeUp],
     }}
   />,
 )

@@ -1,0 +1,114 @@
+import { AppText, AppTextInput, PrimaryButton } from '@quorl/ui-shared/components'
+import { R } from '@quorl/ui-shared/theme'
+import { type ReactNode, useId } from 'react'
+import type { ContactProfile } from '../../bridge/contacts/index.ts'
+import { Avatar, DesktopDialog, WORKSPACE_LOCALE } from '../product-ui/index.ts'
+import { ADD_BUTTON, MORE_BUTTON } from './contact-profile-card.tsx'
+import { contactLabels } from './contacts-text.ts'
+import { type RemarkFormProps, useRemarkForm } from './use-remark-form.ts'
+import './contact-dialogs.css'
+
+interface ContactAddDialogProps extends RemarkFormProps {
+  profile: Pick<ContactProfile, 'avatarUrl' | 'username' | 'title' | 'did'>
+  toast?: ReactNode
+}
+
+/** Makes somebody a contact, with a remark or without. */
+export function ContactAddDialog({ profile, busy, toast, ...rest }: ContactAddDialogProps) {
+  const form = useRemarkForm({ busy, ...rest })
+  const noteId = useId()
+  const username = profile.username?.trim()
+
+  return (
+    <DesktopDialog
+      title={contactLabels.addContact}
+      closeLabel={contactLabels.close}
+      locale={WORKSPACE_LOCALE}
+      className="contact-dialog"
+      initialFocus="input"
+      returnFocus={ADD_BUTTON}
+      describedBy={noteId}
+      busy={busy}
+      onClose={form.cancel}
+    >
+      <div className="contact-dialog-body">
+        <div className="contact-dialog-identity">
+          <Avatar url={profile.avatarUrl} size={44} />
+          <bdi>{username ? `@${username}` : profile.title}</bdi>
+        </div>
+        <AppText as="p">DID</AppText>
+        <bdo dir="ltr">{profile.did}</bdo>
+        <AppText as="p">{contactLabels.optionalRemark}</AppText>
+        <AppTextInput {...form.input} aria-label={contactLabels.optionalRemark} />
+        <AppText as="p" id={noteId}>
+          {contactLabels.remarkPrivacy}
+        </AppText>
+        <PrimaryButton
+          label={contactLabels.add}
+          height={44}
+          radius={R.md}
+          fontSize={15}
+          disabled={busy}
+          onPress={form.submit}
+        />
+      </div>
+      {toast}
+    </DesktopDialog>
+  )
+}
+
+interface ContactRemarkDialogProps extends RemarkFormProps {
+  /** Where more than the remark can be changed. */
+  contactManagement?: { title: string; removeLabel: string; onRemove?: () => void }
+  toast?: ReactNode
+}
+
+/** Changes a contact's remark. Another contact is another dialog: give it a key. */
+export function ContactRemarkDialog({
+  contactManagement,
+  busy,
+  toast,
+  ...rest
+}: ContactRemarkDialogProps) {
+  const form = useRemarkForm({ busy, ...rest })
+  const noteId = useId()
+
+  return (
+    <DesktopDialog
+      title={contactManagement?.title ?? contactLabels.editRemark}
+      closeLabel={contactLabels.close}
+      locale={WORKSPACE_LOCALE}
+      className="contact-dialog"
+      initialFocus="input"
+      returnFocus={MORE_BUTTON}
+      describedBy={noteId}
+      busy={busy}
+      cancelOnBackdrop
+      secondary={{ label: contactLabels.cancel, disabled: busy, onPress: form.cancel }}
+      primary={{ label: contactLabels.save, disabled: busy, onPress: form.submit }}
+      onClose={form.cancel}
+    >
+      <div className="contact-dialog-body">
+        <AppTextInput
+          {...form.input}
+          aria-label={contactLabels.editRemark}
+          placeholder={contactLabels.remarkPlaceholder}
+        />
+        <AppText as="p" id={noteId}>
+          {contactLabels.remarkPrivacy}
+        </AppText>
+        {contactManagement?.onRemove && (
+          <button
+            type="button"
+            className="contact-dialog-remove"
+            disabled={busy}
+            onClick={contactManagement.onRemove}
+          >
+            {contactManagement.removeLabel}
+          </button>
+        )}
+      </div>
+      {toast}
+    </DesktopDialog>
+  )
+}

@@ -1,0 +1,2 @@
+/** The people whom the account knows. */
+export { contactsPart } from './contacts-part.tsx'

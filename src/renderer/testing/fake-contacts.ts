@@ -1,0 +1,295 @@
+import type {
+  ContactEditor,
+  ContactListCommand,
+  ContactListRow,
+  ContactListSnapshot,
+  ContactLookupCommand,
+  ContactLookupReceipt,
+  ContactLookupSnapshot,
+  ContactPresence,
+  ContactProfile,
+  ContactProfileCommand,
+  ContactProfileSnapshot,
+  ContactProfileTarget,
+  ContactsClients,
+} from '../../bridge/contacts/index.ts'
+import type { CommandReceipt, DesktopSession, ErrorCode } from '../../bridge/index.ts'
+import { fakeQuery } from './fake-query.ts'
+
+export interface FakePerson {
+  readonly did: string
+  readonly letter: string
+  readonly nickname?: string
+  readonly username?: string
+  readonly remark?: string
+  readonly online?: boolean
+  readonly isContact: boolean
+  readonly muted?: boolean
+}
+
+/** As many contacts as a test asks for, from every corner of the alphabet. */
+export const fakePeople = (count: number): FakePerson[] =>
+  Array.from({ length: count }, (_, index) => {
+    const letter = String.fromCharCode(65 + Math.floor((index * 26) / count))
+    return { did: didOf(`1${index}`), letter, nickname: `${letter} ${index}`, isContact: true }
+  })
+
+const didOf = (digits: string) => digits.padEnd(32, '0')
+
+const PEOPLE: readonly FakePerson[] = [
+  { did: didOf('a1'), letter: 'L', nickname: '李雷', username: 'lilei88', isContact: true },
+  {
+    did: didOf('b2'),
+    letter: 'H',
+    nickname: '梅梅',
+    username: 'meimei',
+    remark: '韩梅梅',
+    online: true,
+    isContact: true,
+  },
+  { did: didOf('c3'), letter: 'A', nickname: 'Åsa Lindqvist', isContact: true },
+  { did: didOf('d4'), letter: '#', username: 'tom_and_jerry', isContact: true },
+  {
+    did: didOf('e5'),
+    letter: 'W',
+    nickname: '一个名字长得在哪里都放不下的人，真的非常非常长',
+    isContact: true,
+  },
+  { did: didOf('f6'), letter: 'X', nickname: '小红', username: 'xiaohong', isContact: false },
+]
+
+const available = { state: 'available' } as const
+const hidden = { state: 'hidden' } as const
+const unavailable = { state: 'unavailable', message: '暂未开放' } as const
+
+const titleOf = ({ remark, nickname, username, did }: FakePerson): string =>
+  remark || nickname || (username ? `@${username}` : did.slice(0, 6))
+
+const presenceOf = ({ online }: FakePerson): ContactPresence =>
+  online ? { kind: 'seen', bucket: 'online' } : { kind: 'unknown' }
+
+const profileOf = (person: FakePerson): ContactProfile => {
+  const { did, nickname, username, remark, muted = false, isContact } = person
+  const forContacts = isContact ? available : hidden
+  return {
+    relation: isContact ? 'contact' : 'stranger',
+    contactId: isContact ? did : undefined,
+    title: titleOf(person),
+    nickname,
+    username,
+    remark,
+    did,
+    presence: presenceOf(person),
+    muted,
+    entries: {
+      message: available,
+      call: unavailable,
+      mute: available,
+      search: unavailable,
+      add: isContact ? hidden : available,
+      editRemark: forContacts,
+      remove: forContacts,
+      block: unavailable,
+      unblock: hidden,
+    },
+  }
+}
+
+function listOf(
+  people: readonly FakePerson[],
+  sort: ContactListSnapshot['sort'],
+  query: string,
+): ContactListSnapshot {
+  const rows = people.flatMap((person): (ContactListRow & { letter: string })[] => {
+    const { did, username, letter, isContact } = person
+    const title = titleOf(person)
+    const hit = [username, did, title].some((value) => value?.includes(query))
+    if (!isContact || !hit) return []
+    const match =
+      query && !title.includes(query)
+        ? username?.includes(query)
+          ? ({ field: 'username', value: username } as const)
+          : ({ field: 'did', value: did } as const)
+        : undefined
+    const presence = presenceOf(person)
+    return [{ id: did, title, did, username, avatarUrl: '', match, presence, letter }]
+  })
+  const letters = [...new Set(rows.map(({ letter }) => letter))].sort()
+  const isIndexed = sort === 'name' && query === ''
+  const value = isIndexed
+    ? letters.map((index) => ({ index, rows: rows.filter(({ letter }) => letter === index) }))
+    : [{ index: null, rows }]
+  return {
+    sort,
+    query,
+    total: rows.length,
+    sections: { status: 'ready', value: rows.length > 0 ? value : [] },
+  }
+}
+
+type Refusal = { readonly ok: false; readonly error: { readonly code: ErrorCode } }
+
+/** The people behind the page. It does what it is told, unless a test refuses. */
+export function fakeContacts(session: DesktopSession) {
+  let people = PEOPLE
+  let sort: ContactListSnapshot['sort'] = 'last-seen'
+  let lookup = fakeQuery<ContactLookupSnapshot>(session, { state: { status: 'idle' } })
+  const log: string[] = []
+
+  const fake = {
+    /** What the windows have opened, asked for and closed, in this order. */
+    log,
+    /** Gives the code with which a command is refused. */
+    refuse: (_: { readonly action: string }): ErrorCode | undefined => undefined,
+    setPeople(next: readonly FakePerson[]): void {
+      people = next
+      republish()
+    },
+  }
+
+  let republish = () => {}
+
+  const change = (did: string, changes: Partial<FakePerson>) =>
+    fake.setPeople(
+      people.map((person) => (person.did === did ? { ...person, ...changes } : person)),
+    )
+
+  /** A handle whose commands `run`. */
+  function handle<T, Command extends { readonly action: string }, More extends object>(
+    name: string,
+    query: ReturnType<typeof fakeQuery<T>>,
+    run: (command: Command, requestId: string) => More | Refusal | undefined,
+  ) {
+    log.push(`open ${name}`)
+    return {
+      session,
+      getSnapshot: query.getSnapshot,
+      subscribe: query.subscribe,
+      async execute({ requestId, command }: { requestId: string; command: Command }) {
+        log.push(command.action)
+        const code = fake.refuse(command)
+        if (code) return { ok: false, error: { code } } as const
+        const more = run(command, requestId)
+        const value: CommandReceipt & Partial<More> = {
+          outcome: 'accepted',
+          requestId,
+          ...(more as More),
+        }
+        return { ok: true, value } as const
+      },
+      close: () => void log.push(`close ${name}`),
+    }
+  }
+
+  function openList() {
+    let searched = ''
+    const query = fakeQuery(session, listOf(people, sort, ''))
+    const publish = () => query.publish(listOf(people, sort, searched))
+    republish = publish
+    return handle('list', query, (command: ContactListCommand) => {
+      if (command.action === 'set-sort') sort = command.sort
+      if (command.action === 'search') searched = command.query
+      if (command.action === 'clear-search') searched = ''
+      publish()
+      return undefined
+    })
+  }
+
+  function openLookup() {
+    lookup = fakeQuery<ContactLookupSnapshot>(session, { state: { status: 'idle' } })
+    const run = (command: ContactLookupCommand): Partial<ContactLookupReceipt> | undefined => {
+      if (command.action === 'clear') lookup.publish({ state: { status: 'idle' } })
+      if (command.action === 'submit') {
+        const query = command.query.trim().replace(/^@/, '')
+        const results = people
+          .filter(({ username, did }) => username?.includes(query) || did === query)
+          .map(({ did, nickname, username }) => ({
+            id: did,
+            did,
+            nickname,
+            username,
+            profiled: username !== undefined,
+            avatarUrl: '',
+          }))
+        lookup.publish({ state: { status: 'ready', query, results } })
+      }
+      if (command.action === 'select-result') {
+        const person = people.find(({ did }) => did === command.resultId)
+        if (person?.isContact) return { opened: { conversationId: '2', name: titleOf(person) } }
+      }
+      return undefined
+    }
+    return handle('lookup', lookup, run)
+  }
+
+  function openProfile(target: ContactProfileTarget) {
+    const did =
+      'resultId' in target ? target.resultId : 'contactId' in target ? target.contactId : ''
+    const read = () => {
+      const person = people.find((person) => person.did === did)
+      if (!person) throw new Error('Nobody is there')
+      return profileOf(person)
+    }
+    const query = fakeQuery<ContactProfileSnapshot>(session, {
+      profile: { status: 'ready', value: read() },
+      editor: { status: 'closed' },
+      notice: null,
+      opened: null,
+    })
+    const update = (changes: Partial<ContactProfileSnapshot>) =>
+      query.publish({ ...query.get(), profile: { status: 'ready', value: read() }, ...changes })
+    const edit = (editor: ContactEditor) => update({ editor })
+
+    return handle('profile', query, (command: ContactProfileCommand, requestId) => {
+      const { editor } = query.get()
+      const done = (kind: NonNullable<ContactProfileSnapshot['notice']>['kind']) =>
+        update({ editor: { status: 'closed' }, notice: { kind, requestId } })
+      switch (command.action) {
+        case 'begin-add':
+          edit({ status: 'adding', phase: 'input', remark: '' })
+          break
+        case 'begin-edit-remark':
+          edit({ status: 'editing-remark', phase: 'input', remark: read().remark ?? '' })
+          break
+        case 'set-remark':
+          if ('remark' in editor) {
+            edit({ status: editor.status, phase: 'input', remark: command.remark.slice(0, 24) })
+          }
+          break
+        case 'request-remove':
+          edit({ status: 'confirming-remove', phase: 'input' })
+          break
+        case 'cancel-editor':
+          edit({ status: 'closed' })
+          break
+        case 'submit-editor':
+          if ('remark' in editor) change(did, { isContact: true, remark: editor.remark })
+          done(editor.status === 'adding' ? 'added' : 'remark-saved')
+          break
+        case 'confirm-remove':
+          change(did, { isContact: false, remark: undefined })
+          done('removed')
+          break
+        case 'set-muted':
+          change(did, { muted: command.value })
+          update({})
+          break
+        case 'copy':
+          update({ notice: { kind: `${command.field}-copied`, requestId } })
+          break
+        case 'open-chat':
+          update({ opened: { requestId, conversationId: 'new' } })
+          break
+        default:
+      }
+      return undefined
+    })
+  }
+
+  const client: Omit<ContactsClients, 'banner'> = {
+    list: async () => ({ ok: true, value: openList() }),
+    lookup: async () => ({ ok: true, value: openLookup() }),
+    profile: async ({ target }) => ({ ok: true, value: { ...openProfile(target), target } }),
+  }
+  return Object.assign(fake, { client })
+}
