@@ -39,6 +39,8 @@ export interface Adoption {
   /** The engine's process. */
   readonly pid: number
   readonly look: WindowLook
+  /** How many pixels of the screen the engine draws for one of the look's. */
+  readonly scale: Promise<number>
   /** Every change of the state is told, whoever made it. */
   onState(state: WindowState): void
   /** The window is gone: whatever still waits for it fails. */

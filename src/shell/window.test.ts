@@ -1,4 +1,5 @@
 import { expect } from 'vitest'
+import { paintedAt } from '../../tools/desktop/drive-page.ts'
 import { eventually, onDesktop } from './testing/launch.ts'
 
 const NOTICES = [
@@ -64,6 +65,36 @@ onDesktop(
     await after('show', 'show', 'focus')
     await expectPlace()
   },
+)
+
+onDesktop(
+  'takes its sizes for those of the page where the desktop draws everything larger',
+  async (desktop) => {
+    const program = await desktop.start()
+    await program.run(async ({ open }) => {
+      const { window } = await open(
+        '<p>page</p><script>onmousedown = () => { globalThis.isPressed = true }</script>',
+      )
+      window.show()
+    })
+    const page = await program.page()
+    const size = () => page.evaluate('[innerWidth, innerHeight]')
+    await eventually(async () => expect(await size()).toEqual([1280, 832]))
+
+    await paintedAt(page)
+    const [x, y] = (await desktop.sh('wmctrl -lG')).split(/ +/).slice(2, 4).map(Number)
+    await desktop.sh(`xdotool mousemove ${x + 1} ${y + 1} mousedown 1`)
+    await page.waitForFunction('globalThis.isPressed')
+    await desktop.sh(`xdotool mousemove ${x + 2000} ${y + 1500}`)
+    await eventually(async () => expect(await size()).toEqual([960, 600]))
+    await desktop.sh('xdotool mouseup 1')
+    await desktop.sh('wmctrl -x -r quorl-desktop -e 0,100,50,10,10')
+    await eventually(async () => {
+      const place = (await desktop.sh('wmctrl -lG')).split(/ +/).slice(2, 6)
+      expect(place).toEqual(['100', '50', '1920', '1200'])
+    })
+  },
+  2,
 )
 
 onDesktop(

@@ -19,6 +19,12 @@ const NOTICES = {
   focused: ['blur', 'focus'],
 } as const satisfies Record<keyof WindowState, readonly (keyof WindowEvents)[]>
 
+/** Asked of the empty page that the engine starts with, which always answers. */
+async function scaleOf({ page }: Engine): Promise<number> {
+  const { result } = await (await page).send('Runtime.evaluate', { expression: 'devicePixelRatio' })
+  return result.value
+}
+
 /** A window and the engine that draws its page: one ends with the other. */
 export class ProgramWindow extends EventEmitter<WindowEvents> implements ShellWindow {
   readonly page: ProgramPage
@@ -34,6 +40,7 @@ export class ProgramWindow extends EventEmitter<WindowEvents> implements ShellWi
     this.#native = adoptWindow({
       pid: engine.pid,
       look: options,
+      scale: scaleOf(engine),
       onState: (state) => this.#follow(state),
       signal: this.#life.signal,
     })

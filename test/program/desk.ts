@@ -31,8 +31,8 @@ const COLLECT_ON_SIGNAL = `--expose-gc ${runningFirst(`let count = 0
   })`)}`
 
 /** Somebody's computer, with the real program on it pointed at this network. */
-export async function openDesk(net: ServiceNetwork, onEnd: OnEnd) {
-  const desktop = await createDesktop(onEnd)
+export async function openDesk(net: ServiceNetwork, onEnd: OnEnd, scale?: number) {
+  const desktop = await createDesktop(onEnd, scale)
   const file = join(desktop.home, 'services.json')
   writeFileSync(file, JSON.stringify(net.services))
 

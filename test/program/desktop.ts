@@ -20,10 +20,10 @@ let built: Promise<string> | undefined
  * A desktop of its own, on which the whole program can be started as often as it takes. What `onEnd`
  * is given closes it.
  */
-export async function createDesktop(onEnd: (close: () => void) => void) {
+export async function createDesktop(onEnd: (close: () => void) => void, scale?: number) {
   built ??= build()
   const folder = await built
-  const launcher = await openTestLauncher()
+  const launcher = await openTestLauncher(scale)
   onEnd(launcher.close)
   const profile = join(launcher.home, '.config/Quorl Desktop')
 

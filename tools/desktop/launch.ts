@@ -17,6 +17,8 @@ export interface Launcher {
   readonly env: NodeJS.ProcessEnv
   /** Whether its display is one that nobody sees. */
   readonly isVirtual: boolean
+  /** How many pixels of a virtual display a page's pixel takes up. */
+  readonly scale: number
   /** Where the programs find this file or folder. */
   readable(path: string): string
   /** Runs any command on this desktop, as the user that the programs run as. */
@@ -58,6 +60,7 @@ function createLauncher(user: OrdinaryUser, home: string, desktop: Desktop): Lau
     home,
     env: desktop.env,
     isVirtual: desktop.env !== process.env,
+    scale: desktop.scale ?? 1,
     readable,
     run,
     launch(folder, options = {}) {
@@ -75,12 +78,14 @@ export async function openLauncher(): Promise<Launcher> {
   if (user.ids === undefined && process.env.DISPLAY) {
     return createLauncher(user, user.home, { env: process.env, close() {} })
   }
-  const { env, close } = await openVirtualDesktop(user, user.home)
+  const scale = Number(process.env.QUORL_SCALE ?? 1)
+  const desktop = await openVirtualDesktop(user, user.home, scale)
   // The program finds one that runs already through this directory, so every start has the same.
   const runtime = join(user.home, '.quorl-runtime')
   mkdirSync(runtime, { recursive: true, mode: 0o700 })
   giveTo(user, runtime)
-  return createLauncher(user, user.home, { env: { ...env, XDG_RUNTIME_DIR: runtime }, close })
+  const env = { ...desktop.env, XDG_RUNTIME_DIR: runtime }
+  return createLauncher(user, user.home, { ...desktop, env })
 }
 
 /** Whatever was started in this directory, and what that has started: it could still write there. */
@@ -95,11 +100,11 @@ function endProcessesIn(directory: string): void {
 }
 
 /** For tests: a display and a home of their own, so that nothing of one run is there in the next. */
-export async function openTestLauncher(): Promise<Launcher> {
+export async function openTestLauncher(scale?: number): Promise<Launcher> {
   const user = ordinaryUser()
   const home = mkdtempSync(join(tmpdir(), 'quorl-home-'))
   giveTo(user, home)
-  const launcher = createLauncher(user, home, await openVirtualDesktop(user, home))
+  const launcher = createLauncher(user, home, await openVirtualDesktop(user, home, scale))
   return {
     ...launcher,
     close() {

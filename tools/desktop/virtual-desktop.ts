@@ -4,10 +4,16 @@ import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { createInterface } from 'node:readline'
+import { createClient } from 'x11'
 import { giveTo, type OrdinaryUser } from './ordinary-user.ts'
+
+/** Two of the names that every display knows by the same number. */
+const [RESOURCE_MANAGER, STRING] = [23, 31]
 
 export interface Desktop {
   readonly env: NodeJS.ProcessEnv
+  /** How many pixels of its screen a page's pixel takes up, where that is known. */
+  readonly scale?: number
   close(): void
 }
 
@@ -15,8 +21,24 @@ export interface Desktop {
 const UNLOCK = `mkdir -p "$HOME/.local/share/keyrings"
   printf virtual | gnome-keyring-daemon --daemonize --unlock --components=secrets >/dev/null`
 
+/** What a person chooses in the desktop's settings: how many pixels a length of one takes up. */
+async function setScale(display: string, scale: number): Promise<void> {
+  const { client, screen } = await new Promise<Parameters<Parameters<typeof createClient>[1]>[1]>(
+    (resolve, reject) =>
+      createClient({ display }, (error, opened) => (error ? reject(error) : resolve(opened))),
+  )
+  const resources = Buffer.from(`Xft.dpi:\t${96 * scale}\n`)
+  client.ChangeProperty(0, screen[0].root, RESOURCE_MANAGER, STRING, 8, resources)
+  await new Promise((done) => client.GetGeometry(screen[0].root, done)) // it has been taken by now
+  client.terminate()
+}
+
 /** A display with a window manager, a session bus and an unlocked keyring, until it is closed. */
-export async function openVirtualDesktop(user: OrdinaryUser, home: string): Promise<Desktop> {
+export async function openVirtualDesktop(
+  user: OrdinaryUser,
+  home: string,
+  scale = 1,
+): Promise<Desktop> {
   const runtime = mkdtempSync(join(tmpdir(), 'quorl-desktop-'))
   giveTo(user, runtime)
   const services: ChildProcess[] = []
@@ -59,8 +81,10 @@ export async function openVirtualDesktop(user: OrdinaryUser, home: string): Prom
   }
 
   try {
-    const screen = ['-screen', '0', '1600x1000x24', '-nolisten', 'tcp', '-noreset']
+    const [width, height] = [1600, 1000].map((length) => Math.round(length * scale))
+    const screen = ['-screen', '0', `${width}x${height}x24`, '-nolisten', 'tcp', '-noreset']
     env.DISPLAY = `:${await start('Xvfb', '-displayfd', '1', ...screen)}`
+    await setScale(env.DISPLAY, scale)
     const bus = ['--session', '--nofork', `--address=unix:path=${runtime}/bus`, '--print-address']
     env.DBUS_SESSION_BUS_ADDRESS = await start('dbus-daemon', ...bus)
     // A window that appears while its manager still starts may never be taken in hand.
@@ -72,5 +96,5 @@ export async function openVirtualDesktop(user: OrdinaryUser, home: string): Prom
     close()
     throw error
   }
-  return { env, close }
+  return { env, scale, close }
 }

@@ -22,8 +22,10 @@ const LOOK_MS = 1_000
  */
 export async function standIn(launcher: Launcher, dir: string, { isSignedIn = false } = {}) {
   const hands = (...args: string[]) => once(launcher.run('xdotool', { args }), 'exit')
-  const click = ({ x, y }: typeof GET_STARTED) =>
-    hands('getactivewindow', 'mousemove', '--window', '%1', `${x}`, `${y}`, 'click', '1')
+  function click({ x, y }: typeof GET_STARTED): Promise<unknown> {
+    const place = [x, y].map((length) => `${Math.round(length * launcher.scale)}`)
+    return hands('getactivewindow', 'mousemove', '--window', '%1', ...place, 'click', '1')
+  }
 
   /** Like a person, it tries again when nothing comes of it: the page may not be there yet. */
   async function repeatUntil(event: ContactEvent, act: () => Promise<void>): Promise<void> {

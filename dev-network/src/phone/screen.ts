@@ -91,15 +91,37 @@ async function captureWindows(client: XClient, root: number): Promise<Screenshot
   return shots.flatMap((shot) => (shot.status === 'fulfilled' ? [shot.value] : []))
 }
 
+const ppm = ({ width, height, rgb }: Screenshot): Buffer =>
+  Buffer.concat([Buffer.from(`P6 ${width} ${height} 255\n`), rgb])
+
+/** Four pixels for each: a reader loses the way where two and a bit of them make a module. */
+function doubled({ width, height, rgb }: Screenshot): Screenshot {
+  const row = width * 2 * 3
+  const large = Buffer.alloc(row * height * 2)
+  for (let y = 0; y < height; y++) {
+    const start = y * 2 * row
+    for (let x = 0; x < width * 2; x++) {
+      const from = (y * width + (x >> 1)) * 3
+      rgb.copy(large, start + x * 3, from, from + 3)
+    }
+    large.copy(large, start + row, start, start + row)
+  }
+  return { width: width * 2, height: height * 2, rgb: large }
+}
+
 export async function codeOnScreen(display: string): Promise<string | undefined> {
   // A display that is not ours to see holds no program of ours either.
   const windows = await onDisplay(display, captureWindows).catch(() => [])
   // X refuses a window that reaches beyond the screen's edge.
   const screen = await captureScreen(display).catch(() => [])
-  for (const { width, height, rgb } of [windows, screen].flat()) {
-    if (Math.min(width, height) < SMALLEST_CODE) continue
-    const code = codeIn(Buffer.concat([Buffer.from(`P6 ${width} ${height} 255\n`), rgb]))
-    if (code) return code
+  const shots = [windows, screen]
+    .flat()
+    .filter(({ width, height }) => Math.min(width, height) >= SMALLEST_CODE)
+  for (const look of [ppm, (shot: Screenshot) => ppm(doubled(shot))]) {
+    for (const shot of shots) {
+      const code = codeIn(look(shot))
+      if (code) return code
+    }
   }
 }
 

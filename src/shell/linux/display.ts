@@ -19,6 +19,7 @@ const ATOMS = [
   '_NET_WM_STATE_FULLSCREEN',
   '_NET_WM_STATE_MAXIMIZED_HORZ',
   '_NET_WM_STATE_MAXIMIZED_VERT',
+  '_NET_WORKAREA',
 ] as const
 
 export type Atom = (typeof ATOMS)[number]

@@ -7,10 +7,11 @@ interface Point {
   readonly y: number
 }
 
+type Least = Pick<WindowLook, 'minWidth' | 'minHeight'>
 type Box = Point & { readonly width: number; readonly height: number }
 
 /** Where a window lies once the pointer has dragged an edge, or the whole of it, this far. */
-function dragged(box: Box, edge: string, by: Point, least: WindowLook): Box {
+function dragged(box: Box, edge: string, by: Point, least: Least): Box {
   if (edge === '') return { ...box, x: box.x + by.x, y: box.y + by.y }
   const grown = (size: number, way: number, min: number) => Math.max(min, size + way)
   const horizontal = edge.includes('e') ? by.x : edge.includes('w') ? -by.x : 0
@@ -26,7 +27,7 @@ function dragged(box: Box, edge: string, by: Point, least: WindowLook): Box {
 }
 
 /** The engine holds the pointer while it is pressed, so the window manager can't move the window. */
-export function createPointerMoves(display: Display, window: number, least: WindowLook) {
+export function createPointerMoves(display: Display, window: number, least: Least) {
   const { x, root, ask, placeOf } = display
   let drag: { edge: string; start: Promise<[window: Box, pointer: Point]> } | undefined
   let isMoving = false

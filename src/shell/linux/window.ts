@@ -1,6 +1,6 @@
 import { eventMask } from 'x11'
 import type { Picture } from '../api.ts'
-import { type Adoption, HIDDEN, type NativeWindow } from '../native-window.ts'
+import { type Adoption, HIDDEN, type NativeWindow, type WindowLook } from '../native-window.ts'
 import type { Atom, Display } from './display.ts'
 import { managedWindowOf, untilManaged } from './managed-windows.ts'
 import { createPointerMoves } from './pointer-moves.ts'
@@ -14,6 +14,8 @@ const GRAVITY = 512
 /** A position names the place of the page, not that of a frame around it. */
 const STATIC_GRAVITY = 10
 
+type Sizes = Pick<WindowLook, 'width' | 'height' | 'minWidth' | 'minHeight'>
+
 const MAXIMIZED = ['_NET_WM_STATE_MAXIMIZED_HORZ', '_NET_WM_STATE_MAXIMIZED_VERT'] as const
 
 /** Width and height, then the pixels as alpha, red, green and blue. */
@@ -26,6 +28,21 @@ function iconWords({ width, height, pixels }: Picture): number[] {
   return words
 }
 
+/** The look's sizes in pixels of the screen. None is larger than what the desktop's panels leave. */
+async function sizesOf(display: Display, { look, scale }: Adoption): Promise<Sizes> {
+  const [factor, [, , width = Infinity, height = Infinity]] = await Promise.all([
+    scale,
+    display.read(display.root, '_NET_WORKAREA'),
+  ])
+  const within = (length: number, room: number) => Math.min(Math.round(length * factor), room)
+  return {
+    width: within(look.width, width),
+    height: within(look.height, height),
+    minWidth: within(look.minWidth, width),
+    minHeight: within(look.minHeight, height),
+  }
+}
+
 /**
  * The engine shows its window at once, in its own size and frame. It is hidden as soon as the window
  * manager has it, and gets the program's look when it is shown.
@@ -33,8 +50,9 @@ function iconWords({ width, height, pixels }: Picture): number[] {
 export async function adoptWindow(
   display: Display,
   program: { readonly id: string; readonly name: string },
-  { pid, look, onState, signal }: Adoption,
+  adoption: Adoption,
 ): Promise<NativeWindow> {
+  const { pid, look, onState, signal } = adoption
   const { x, root, atoms, read, write, request } = display
   const window = await managedWindowOf(display, pid, signal)
   const icon = look.icon && iconWords(look.icon)
@@ -62,8 +80,8 @@ export async function adoptWindow(
     hints[0] = MIN_SIZE | GRAVITY | (place ? POSITION : 0)
     hints[1] = place?.x ?? 0
     hints[2] = place?.y ?? 0
-    hints[5] = look.minWidth
-    hints[6] = look.minHeight
+    hints[5] = sizes.minWidth
+    hints[6] = sizes.minHeight
     hints[17] = STATIC_GRAVITY
     write(window, 'WM_NORMAL_HINTS', 'WM_SIZE_HINTS', hints)
     if (!look.frame) write(window, '_MOTIF_WM_HINTS', '_MOTIF_WM_HINTS', [2, 0, 0, 0, 0])
@@ -120,7 +138,8 @@ export async function adoptWindow(
   const focus = () => request(window, '_NET_ACTIVE_WINDOW', [BY_USER, 0, 0, 0, 0])
 
   await withdraw()
-  x.ConfigureWindow(window, { width: look.width, height: look.height })
+  const sizes = await sizesOf(display, adoption)
+  x.ConfigureWindow(window, { width: sizes.width, height: sizes.height })
   x.ChangeWindowAttributes(window, { eventMask: eventMask.PropertyChange })
   const watched = [atoms.WM_STATE, atoms._NET_ACTIVE_WINDOW, atoms._NET_WM_STATE]
   const stopWatching = display.onProperty((owner, property) => {
@@ -131,7 +150,7 @@ export async function adoptWindow(
   })
   signal.addEventListener('abort', stopWatching)
 
-  const { press, move, release } = createPointerMoves(display, window, look)
+  const { press, move, release } = createPointerMoves(display, window, sizes)
 
   return {
     id: `${window}`,

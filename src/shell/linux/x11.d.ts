@@ -63,6 +63,7 @@ declare module 'x11' {
       bits: 32,
       data: readonly number[],
     ): void
+    terminate(): void
   }
 
   export const eventMask: Readonly<Record<string, number>>

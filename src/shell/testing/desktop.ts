@@ -20,11 +20,11 @@ const NOT_FOUND = 127
 export type TestDesktop = Awaited<ReturnType<typeof createDesktop>>
 
 /** A desktop of its own, on which the tests' program can be started. What `onEnd` is given closes it. */
-export async function createDesktop(onEnd: (close: () => void) => void) {
+export async function createDesktop(onEnd: (close: () => void) => void, scale?: number) {
   const folder = mkdtempSync(join(tmpdir(), 'quorl-shell-'))
   onEnd(() => rmSync(folder, { recursive: true }))
   await bundleProgram(join(import.meta.dirname, 'program.ts'), folder)
-  const launcher = await openTestLauncher()
+  const launcher = await openTestLauncher(scale)
   onEnd(launcher.close)
 
   async function start(...args: string[]) {
