@@ -96,6 +96,7 @@ it('finds together when both write first at the same moment', async () => {
 })
 
 it('loses only the first two texts each way to a profile that is put back from an old copy', async () => {
+  const pass = movable(Date)
   const { net, alice, bob } = await aliceAndBob()
   await talk(alice, bob)
   await alice.stop()
@@ -113,6 +114,22 @@ it('loses only the first two texts each way to a profile that is put back from a
   await eventually(async () => expect(handshakes(net)).toBeGreaterThan(before))
   await Promise.all([back.caughtUp(), bob.caughtUp()])
   for (let exchange = 0; exchange < 3; exchange++) await talk(back, bob)
+
+  pass(60_000)
+  for (const [writer, reader] of [
+    [back, bob],
+    [bob, back],
+  ]) {
+    await reader.caughtUp()
+    reader.messages.markRead(reader.messages.addConversation(writer.did))
+    await eventually(async () => {
+      const [lost, lostToo, ...others] = (await writer.written(reader.did)).slice(-5)
+      expect([lost.status, lostToo.status]).toEqual(['delivered', 'delivered'])
+      expect(others.map(({ status }) => status)).toEqual(['read', 'read', 'read'])
+      const shown = (await reader.received(writer.did)).slice(-5).map(({ text }) => text)
+      expect(shown).toEqual(['?', '?', ...others.map(({ text }) => text)])
+    })
+  }
 })
 
 it('starts a new session with somebody who has lost theirs', async () => {
