@@ -42,8 +42,10 @@ export function useRemarkForm({
       setComposed(undefined)
       if (!busy) onDraftChange(currentTarget.value)
     },
-    onKeyDown({ key, nativeEvent }) {
-      if (key === 'Enter' && !nativeEvent.isComposing) submit()
+    onKeyDown(event) {
+      if (event.key !== 'Enter' || event.nativeEvent.isComposing) return
+      event.preventDefault() // or it also presses whatever has the focus once the dialog is gone
+      submit()
     },
   }
 

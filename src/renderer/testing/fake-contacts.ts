@@ -31,7 +31,12 @@ export interface FakePerson {
 export const fakePeople = (count: number): FakePerson[] =>
   Array.from({ length: count }, (_, index) => {
     const letter = String.fromCharCode(65 + Math.floor((index * 26) / count))
-    return { did: didOf(`1${index}`), letter, nickname: `${letter} ${index}`, isContact: true }
+    return {
+      did: didOf(`1${String(index).padStart(6, '0')}`),
+      letter,
+      nickname: `${letter} ${index}`,
+      isContact: true,
+    }
   })
 
 const didOf = (digits: string) => digits.padEnd(32, '0')
