@@ -80,5 +80,5 @@ export async function scanCode(page: Page): Promise<string> {
 export async function signIn(net: ServiceNetwork, account: PhoneAccount, page: Page) {
   await page.getByRole('button', { name: 'Get started' }).click()
   await net.phone.pair(account, await scanCode(page))
-  await page.getByPlaceholder('搜索').waitFor()
+  await page.getByRole('textbox', { name: '搜索' }).waitFor()
 }
