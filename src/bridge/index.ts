@@ -7,7 +7,6 @@ export {
   type ApplicationSnapshot,
   type ConversationSummary,
   type DesktopClient,
-  type LoginCapability,
   parseRequest,
   type SelfCheckSnapshot,
 } from './application/application.ts'

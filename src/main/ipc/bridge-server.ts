@@ -1,6 +1,7 @@
 import type { AppCore } from '@quorl/app-core/api'
 import type { Conversation } from '@quorl/app-core/domains/message'
 import { hasCode, messageOf } from '@quorl/app-core/lib'
+import { desktopIdentityCapabilities } from '@quorl/platform-desktop/login'
 import {
   type ApplicationEvent,
   type ApplicationIdentity,
@@ -10,7 +11,6 @@ import {
   type ConversationSummary,
   type DesktopSession,
   type ErrorCode,
-  type LoginCapability,
   parseRequest,
   sameSession,
 } from '../../bridge/index.ts'
@@ -50,9 +50,6 @@ const PUBLIC: readonly ErrorCode[] = [
   'ERR_SELF_CHECK_BUSY',
   'ERR_SELF_CHECK_CLOSE',
 ]
-
-const capability = (available: boolean): LoginCapability =>
-  available ? { available } : { available, reason: 'ERR_CAPABILITY_UNAVAILABLE' }
 
 const summary = ({ id, kind, name = '', did, unread, muted = false }: Conversation) =>
   ({
@@ -131,16 +128,12 @@ export function createBridgeServer(ports: BridgeServerPorts) {
     const { account } = session
     if (core.currentDid() !== account) throw new DesktopSessionError('ERR_IDENTITY_MISMATCH')
     const isRemoved = account === null && removalPending()
-    const offers = (available = false) => capability(available && !isRemoved)
     return {
       session,
       status: isRemoved ? 'device-removed' : account === null ? 'unauthenticated' : 'authenticated',
-      capabilities: {
-        pairLogin: offers(hasPairLogin),
-        googleLogin: offers(channels?.google.available),
-        appleLogin: offers(channels?.apple.available),
-        walletLogin: offers(channels?.wallet.available),
-      },
+      capabilities: isRemoved
+        ? desktopIdentityCapabilities()
+        : desktopIdentityCapabilities(hasPairLogin, channels),
     }
   }
 
