@@ -121,6 +121,7 @@ async function run(scene: Scene, { firstScreen, life }: Run = {}) {
   return {
     ...messages,
     scene,
+    desk,
     net,
     clock,
     did: alice.did,

@@ -1,6 +1,7 @@
 import { useStore } from '../state/index.ts'
 import { t } from './chat-text.ts'
 import type { OpenChat } from './open-chat.ts'
+import './chat-header.css'
 
 /** In place of whom the chat is with, while messages are being marked. */
 export function SelectionHeader({ chat: { selection } }: { chat: OpenChat }) {

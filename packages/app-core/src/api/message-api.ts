@@ -36,6 +36,7 @@ const COMMANDS = [
   'resend',
   'retryUndecryptable',
   'deleteMessageLocal',
+  'deleteMessagesLocal',
   'setActiveConversation',
   'onAppForeground',
   'markRead',

@@ -24,7 +24,7 @@ export function bindCommands(state: MessageState, providers: CommandProviders): 
     ...pick(storage, 'loadChatForDid', 'loadOlderMessages', 'isPersistReady'),
     ...pick(texts, 'addConversation', 'removeConversation'),
     ...pick(texts, 'sendMessage', 'sendGroupMessage', 'sendMessageAutoTranslate'),
-    ...pick(texts, 'resend', 'deleteMessageLocal'),
+    ...pick(texts, 'resend', 'deleteMessageLocal', 'deleteMessagesLocal'),
     ...pick(texts, 'setActiveConversation', 'onAppForeground', 'markRead', 'markUnread'),
     ...pick(texts, 'allowsIncomingMsg'),
     ...pick(texts, 'appendIncomingMessage', 'appendSyncedSent', 'appendUndecryptable'),

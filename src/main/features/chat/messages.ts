@@ -11,6 +11,7 @@ import { DONE, failure, type WindowController } from '../../ipc/index.ts'
 import { codeOf, createAccountAccess, directConversation } from './account-access.ts'
 import { createMessagesThread, isPlainMessage } from './messages-thread.ts'
 import { runOnce } from './request-log.ts'
+import { deleteRows } from './thread/deleting.ts'
 
 export interface MessagesService {
   readonly api: MessagesClient
@@ -132,11 +133,11 @@ export function createMessages(
       }),
 
     deleteLocal: (conversationId, messageId) =>
-      access.execute(owner.session(), (core) => {
+      access.execute(owner.session(), async (core) => {
         if (!rowOf(directConversation(core, conversationId), messageId)) {
           throw new DesktopSessionError('ERR_MESSAGE_NOT_FOUND')
         }
-        core.messages.deleteMessageLocal(conversationId, messageId)
+        await deleteRows(core, conversationId, [messageId])
         return undefined
       }),
 

@@ -62,6 +62,7 @@ export {
   conversationWith,
   countsAsUnread,
   createMessageStorage,
+  type Departure,
   MessageState,
   type MessageStorage,
   type MessageStoragePorts,

@@ -1,5 +1,6 @@
+import { messageStateOf } from '@quorl/app-core/api'
 import { isVisible, sessionIdOf } from '@quorl/app-core/domains/conversation'
-import { type ChatMessage, rowOf } from '@quorl/app-core/domains/message'
+import { type ChatMessage, type Departure, rowOf } from '@quorl/app-core/domains/message'
 import { createListeners } from '@quorl/app-core/lib'
 import {
   type ChatThreadHandle,
@@ -68,7 +69,12 @@ export function openThread<Snapshot, Command extends { readonly action: string }
   const closers = createListeners<[]>((error) =>
     console.warn('[desktop-chat] close_failed', { code: codeOf(error) }),
   )
+  const departures = createListeners<[Departure]>((error) =>
+    console.warn('[desktop-chat] departure_failed', { code: codeOf(error) }),
+  )
   const features: ThreadFeature[] = []
+  /** By the ids that messages had before they left: the page may still use them. */
+  const newIds = new Map<string, string>()
   let revision = 0
   let isClosed = false
 
@@ -110,7 +116,7 @@ export function openThread<Snapshot, Command extends { readonly action: string }
 
   function getMessage(messageId: string, action?: MessageAction): ChatMessage {
     const { conversation } = readConversation()
-    const row = rowOf(conversation, messageId)
+    const row = rowOf(conversation, messageId) ?? rowOf(conversation, newIds.get(messageId) ?? '')
     if (!row || !kind.isShown(row, conversation)) {
       throw new DesktopSessionError('ERR_MESSAGE_NOT_FOUND')
     }
@@ -132,6 +138,7 @@ export function openThread<Snapshot, Command extends { readonly action: string }
     readConversation,
     getMessage,
     authorOf: kind.authorOf,
+    senderOf: (row, open) => kind.senderOf(row, open, data),
     mentions: kind.mentions,
     maySend,
     actions: () => data.actions ?? unavailable(),
@@ -169,10 +176,17 @@ export function openThread<Snapshot, Command extends { readonly action: string }
   )
   closers.add(views.close)
   closers.add(data.subscribe(notify))
+  closers.add(
+    messageStateOf(core).subscribeDepartures((departure) => {
+      newIds.set(departure.rowId, departure.id)
+      departures.emit(departure)
+    }),
+  )
   try {
     for (const create of parts.features) {
       const feature = create(thread)
       features.push(feature)
+      if (feature.noteDeparture) departures.add(feature.noteDeparture)
       if (feature.close) closers.add(feature.close)
     }
   } catch (error) {

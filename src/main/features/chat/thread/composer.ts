@@ -33,7 +33,7 @@ const EDITING: EditProgress = { status: 'editing' }
 
 /** What the user is writing: a text, an answer, or another wording of an earlier message. */
 export const createComposer: CreateThreadFeature = (thread) => {
-  const { readConversation, getMessage, authorOf, actions, maySend, mentions } = thread
+  const { readConversation, getMessage, authorOf, senderOf, actions, maySend, mentions } = thread
   const { prefs, serverTimeNow } = thread.data
   /** Blanks are no draft: they stay here, with what they answer. */
   let emptyInput = EMPTY
@@ -96,13 +96,13 @@ export const createComposer: CreateThreadFeature = (thread) => {
   }
 
   function send(requestId: string, { text, mentions: saved, replyToMessageId }: Input): void {
-    const { conversation } = readConversation()
+    const open = readConversation()
+    const { conversation } = open
     let wire = mentions?.frame(text, saved) ?? text.trim()
     if (replyToMessageId) {
-      getMessage(replyToMessageId, 'reply')
-      const { author, summary } = quote(replyToMessageId)
-      const digest = summary.slice(0, DIGEST_LENGTH)
-      wire = frameReply(text.trim(), { id: replyToMessageId, sender: author, digest })
+      const row = getMessage(replyToMessageId, 'reply')
+      const digest = messageContent(row).summary.slice(0, DIGEST_LENGTH)
+      wire = frameReply(text.trim(), { id: row.id, sender: senderOf(row, open), digest })
     }
     actions().sendText(conversation.id, wire)
     const isAdded = readConversation().conversation.messages !== conversation.messages
@@ -119,6 +119,11 @@ export const createComposer: CreateThreadFeature = (thread) => {
 
   return {
     view: (open) => ({ composer: view(open), lastComposerSendRequestId }),
+
+    noteDeparture({ rowId, id }) {
+      const draft = input()
+      if (draft.replyToMessageId === rowId) save({ ...draft, replyToMessageId: id })
+    },
 
     commands: {
       'set-text'({ text }) {
@@ -137,15 +142,16 @@ export const createComposer: CreateThreadFeature = (thread) => {
 
       'begin-edit'({ messageId }) {
         assertNotSaving()
-        const { summary: text } = messageContent(getMessage(messageId, 'edit'))
-        startEdit({ text, originalText: text, messageId, savedDraft: input().text })
+        const row = getMessage(messageId, 'edit')
+        const { summary: text } = messageContent(row)
+        startEdit({ text, originalText: text, messageId: row.id, savedDraft: input().text })
       },
 
       'begin-reply'({ messageId }) {
         assertNotSaving()
-        getMessage(messageId, 'reply')
+        const { id } = getMessage(messageId, 'reply')
         startEdit(undefined)
-        save({ ...input(), replyToMessageId: messageId })
+        save({ ...input(), replyToMessageId: id })
       },
 
       'cancel-composer'() {

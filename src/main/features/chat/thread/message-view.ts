@@ -19,7 +19,7 @@ function rank(emoji: string): number {
 function reactionGroups({ reactions = {} }: ChatMessage): ReactionGroup[] {
   const groups = new Map<string, ReactionGroup>()
   for (const [reactor, emojis] of Object.entries(reactions)) {
-    for (const emoji of new Set(emojis)) {
+    for (const emoji of new Set(emojis.map(excerpt))) {
       if (emoji === '') continue
       const { count, mine } = groups.get(emoji) ?? { count: 0, mine: false }
       groups.set(emoji, { emoji, count: count + 1, mine: mine || reactor === 'me' })

@@ -10,14 +10,14 @@ export const createReactions: CreateThreadFeature = (thread) => {
   function react(command: CommandOf['set-reaction']): Promise<void> | undefined {
     const { messageId, emoji, selected } = command
     maySend()
-    const { reactions } = getMessage(messageId, 'react')
-    const key = JSON.stringify([messageId, emoji])
+    const { id, reactions } = getMessage(messageId, 'react')
+    const key = JSON.stringify([id, emoji])
     if (sending.has(key)) throw new DesktopSessionError('ERR_BUSY')
     const { react: send } = actions()
     const isSelected = reactions?.me?.includes(emoji) ?? false
     if (isSelected === selected) return
     sending.add(key)
-    return send(scope.conversationId, messageId, emoji, selected).finally(() => sending.delete(key))
+    return send(scope.conversationId, id, emoji, selected).finally(() => sending.delete(key))
   }
 
   const { conversation } = thread.readConversation()

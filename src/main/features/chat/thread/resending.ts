@@ -5,9 +5,9 @@ export const createResending: CreateThreadFeature = ({ core, scope, getMessage, 
   commands: {
     'retry-message'({ messageId }) {
       maySend()
-      const { fromMe, status } = getMessage(messageId)
+      const { id, fromMe, status } = getMessage(messageId)
       if (!fromMe || status !== 'failed') throw new DesktopSessionError('ERR_FORBIDDEN')
-      return core.messages.resend(scope.conversationId, messageId)
+      return core.messages.resend(scope.conversationId, id)
     },
   },
 })

@@ -1,5 +1,6 @@
 import type { ThreadSelection } from '../../../../bridge/chat/index.ts'
 import { DesktopSessionError } from '../../../desktop/session-error.ts'
+import { deleteRows } from './deleting.ts'
 import type { CreateThreadFeature } from './thread-feature.ts'
 
 export const NOTHING_SELECTED: ThreadSelection = {
@@ -10,34 +11,38 @@ export const NOTHING_SELECTED: ThreadSelection = {
 
 /** The messages that the user has marked, and how they are deleted from this device. */
 export const createSelection: CreateThreadFeature = ({ core, scope, getMessage }) => {
-  const { beginMergeBatch, endMergeBatch, deleteMessageLocal } = core.messages
   let selection = NOTHING_SELECTED
 
   function checkDeletion(): void {
     for (const id of selection.ids) getMessage(id, 'delete-local')
   }
 
-  function deleteSelected(): void {
-    beginMergeBatch()
+  async function finish(deletion: Promise<void>): Promise<void> {
     try {
-      for (const id of selection.ids) deleteMessageLocal(scope.conversationId, id)
-    } finally {
-      endMergeBatch()
+      await deletion
+      selection = NOTHING_SELECTED
+    } catch (error) {
+      selection = { ...selection, confirmingDelete: false }
+      throw error
     }
   }
 
   return {
     view: () => ({ selection }),
 
+    noteDeparture({ rowId, id }) {
+      const ids = selection.ids.map((selected) => (selected === rowId ? id : selected))
+      selection = { ...selection, ids }
+    },
+
     commands: {
-      'delete-local'({ messageId }) {
-        deleteMessageLocal(scope.conversationId, getMessage(messageId, 'delete-local').id)
-      },
+      'delete-local': ({ messageId }) =>
+        deleteRows(core, scope.conversationId, [getMessage(messageId, 'delete-local').id]),
 
       select({ messageIds }) {
         if (selection.confirmingDelete) throw new DesktopSessionError('ERR_BUSY')
-        for (const id of messageIds) getMessage(id, 'select')
-        selection = { active: true, ids: [...new Set(messageIds)], confirmingDelete: false }
+        const ids = new Set(messageIds.map((id) => getMessage(id, 'select').id))
+        selection = { active: true, ids: [...ids], confirmingDelete: false }
       },
 
       'cancel-selection'() {
@@ -57,7 +62,8 @@ export const createSelection: CreateThreadFeature = ({ core, scope, getMessage }
       'confirm-delete'() {
         if (!selection.confirmingDelete) throw new DesktopSessionError('ERR_CONFIRMATION_REQUIRED')
         checkDeletion()
-        deleteSelected()
+        const deletion = deleteRows(core, scope.conversationId, selection.ids)
+        if (deletion instanceof Promise) return finish(deletion)
         selection = NOTHING_SELECTED
       },
     },

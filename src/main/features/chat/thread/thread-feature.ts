@@ -1,5 +1,5 @@
 import type { AppCore } from '@quorl/app-core/api'
-import type { ChatMessage, Conversation } from '@quorl/app-core/domains/message'
+import type { ChatMessage, Conversation, Departure } from '@quorl/app-core/domains/message'
 import type {
   ChatScope,
   MessageAction,
@@ -54,10 +54,15 @@ export interface DraftMentions {
 export interface ThreadPorts extends Surroundings {
   /** Fails where the thread is over, or must not show the conversation now. */
   readConversation(): OpenConversation
-  /** Fails where the message is gone, or does not allow that. */
+  /**
+   * Fails where the message is gone, or does not allow that. The page may know it by the id that it had
+   * before it left: go on with the row's.
+   */
   getMessage(messageId: string, action?: MessageAction): ChatMessage
   /** Also for a message that is gone. */
   authorOf(row: ChatMessage | undefined, open: OpenConversation): string
+  /** The author's name for the others. */
+  senderOf(row: ChatMessage, open: OpenConversation): string
   /**
    * Whatever writes to the others asks this first. Fails where the user may not. It answers also when
    * nobody looks any more, for what takes long.
@@ -90,6 +95,8 @@ export interface ThreadFeature {
   readonly commands?: FeatureCommands
   /** Its piece of what the page sees. It is asked for at each key that the user presses. */
   view?(open: OpenConversation): Partial<ThreadSnapshot>
+  /** A text of whatever conversation has left. The feature goes on with its new id. */
+  noteDeparture?(departure: Departure): void
   /** Where messages can go to. */
   targets?(query: TargetQuery): TargetPage | Promise<TargetPage>
   /** Nobody looks any more. What was handed on already goes on. */

@@ -1,5 +1,7 @@
 import type { ChatMessage, Conversation } from '@quorl/app-core/domains/message'
+import { personName, shortDid } from '@quorl/app-core/lib'
 import type { ThreadCommand, ThreadSnapshot } from '../../../../bridge/chat/index.ts'
+import type { ConversationData } from '../../../account/data/index.ts'
 import type { AnyThreadCommand, DraftMentions, OpenConversation } from './thread-feature.ts'
 
 /** What sets one kind of conversation apart. All else is the same thread. */
@@ -17,6 +19,8 @@ export interface ThreadKind<Snapshot, Command> {
   isShown(row: ChatMessage, conversation: Conversation): boolean
   /** The name above a message and its quotes, also of one that is gone. */
   authorOf(row: ChatMessage | undefined, open: OpenConversation): string
+  /** The name that goes out with a quote: what the user calls people is not for others. */
+  senderOf(row: ChatMessage, open: OpenConversation, data: ConversationData): string
   /** Another value whenever `authorOf` may give other names than before. */
   namesVersion(open: OpenConversation): unknown
   /** From what the page knows to what the features know, such as the ids of messages. */
@@ -31,6 +35,11 @@ export const directThread: ThreadKind<ThreadSnapshot, ThreadCommand> = {
   endsWithConversation: false,
   isShown: () => true,
   authorOf: (row, { name }) => (row?.fromMe ? '你' : name),
+  senderOf({ fromMe }, { conversation }, { accountDid, myProfile, display }) {
+    const did = fromMe ? accountDid : conversation.did
+    const names = fromMe ? myProfile?.profileSnapshot() : display?.peerCard(did)
+    return personName(names ?? {}, shortDid(did))
+  },
   namesVersion: ({ name }) => name,
   translate: (command) => command,
   project: (snapshot) => snapshot,

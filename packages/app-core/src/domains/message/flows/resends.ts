@@ -4,7 +4,7 @@ import {
   type ChatMessage,
   changeRow,
   conversationOf,
-  dropRow,
+  dropRows,
   isConfirmed,
   type MessageState,
   rowOf,
@@ -32,6 +32,17 @@ export function createMessageResends(state: MessageState, ports: DeliveryPorts) 
     const failed: ChatMessage = { ...row, status: 'failed', error: reason }
     changeRow(state, convId, rowId, () => failed)
     writeMessage(convId, failed)
+  }
+
+  /** On this device only. */
+  function deleteMessagesLocal(convId: string, rowIds: readonly string[]): void {
+    const conversation = conversationOf(state, convId)
+    const rows = rowIds.flatMap((id) => rowOf(conversation, id) ?? [])
+    if (rows.length === 0) return
+    for (const { id, fromMe } of rows) if (fromMe) outbox.done(id)
+    dropRows(state, convId, new Set(rowIds))
+    for (const { id } of rows) deleteMessage(id)
+    state.persistConversation(convId)
   }
 
   return {
@@ -78,14 +89,8 @@ export function createMessageResends(state: MessageState, ports: DeliveryPorts) 
       if (row) writeMessage(convId, row)
     },
 
-    /** On this device only. */
-    deleteMessageLocal(convId: string, rowId: string): void {
-      const row = rowOf(conversationOf(state, convId), rowId)
-      if (!row) return
-      if (row.fromMe) outbox.done(rowId)
-      dropRow(state, convId, rowId)
-      deleteMessage(rowId)
-      state.persistConversation(convId)
-    },
+    deleteMessagesLocal,
+    deleteMessageLocal: (convId: string, rowId: string): void =>
+      deleteMessagesLocal(convId, [rowId]),
   }
 }

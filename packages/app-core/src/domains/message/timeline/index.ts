@@ -7,7 +7,12 @@ export type {
   RowSelection,
 } from './message.ts'
 export { isConfirmed, rankOf } from './message.ts'
-export { type Command, MessageState, type MessageStatePorts } from './message-state.ts'
+export {
+  type Command,
+  type Departure,
+  MessageState,
+  type MessageStatePorts,
+} from './message-state.ts'
 export {
   ambiguousPrivacyAnchor,
   anchorOfRowId,
@@ -21,6 +26,7 @@ export {
   conversationOfGroup,
   conversationWith,
   dropRow,
+  dropRows,
   orderOfLeavingRow,
   orderOfNewRow,
   rowOf,

@@ -8,6 +8,12 @@ export interface MessageStatePorts {
   serverTimeNow(): number
 }
 
+/** A text that was published, by its row's id until then and the one that it has now. */
+export interface Departure {
+  readonly rowId: string
+  readonly id: string
+}
+
 const reportFailure = (error: unknown): void =>
   console.warn('[chat] timeline listener failed:', messageOf(error))
 
@@ -31,6 +37,7 @@ export class MessageState {
 
   readonly #changes = createListeners<[]>(reportFailure)
   readonly #syncChanges = createListeners<[]>(reportFailure)
+  readonly #departures = createListeners<[Departure]>(reportFailure)
   readonly #commands = new Map<string, Command>()
   readonly #unwritten = new Set<string>()
   #batches = 0
@@ -54,6 +61,15 @@ export class MessageState {
 
   subscribeSync(listener: () => void): () => void {
     return this.#syncChanges.add(listener)
+  }
+
+  /** Tells only of texts that have really left, in the moment in which their rows change. */
+  subscribeDepartures(listener: (departure: Departure) => void): () => void {
+    return this.#departures.add(listener)
+  }
+
+  noteDeparture(departure: Departure): void {
+    this.#departures.emit(departure)
   }
 
   snapshot(): readonly Conversation[] {

@@ -77,14 +77,17 @@ export function changeRow(
   return changed
 }
 
-export function dropRow(state: MessageState, convId: string, rowId: string): void {
+export function dropRows(state: MessageState, convId: string, rowIds: ReadonlySet<string>): void {
   state.replace(convId, (conversation) =>
     withUnread({
       ...conversation,
-      messages: conversation.messages.filter(({ id }) => id !== rowId),
+      messages: conversation.messages.filter(({ id }) => !rowIds.has(id)),
     }),
   )
 }
+
+export const dropRow = (state: MessageState, convId: string, rowId: string): void =>
+  dropRows(state, convId, new Set([rowId]))
 
 /** At its place, wherever that is. */
 export function withOwnRow(conversation: Conversation, row: ChatMessage): Conversation {

@@ -1,0 +1,73 @@
+import { parseReply } from '@quorl/app-core/domains/message'
+import { shortDid } from '@quorl/app-core/lib'
+import { expect, it, vi } from 'vitest'
+import {
+  aliceAndBob,
+  alone,
+  eventually,
+  openChat,
+  openOnly,
+  restart,
+} from '../../../../../test/headless/chats.ts'
+import { heldChat } from '../../../../../test/headless/held-relay.ts'
+
+vi.setConfig({ testTimeout: 60_000 })
+
+it('goes on with a text that was marked and answered before it left', async () => {
+  const { desk, convId, sendMessage, attempt, rows } = await heldChat()
+  const chat = await openChat(desk, convId)
+  sendMessage(convId, 'hello')
+  const first = await attempt(0)
+  const [{ id: before }] = rows()
+  await chat.run({ action: 'begin-reply', messageId: before })
+  await chat.run({ action: 'select', messageIds: [before] })
+
+  first.ack()
+  await eventually(() => expect(rows()[0].status).toBe('sent'))
+  const [{ id }] = rows()
+  expect(id).not.toBe(before)
+  const target = { messageId: id, available: true }
+  expect(await chat.view()).toMatchObject({ selection: { ids: [id] }, composer: { target } })
+  // What the page has sent meanwhile still names the text as it knew it.
+  expect(await chat.run({ action: 'select', messageIds: [before] })).toMatchObject({ ok: true })
+  expect(await chat.write('again')).toMatchObject({ ok: true })
+  await chat.run({ action: 'request-delete' })
+  await chat.run({ action: 'confirm-delete' })
+  expect(await chat.texts()).toEqual(['again'])
+})
+
+it.each(['one by one', 'all at once'])(
+  'leads to the older messages after all that are loaded were deleted %s',
+  async (way) => {
+    const { net, desk, ids } = await alone(70)
+    const again = await restart(net, desk)
+    const chat = await openOnly(again)
+    const loaded = (await chat.rows()).map(({ id }) => id)
+    if (way === 'all at once') {
+      await chat.run({ action: 'select', messageIds: loaded })
+      await chat.run({ action: 'request-delete' })
+      await chat.run({ action: 'confirm-delete' })
+    } else for (const messageId of loaded) await chat.run({ action: 'delete-local', messageId })
+
+    const rest = ids.slice(0, -loaded.length)
+    const left = async (opened = chat) => (await opened.rows()).map(({ id }) => id)
+    await eventually(async () => expect(await left()).toEqual(rest.slice(-30)))
+    expect((await chat.view()).selection.active).toBe(false)
+    expect(await left(await openOnly(await restart(net, again)))).toEqual(rest.slice(-30))
+  },
+)
+
+it('quotes people by the names that they have given themselves', async () => {
+  const { alice, bob } = await aliceAndBob()
+  const { messages } = alice.desk.core()
+  await alice.desk.data().myProfile?.setNickname('Alice')
+  await bob.chat.write('hi')
+  await eventually(async () => expect(await alice.chat.texts()).toEqual(['hello', 'hi']))
+  for (const { id } of await alice.chat.rows()) {
+    await alice.chat.run({ action: 'begin-reply', messageId: id })
+    await alice.chat.write('yes')
+  }
+  const rows = messages.getConversation(alice.chat.conversationId)?.messages ?? []
+  const senders = rows.slice(-2).map(({ text }) => parseReply(text)?.quote.sender)
+  expect(senders).toEqual(['Alice', shortDid(bob.did)])
+})
