@@ -128,6 +128,7 @@ const loneRelaySilent: Fault = { action: 'silent', network: { relays: 1 } }
 const FAULTS: [name: string, Call, Fault, ends: string, afterMs: number, requests: number][] = [
   ['a silent relay', lookup, once('silent'), 'done', 250, 2],
   ['a failing relay', lookup, once({ status: 503, body: '' }), 'done', 0, 2],
+  ['a relay that answers in HTML', lookup, once({ body: '<html>' }), 'done', 0, 2],
   ['silence of the only relay', lookup, loneRelaySilent, 'done', 20_000, 1],
   ['a relay that is silent about itself', probe, once('silent'), '1 ranked', 1_500, 2],
   ['a silent seed', seed, always('silent'), 'configured', 8_000, 1],
