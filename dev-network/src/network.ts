@@ -76,9 +76,10 @@ export async function startServiceNetwork(options: NetworkOptions = {}) {
       for (const { waku } of topology.relays) waku.deliver(message)
     },
   })
-  const phone = createPhone({ state, now, publish: exchange.publish })
   const media = dir === undefined ? mkdtempSync(join(tmpdir(), 'quorl-media-')) : join(dir, 'media')
   const objects = createObjectStore(media, now)
+  const { storePicture } = objects
+  const phone = createPhone({ state, now, storePicture, publish: exchange.publish })
   const services = createServices({
     rows: allRows(topology, objects, phone),
     objects,

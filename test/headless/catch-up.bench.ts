@@ -12,6 +12,7 @@ import { decodeMessage, type Message } from '@quorl/app-core/lib/proto'
 import { signDeviceCert } from '@quorl/crypto-app-sdk'
 import { type PhoneAccount, startServiceNetwork } from '@quorl/dev-network'
 import { runMigrations } from '@quorl/persistence/migrations'
+import { createDesktopAvatarFileSystem } from '@quorl/platform-desktop/files'
 import { createDesktopSqlDriver } from '@quorl/platform-desktop/sql'
 import Database from 'better-sqlite3-multiple-ciphers'
 import { start } from '../../packages/app-core/src/domains/message/chat/receive/testing/installation.ts'
@@ -169,6 +170,10 @@ async function createScene(directory: string) {
     createSqlDriver: () =>
       createDesktopSqlDriver({ directory: join(profile, 'account-databases') }),
     network: { clock: createServerClock(), fetch: store.fetch, createWaku },
+    avatars: {
+      fileSystem: createDesktopAvatarFileSystem(join(profile, 'avatars'), store.fetch),
+      page: () => undefined,
+    },
   })
   const { messages } = program.core()
   const data = dataOf(program.findData, program.core(), program.owner.session())

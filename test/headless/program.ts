@@ -32,7 +32,11 @@ export async function startProgram(
   desktop: Partial<DesktopPorts> = {},
 ) {
   const { disk, ports, killed } = machine
-  onTestFinished(() => rmSync(disk.databases, { recursive: true, force: true }))
+  onTestFinished(() => {
+    for (const folder of [disk.databases, disk.avatars]) {
+      rmSync(folder, { recursive: true, force: true })
+    }
+  })
   const program = await openWindowless({ services: net.services, ...desktop, ...ports })
   const { login, identity, owner } = program
   const { session } = owner

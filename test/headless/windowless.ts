@@ -4,6 +4,7 @@ import { setTimeout as wait } from 'node:timers/promises'
 import type { MessageApi } from '@quorl/app-core/api'
 import { createIdentityContext } from '@quorl/app-core/domains/identity/accounts'
 import { createServerClock } from '@quorl/app-core/gateways'
+import { createDesktopAvatarFileSystem } from '@quorl/platform-desktop/files'
 import { createDesktopLifecycle } from '@quorl/platform-desktop/lifecycle'
 import { createDesktopSqlDriver } from '@quorl/platform-desktop/sql'
 import { createDesktopWaku } from '@quorl/platform-desktop/waku'
@@ -16,7 +17,7 @@ import { createProgram, type ProgramPorts } from '../../src/main/start/program.t
 import type { Ipc, ShellWindow } from '../../src/shell/index.ts'
 
 /** What it runs on: the disk, the clock and the network. */
-export type MachinePorts = Pick<ProgramPorts, 'createSqlDriver' | 'network' | 'storage'>
+export type MachinePorts = Pick<ProgramPorts, 'avatars' | 'createSqlDriver' | 'network' | 'storage'>
 
 export interface DesktopPorts
   extends Partial<
@@ -37,6 +38,10 @@ const realMachine = (profile: string): MachinePorts => ({
   storage: createDesktopStorage(profile, testEncryption(), 'linux'),
   createSqlDriver: () => createDesktopSqlDriver({ directory: join(profile, 'account-databases') }),
   network: { clock: createServerClock(), fetch, createWaku: createDesktopWaku },
+  avatars: {
+    fileSystem: createDesktopAvatarFileSystem(join(profile, 'avatars')),
+    page: () => undefined,
+  },
 })
 
 /**
@@ -54,7 +59,7 @@ export async function openWindowless({
     onlineHint: true,
     interfaces: '',
   }))
-  const { accounts, identity, pairLogin, windows } = createProgram({
+  const { accounts, identity, pairLogin, windows, avatarScheme } = createProgram({
     config: { proverBaseUrl: '', ...services },
     ...system,
     context: createIdentityContext(),
@@ -92,6 +97,9 @@ export async function openWindowless({
     /** The account's core, for what no page can do yet. */
     core,
     until,
+
+    /** What the page gets for the address of a picture. */
+    avatar: (url: string) => avatarScheme?.handle({ method: 'GET', url }),
 
     /** Shows its code to `scan`, and completes when that has let it in. */
     async signIn(scan: (code: string) => void, page: PairLogin = pairLogin): Promise<void> {

@@ -1,5 +1,12 @@
 import { createHash, randomBytes } from 'node:crypto'
-import { createWriteStream, existsSync, mkdirSync, renameSync, rmSync } from 'node:fs'
+import {
+  createWriteStream,
+  existsSync,
+  mkdirSync,
+  renameSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs'
 import type { IncomingMessage } from 'node:http'
 import { join } from 'node:path'
 import { Transform } from 'node:stream'
@@ -63,6 +70,14 @@ export function createObjectStore(dir: string, now: () => number) {
   }
 
   return {
+    /** Of a picture that needs no device to send it. */
+    storePicture(bytes: Uint8Array): string {
+      const key = `avatar/${createHash('sha256').update(bytes).digest('hex')}`
+      mkdirSync(dir, { recursive: true })
+      writeFileSync(fileOf(key), bytes)
+      return key
+    },
+
     /** The path under which the object can be put or got for a while. */
     presign(key: string, method: Method): string {
       for (const [token, { until }] of permits) if (until < now()) permits.delete(token)

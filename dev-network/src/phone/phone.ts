@@ -7,11 +7,13 @@ import { sealEndorsement } from './endorsement.ts'
 import { idToken, type Login, type Protection } from './logins.ts'
 import { createNotices } from './notices.ts'
 import { type Offer, readOffer } from './offer.ts'
+import { createPresentations } from './presentation.ts'
 import { createRecords } from './records.ts'
 
 interface PhoneOptions {
   readonly state: State
   readonly now: () => number
+  storePicture(bytes: Uint8Array): string
   publish(topic: string, payload: Uint8Array): void
 }
 
@@ -24,7 +26,7 @@ const FIRST_CALLS = ['/v1/devices/publish', '/v1/users/login']
 export type Phone = ReturnType<typeof createPhone>
 
 /** A phone that holds accounts and signs new devices in by their QR code. */
-export function createPhone({ state, now, publish }: PhoneOptions) {
+export function createPhone({ state, now, storePicture, publish }: PhoneOptions) {
   /** For the devices that are to come in, each known by its signer key. */
   const waiting = new Set<{ signerPub: string; resolve(): void }>()
   const repeats: NodeJS.Timeout[] = []
@@ -41,6 +43,7 @@ export function createPhone({ state, now, publish }: PhoneOptions) {
   }
 
   return {
+    present: createPresentations({ state, now, storePicture }),
     ...createRecords({ state, now, notify: createNotices(state, now, publish) }),
 
     /** With a login, the account can also be restored by it, as after the loss of the phone. */

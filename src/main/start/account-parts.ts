@@ -1,4 +1,6 @@
+import type { StoredAvatars } from '../account/avatars/index.ts'
 import { createAccountContacts } from '../account/contacts/index.ts'
+import { createAccountDisplay } from '../account/display/index.ts'
 import type { AccountPart, PartPorts } from '../account/pipeline/index.ts'
 import { createAccountProfile } from '../account/profile/index.ts'
 
@@ -6,7 +8,8 @@ import { createAccountProfile } from '../account/profile/index.ts'
  * What an account's messages can do besides texts, a line for each part. Contacts stand first: they
  * know whose messages may pass, and are the last to go. One part that builds on another is handed it.
  */
-export const createAccountParts = (ports: PartPorts): AccountPart[] => [
-  createAccountContacts(ports),
-  createAccountProfile(ports),
-]
+export function createAccountParts(ports: PartPorts, avatars: StoredAvatars): AccountPart[] {
+  const contacts = createAccountContacts(ports)
+  const profile = createAccountProfile(ports, avatars.own)
+  return [contacts, profile, createAccountDisplay(ports, contacts, profile, avatars.files)]
+}

@@ -1,10 +1,12 @@
 import type { AppCore } from '@quorl/app-core/api'
 import type { IdentityContext } from '@quorl/app-core/domains/identity/accounts'
 import type { DesktopSqlDriver } from '@quorl/persistence/database'
+import { createStoredAvatars, type StoredAvatarsPorts } from '../account/avatars/index.ts'
 import {
   type ConversationData,
   createConversationData,
   type FindData,
+  listedConversationPref,
   type SystemEvents,
 } from '../account/data/index.ts'
 import {
@@ -18,7 +20,6 @@ import { createMessagePipeline } from '../account/pipeline/index.ts'
 import { bindUnreadBadge } from '../desktop/platform/index.ts'
 import type { DesktopServices } from '../desktop/services/index.ts'
 import type { DesktopStorage } from '../desktop/storage/index.ts'
-import { listedConversationPref } from '../features/conversations/index.ts'
 import { createAccountParts } from './account-parts.ts'
 
 export interface AccountsPorts extends Pick<LoginServicesOptions, 'cleanup'> {
@@ -27,6 +28,7 @@ export interface AccountsPorts extends Pick<LoginServicesOptions, 'cleanup'> {
   readonly storage: DesktopStorage
   /** Opens the accounts' databases, and makes their directory: not before there is an account. */
   createSqlDriver(): DesktopSqlDriver
+  readonly avatars: StoredAvatarsPorts
   readonly systemLifecycle: SystemEvents
   /** Messages begin to pass once this has settled. Without it, they do at once. */
   readonly firstScreen?: Promise<void>
@@ -43,6 +45,7 @@ export function createAccounts(ports: AccountsPorts) {
   const datas = new WeakMap<AppCore, ConversationData>()
   const findData: FindData = (core) => datas.get(core)
   const login: LoginServices = createLoginServices({ ...ports, attachConversations })
+  const avatars = createStoredAvatars(ports.avatars, login)
 
   function showUnread({ messages }: AppCore, data: ConversationData): () => void {
     return bindUnreadBadge({
@@ -71,7 +74,7 @@ export function createAccounts(ports: AccountsPorts) {
       transport,
       systemLifecycle,
       firstScreen,
-      createParts: createAccountParts,
+      createParts: (ports) => createAccountParts(ports, avatars),
     })
     const releaseBadge = showUnread(core, data)
     datas.set(core, data)
@@ -84,5 +87,5 @@ export function createAccounts(ports: AccountsPorts) {
     }
   }
 
-  return { login, findData }
+  return { login, findData, avatars }
 }

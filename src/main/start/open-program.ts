@@ -1,6 +1,7 @@
 import { join } from 'node:path'
 import { pathToFileURL } from 'node:url'
 import { createServerClock } from '@quorl/app-core/gateways'
+import { createDesktopAvatarFileSystem } from '@quorl/platform-desktop/files'
 import { createDesktopSqlDriver } from '@quorl/platform-desktop/sql'
 import { createDesktopWaku } from '@quorl/platform-desktop/waku'
 import type { MenuItem, Shell, ShellWindow } from '../../shell/index.ts'
@@ -63,12 +64,15 @@ export async function openProgram(options: ProgramOptions): Promise<void> {
   setTimeout(firstScreen.resolve, FIRST_SCREEN_MS)
   const page = isDiagnostics ? 'diagnostics.html' : 'page.html'
   const entryUrl = pathToFileURL(join(program, page)).href
-  secureSession(shell.session, rendererFileUrls(program))
-  const { accounts, identity, windows } = createProgram({
+  const { accounts, identity, windows, avatarScheme } = createProgram({
     config: services,
     storage,
     createSqlDriver: () => createDesktopSqlDriver({ directory: databases }),
     network: { clock: createServerClock(), fetch, createWaku: createDesktopWaku },
+    avatars: {
+      fileSystem: createDesktopAvatarFileSystem(join(profile, 'avatars')),
+      page: () => lifecycle.window?.page,
+    },
     ...platform.ports,
     firstScreen: firstScreen.promise,
     ipc: shell.ipc,
@@ -79,6 +83,8 @@ export async function openProgram(options: ProgramOptions): Promise<void> {
     closeLater: quit.closeLater,
   })
   quit.closeLater(platform.beginQuit)
+  secureSession(shell.session, rendererFileUrls(program), avatarScheme?.allowed)
+  if (avatarScheme) shell.session.handleScheme('quorl-avatar', avatarScheme.handle)
 
   const icon = readIcon(program)
   const exportLog = createLogExport(shell.dialogs, log)

@@ -1,5 +1,6 @@
 import type { AppLifecyclePort } from '@quorl/app-core/api'
 import type { Ipc } from '../../shell/index.ts'
+import { createAvatarScheme } from '../account/avatars/index.ts'
 import { createDesktopIdentity } from '../account/identity/index.ts'
 import type { SelfCheck } from '../desktop/self-check/index.ts'
 import { createPairLogin } from '../features/login/index.ts'
@@ -51,5 +52,8 @@ export function createProgram(ports: ProgramPorts) {
   closeLater(windows.drain)
   closeLater(windows.dispose)
 
-  return { accounts, identity, pairLogin, windows }
+  const avatarScheme =
+    accounts && createAvatarScheme({ ...accounts, owner, page: ports.avatars.page })
+
+  return { accounts, identity, pairLogin, windows, avatarScheme }
 }

@@ -1,9 +1,20 @@
-/** The pictures that a form lets the user choose, until it is saved. */
+/** Pictures of people and groups: those on this installation, and those that a form lets choose. */
 export {
   type AvatarFlow,
   type AvatarPickers,
   createGroupAvatarHost,
   type GroupAvatarHost,
 } from './avatar-host.ts'
-export { builtinAvatarUrl } from './avatar-url.ts'
+export { createAvatarScheme } from './avatar-scheme.ts'
+export {
+  builtinAvatarRef,
+  builtinAvatarUrl,
+  isDesktopAvatarRef,
+  shownAvatarUrl,
+} from './avatar-url.ts'
 export { createFormAvatars, type FormAvatars, type FormAvatarsPorts } from './form-avatars.ts'
+export {
+  createStoredAvatars,
+  type StoredAvatars,
+  type StoredAvatarsPorts,
+} from './stored-avatars.ts'

@@ -6,7 +6,7 @@ export {
   createConversationData,
   type SystemEvents,
 } from './conversation-data.ts'
-export { conversationName } from './conversation-name.ts'
+export { conversationLook, conversationName } from './conversation-name.ts'
 export { dataOf, type FindData } from './find-data.ts'
 export type {
   AccountTransfers,
@@ -15,4 +15,5 @@ export type {
   InstalledServices,
   PeerPresenceView,
 } from './installed.ts'
+export { listedConversationPref } from './listed-pref.ts'
 export { oncePerTurn } from './once-per-turn.ts'

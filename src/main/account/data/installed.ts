@@ -84,6 +84,8 @@ export interface InstalledServices {
   readonly presence: PeerPresenceView
   readonly myProfile: DesktopMyProfile
   readonly contacts: ContactDirectory
+  /** The reference of a group's picture, where the account knows it. */
+  groupAvatarRef(groupId: string): string | undefined
   /** The way of the conversations' preferences to the account's other devices. */
   loadPrefSync(): Promise<PrefSync>
   applyGroupNotePrefs(ownerDid: string, prefs: readonly ConvPref[]): Promise<void>

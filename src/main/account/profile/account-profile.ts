@@ -18,11 +18,13 @@ const NO_CACHE: OwnAvatarCache = {
   removeOwnAvatarCache: done,
 }
 
+export type AccountProfile = ReturnType<typeof createAccountProfile>
+
 /** How the account shows itself to others: read at once, and brought up to date with its messages. */
 export function createAccountProfile(
   { data, services }: Pick<PartPorts, 'data' | 'services'>,
   avatars = NO_CACHE,
-): AccountPart {
+) {
   const { accountDid } = data
   const { accounts, config, device, preferences } = services
   const { clock, json, store } = services.services
@@ -61,7 +63,8 @@ export function createAccountProfile(
     .catch(() => console.warn('[desktop-profile] local_load_failed', { code: 'ERR_PROFILE_LOAD' }))
 
   return {
+    myProfile,
     catchUp: myProfile.refresh,
     stop: () => void myProfile.loadMyProfileForDid(''),
-  }
+  } satisfies AccountPart & Record<string, unknown>
 }

@@ -1,3 +1,7 @@
 /** How the signed-in account shows itself to others. */
-export { createAccountProfile, type OwnAvatarCache } from './account-profile.ts'
+export {
+  type AccountProfile,
+  createAccountProfile,
+  type OwnAvatarCache,
+} from './account-profile.ts'
 export type { DesktopMyProfile } from './desktop-my-profile.ts'

@@ -25,6 +25,11 @@ export function createWindowLifecycle(create: () => ShellWindow) {
   return {
     ensure,
 
+    /** None before the first one and after the last. */
+    get window(): ShellWindow | undefined {
+      return current?.destroyed ? undefined : current
+    },
+
     setTrayAvailable(value: boolean): void {
       hasTray = value
     },

@@ -3,7 +3,7 @@ import { makeDraft, sessionIdOf } from '@quorl/app-core/domains/conversation'
 import type { ChatMessage } from '@quorl/app-core/domains/message'
 import type { MessageLine, MessagesThread, MessagesThreadData } from '../../../bridge/chat/index.ts'
 import type { BridgeResult, DesktopSession, FlowSnapshot } from '../../../bridge/index.ts'
-import { conversationName, oncePerTurn } from '../../account/data/index.ts'
+import { conversationLook, oncePerTurn } from '../../account/data/index.ts'
 import type { DesktopOwner } from '../../account/owner/index.ts'
 import { DesktopSessionError } from '../../desktop/session-error.ts'
 import { failure } from '../../ipc/index.ts'
@@ -36,12 +36,16 @@ export function createMessagesThread(options: MessagesThreadOptions): MessagesTh
 
   function read(): BridgeResult<FlowSnapshot<MessagesThreadData>> {
     try {
-      const data = access.readNow(session, (core, { prefs }): MessagesThreadData => {
+      const data = access.readNow(session, (core, account): MessagesThreadData => {
         const conversation = directConversation(core, conversationId)
         const sessionId = sessionIdOf(conversation, core.messages.ownerDid())
         return {
-          draftText: (sessionId && prefs.getPref(sessionId).draft?.text) || '',
-          header: { conversationId, presence: 'unknown', name: conversationName(conversation) },
+          draftText: (sessionId && account.prefs.getPref(sessionId).draft?.text) || '',
+          header: {
+            conversationId,
+            presence: 'unknown',
+            ...conversationLook(account, conversation),
+          },
           messages: core.messages.isLoaded()
             ? { status: 'ready', value: conversation.messages.map(lineOf) }
             : { status: 'loading' },

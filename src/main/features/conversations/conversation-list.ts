@@ -2,37 +2,22 @@ import type { AppCore } from '@quorl/app-core/api'
 import {
   type ConversationPreference,
   comparePrefForList,
-  defaultPref,
-  isListedInConversationList,
   isMutedNow,
-  isVisible,
   lastActiveAtOf,
-  sessionIdOf,
 } from '@quorl/app-core/domains/conversation'
 import type { ChatMessage, Conversation } from '@quorl/app-core/domains/message'
+import { excerpt } from '../../../bridge/chat/index.ts'
 import type {
   ConversationEntry,
   ConversationListData,
   EntryPreview,
 } from '../../../bridge/conversations/index.ts'
-import { type ConversationData, conversationName } from '../../account/data/index.ts'
-import { excerpt, messageContent, statusOf } from '../chat/index.ts'
-
-/** How the account keeps a conversation; nothing for one that is not in its list. */
-export function listedConversationPref(
-  conversation: Conversation,
-  ownerDid: string | null,
-  { prefs, deviceId }: Pick<ConversationData, 'prefs' | 'deviceId'>,
-): ConversationPreference | undefined {
-  const sessionId = sessionIdOf(conversation, ownerDid)
-  const pref = sessionId ? prefs.getPref(sessionId) : defaultPref('')
-  const isListed = isListedInConversationList(conversation, {
-    visible: isVisible(pref),
-    draftText: pref.draft?.text,
-    localDeviceId: deviceId,
-  })
-  return isListed ? pref : undefined
-}
+import {
+  type ConversationData,
+  conversationLook,
+  listedConversationPref,
+} from '../../account/data/index.ts'
+import { messageContent, statusOf } from '../chat/index.ts'
 
 function previewContent(row: ChatMessage): Pick<EntryPreview, 'text' | 'mediaType'> {
   if (row.undecryptable) return { text: '无法解密' }
@@ -61,6 +46,7 @@ function conversationPreview({ kind, messages }: Conversation): EntryPreview | n
 function entryOf(
   conversation: Conversation,
   pref: ConversationPreference,
+  data: ConversationData,
   now: number,
 ): ConversationEntry {
   const { id, kind = 'direct', groupId, unread } = conversation
@@ -68,7 +54,7 @@ function entryOf(
   return {
     id,
     kind,
-    name: conversationName(conversation),
+    ...conversationLook(data, conversation),
     unread,
     groupId,
     draftText,
@@ -83,12 +69,15 @@ export function projectConversations(
   { messages }: AppCore,
   data: ConversationData,
 ): ConversationListData {
-  const connection = data.connection()
+  const frame = {
+    connection: data.connection(),
+    accountAvatarUrl: data.display?.accountAvatarUrl(),
+  }
   if (data.loadError) {
     const error = { code: data.loadError }
-    return { connection, conversations: { status: 'failed', error } }
+    return { ...frame, conversations: { status: 'failed', error } }
   }
-  if (!messages.isLoaded()) return { connection, conversations: { status: 'loading' } }
+  if (!messages.isLoaded()) return { ...frame, conversations: { status: 'loading' } }
 
   const now = data.serverTimeNow()
   const owner = messages.ownerDid()
@@ -100,6 +89,6 @@ export function projectConversations(
   })
   const value = listed
     .sort(comparePrefForList)
-    .map(({ conversation, pref }) => entryOf(conversation, pref, now))
-  return { connection, conversations: { status: 'ready', value } }
+    .map(({ conversation, pref }) => entryOf(conversation, pref, data, now))
+  return { ...frame, conversations: { status: 'ready', value } }
 }

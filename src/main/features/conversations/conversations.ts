@@ -77,13 +77,14 @@ export function createConversations(
 
   function act(
     command: ConversationCommand,
-    { id }: Conversation,
+    { id, did }: Conversation,
     sessionId: string,
     { messages }: AppCore,
-    { prefs }: ConversationData,
+    { prefs, display }: ConversationData,
   ): void {
     switch (command.action) {
-      case 'refresh-profile': // a conversation's name is all that is shown of the peer
+      case 'refresh-profile':
+        if (did) display?.refreshPeer(did)
         break
       case 'set-pinned':
         if (prefs.getPref(sessionId).pinned !== command.value) {

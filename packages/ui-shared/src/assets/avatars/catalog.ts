@@ -1,5 +1,6 @@
 import type { TextKey } from '../../i18n/index.ts'
 import { textHash } from '../../text-hash.ts'
+import { plainAvatar } from './plain.ts'
 
 /**
  * The sets in the order of the pickers, each under the text that names it. Their order and sizes
@@ -21,13 +22,16 @@ export type AvatarSlug = (typeof SETS)[number]['slug']
 export interface BuiltinAvatar {
   readonly id: string
   readonly group: AvatarSlug
+  /** The picture, as an SVG document. */
+  readonly xml: string
 }
 
-export const AVATAR_GROUPS = SETS.map((set) => ({
+export const AVATAR_GROUPS = SETS.map((set, place) => ({
   ...set,
   items: Array.from({ length: SET_SIZE }, (_, index): BuiltinAvatar => {
     const number = String(index + 1).padStart(2, '0')
-    return { id: `${set.slug}-${number}`, group: set.slug }
+    const xml = plainAvatar(place * SET_SIZE + index)
+    return { id: `${set.slug}-${number}`, group: set.slug, xml }
   }),
 }))
 

@@ -1,3 +1,4 @@
+import { shortDid } from '@quorl/app-core/lib'
 import { describe, expect, it, vi } from 'vitest'
 import {
   alone,
@@ -86,7 +87,7 @@ describe('the composer', () => {
 
   it('keeps a draft with what it answers over a restart, and blanks only while open', async () => {
     const { net, desk, peer, chat, ids } = await alone()
-    const target = { messageId: ids[0], author: peer, summary: 'text 1', available: true }
+    const target = { messageId: ids[0], author: shortDid(peer), summary: 'text 1', available: true }
     await chat.run({ action: 'set-text', text: ' ' })
     await chat.run({ action: 'begin-reply', messageId: ids[0] })
     expect(await composerOf(chat)).toEqual({ mode: 'reply', text: ' ', target })

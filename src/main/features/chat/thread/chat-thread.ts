@@ -10,7 +10,7 @@ import {
   type ThreadSnapshot,
 } from '../../../../bridge/chat/index.ts'
 import type { BridgeResult, FlowSnapshot, SnapshotChange } from '../../../../bridge/index.ts'
-import { conversationName, oncePerTurn } from '../../../account/data/index.ts'
+import { conversationLook, oncePerTurn } from '../../../account/data/index.ts'
 import { DesktopSessionError } from '../../../desktop/session-error.ts'
 import { failure } from '../../../ipc/index.ts'
 import { createCommandRecords } from './command-records.ts'
@@ -94,7 +94,7 @@ export function openThread<Snapshot, Command extends { readonly action: string }
     const conversation = messages.getConversation(scope.conversationId)
     const sessionId = conversation && sessionIdOf(conversation, messages.ownerDid())
     if (sessionId && kind.accepts(conversation) && isVisible(data.prefs.getPref(sessionId))) {
-      return { conversation, sessionId, name: conversationName(conversation) }
+      return { conversation, sessionId, ...conversationLook(data, conversation) }
     }
   }
 
@@ -148,10 +148,10 @@ export function openThread<Snapshot, Command extends { readonly action: string }
 
   function snapshot(): FlowSnapshot<Snapshot> {
     const open = readConversation()
-    const { conversation, name } = open
+    const { conversation, name, avatarUrl } = open
     let seen: ThreadSnapshot = {
       ...WITHOUT_FEATURES,
-      header: { conversationId: conversation.id, presence: 'unknown', name },
+      header: { conversationId: conversation.id, presence: 'unknown', name, avatarUrl },
       messages: messages.isLoaded()
         ? { status: 'ready', value: views.show(open) }
         : { status: 'loading' },
@@ -176,6 +176,7 @@ export function openThread<Snapshot, Command extends { readonly action: string }
   )
   closers.add(views.close)
   closers.add(data.subscribe(notify))
+  if (data.display) closers.add(data.display.watchThreadAvatars(scope.conversationId))
   closers.add(
     messageStateOf(core).subscribeDepartures((departure) => {
       newIds.set(departure.rowId, departure.id)

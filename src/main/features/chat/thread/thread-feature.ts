@@ -41,6 +41,7 @@ export interface OpenConversation {
   readonly conversation: Conversation
   readonly sessionId: string
   readonly name: string
+  readonly avatarUrl?: string
 }
 
 /** The members that a draft names. It keeps them in a form that outlives the page's names for them. */

@@ -1,0 +1,2 @@
+/** How people and groups look to the account. */
+export { createAccountDisplay } from './account-display.ts'

@@ -1,0 +1,55 @@
+import {
+  type ChatMessage,
+  type Conversation,
+  parseInviteCard,
+} from '@quorl/app-core/domains/message'
+import { didKey, isValidDid } from '@quorl/app-core/lib'
+
+const GROUP_ID = /^[0-9a-f]{32}$/
+
+/** Whose pictures are in sight. */
+export interface Sights {
+  /** By the DID's hex, with the reference of a picture where somebody knows one. */
+  readonly people: Map<string, string | undefined>
+  readonly groups: Set<string>
+  /** Those who are known by their messages alone. */
+  readonly authors: Set<string>
+}
+
+export const nothingSeen = (): Sights => ({
+  people: new Map(),
+  groups: new Set(),
+  authors: new Set(),
+})
+
+export function seePerson({ people }: Sights, did: string, ref?: string): void {
+  const key = didKey(did)
+  people.set(key, people.get(key) ?? ref)
+}
+
+function seeInvites({ groups }: Sights, messages: readonly ChatMessage[]): void {
+  for (const { undecryptable, text } of messages) {
+    const invited = undecryptable ? undefined : parseInviteCard(text)?.gid
+    if (invited && GROUP_ID.test(invited)) groups.add(invited)
+  }
+}
+
+function seeAuthors({ authors }: Sights, messages: readonly ChatMessage[], isOpen: boolean): void {
+  const see = (did: string) => isValidDid(did) && authors.add(didKey(did))
+  for (const { system, fromMe, senderDid, reactions } of messages) {
+    if (!system && !fromMe && senderDid) see(senderDid)
+    if (isOpen && reactions) Object.keys(reactions).forEach(see)
+  }
+}
+
+/** Of a conversation in the list its last message shows; of one that is open, all that are loaded. */
+export function seeConversation(sights: Sights, conversation: Conversation, isOpen: boolean): void {
+  const { kind, did, groupId, messages } = conversation
+  if (isOpen) seeInvites(sights, messages)
+  if (kind !== 'group' && kind !== 'privacy') {
+    if (did) seePerson(sights, did)
+    return
+  }
+  if (groupId) sights.groups.add(groupId)
+  if (kind === 'group') seeAuthors(sights, isOpen ? messages : messages.slice(-1), isOpen)
+}

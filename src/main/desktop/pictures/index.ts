@@ -1,0 +1,3 @@
+/** Opens pictures that strangers have sent. */
+export type { DecoderPage } from './page-decoder.ts'
+export { avatarForPage, avatarPreviewPng, type ImageSize, measureAvatar } from './pictures.ts'

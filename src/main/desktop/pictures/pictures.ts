@@ -1,0 +1,82 @@
+import { CodeError } from '@quorl/platform-desktop/lib'
+import type { Sharp } from 'sharp'
+import { type DecoderPage, decodeAvatar, MOST_PIXELS, PREVIEW_SIDE } from './page-decoder.ts'
+
+/** A larger picture is shown small: at its full size it could be too much for the page. */
+const MOST_SIDE = 2048
+
+export interface ImageSize {
+  readonly width: number
+  readonly height: number
+}
+
+interface NativePicture extends ImageSize {
+  readonly picture: Sharp
+}
+
+const startsWith = (bytes: Uint8Array, ...start: number[]) =>
+  start.every((byte, index) => bytes[index] === byte)
+
+const isPng = (bytes: Uint8Array) => startsWith(bytes, 0x89, 0x50, 0x4e, 0x47)
+const isJpeg = (bytes: Uint8Array) => startsWith(bytes, 0xff, 0xd8, 0xff)
+export const isWebP = (bytes: Uint8Array): boolean =>
+  startsWith(bytes, 0x52, 0x49, 0x46, 0x46) && startsWith(bytes.subarray(8), 0x57, 0x45, 0x42, 0x50)
+
+/** Undefined for all but PNG and JPEG: whatever else the library can open stays closed to strangers. */
+async function openNative(bytes: Uint8Array): Promise<NativePicture | undefined> {
+  if (!isPng(bytes) && !isJpeg(bytes)) return
+  const { default: sharp } = await import('sharp')
+  const picture = sharp(bytes, { failOn: 'error', limitInputPixels: MOST_PIXELS }).autoOrient()
+  const { autoOrient: size } = await picture.metadata()
+  if (size.width * size.height > MOST_PIXELS) throw new CodeError('ERR_AVATAR_IMAGE')
+  return { ...size, picture }
+}
+
+const nativePreview = ({ picture }: NativePicture): Promise<Buffer> =>
+  picture
+    .resize(PREVIEW_SIDE, PREVIEW_SIDE, { fit: 'inside', withoutEnlargement: true })
+    .png()
+    .toBuffer()
+
+function previewOf({ png }: { readonly png?: string }): Buffer {
+  if (!png) throw new CodeError('ERR_AVATAR_IMAGE')
+  return Buffer.from(png, 'base64')
+}
+
+/** Fails for what cannot be shown, also where only the end of the file is missing. */
+export async function measureAvatar(
+  bytes: Uint8Array,
+  page: DecoderPage | undefined,
+): Promise<ImageSize> {
+  const native = await openNative(bytes)
+  if (!native) return decodeAvatar(bytes, page, false)
+  await nativePreview(native)
+  return native
+}
+
+/** A PNG that fits into a small square. Small pictures keep their size. */
+export async function avatarPreviewPng(
+  bytes: Uint8Array,
+  page: DecoderPage | undefined,
+): Promise<Uint8Array> {
+  const native = await openNative(bytes)
+  return native ? nativePreview(native) : previewOf(await decodeAvatar(bytes, page, true))
+}
+
+/** The picture as the program's own page gets it: no file of a stranger but WebP reaches it as it is. */
+export async function avatarForPage(
+  bytes: Uint8Array,
+  page: DecoderPage | undefined,
+): Promise<{ readonly type: 'image/png' | 'image/webp'; readonly body: Uint8Array }> {
+  const native = await openNative(bytes)
+  if (native) {
+    const isLarge = Math.max(native.width, native.height) > MOST_SIDE
+    const body = await (isLarge ? nativePreview(native) : native.picture.png().toBuffer())
+    return { type: 'image/png', body }
+  }
+  const decoded = await decodeAvatar(bytes, page, true)
+  const isLarge = Math.max(decoded.width, decoded.height) > MOST_SIDE
+  return isWebP(bytes) && !isLarge
+    ? { type: 'image/webp', body: bytes }
+    : { type: 'image/png', body: previewOf(decoded) }
+}
