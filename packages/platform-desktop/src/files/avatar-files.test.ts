@@ -1,6 +1,7 @@
 import { stat } from 'node:fs/promises'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
+import { Readable } from 'node:stream'
 import { fileURLToPath } from 'node:url'
 import { beforeEach, expect, it, onTestFinished } from 'vitest'
 import { temporaryDirectory } from '../../../persistence/src/testing/database.ts'
@@ -12,10 +13,15 @@ beforeEach(() => {
   files = createDesktopAvatarFileSystem(temporaryDirectory())
 })
 
-/** Serves two bytes at "/", never ends "/slow", and knows nothing else. */
+function* endless() {
+  for (;;) yield Buffer.alloc(1024 * 1024)
+}
+
+/** Serves two bytes at "/", never ends "/slow" or "/huge", and knows nothing else. */
 async function serve(): Promise<string> {
   const server = createServer(({ url }, response) => {
     if (url === '/slow') response.write('A')
+    else if (url === '/huge') Readable.from(endless()).pipe(response)
     else response.writeHead(url === '/' ? 200 : 404).end('AB')
   })
   await new Promise<void>((done) => {
@@ -61,6 +67,13 @@ it('can give up a download in its middle', async () => {
   await expect.poll(info, { timeout: 30_000 }).toMatchObject({ size: 1 })
   await task.cancelAsync()
   expect(await download).toMatchObject({ name: 'AbortError' })
+})
+
+it('stops a download that has become too large', async () => {
+  const base = await serve()
+  await files.makeDirectoryAsync(files.cacheDirectory)
+  const task = files.createDownloadResumable(`${base}/huge`, `${files.cacheDirectory}a`)
+  await expect(task.downloadAsync()).rejects.toThrow('ERR_AVATAR_TOO_LARGE')
 })
 
 it('stays inside its directory, and on the web', async () => {

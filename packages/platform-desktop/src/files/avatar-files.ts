@@ -17,6 +17,18 @@ export type AvatarFileInfo =
       modificationTime: number
     }
 
+/** Whoever names a picture decides how large it is. */
+const MOST_BYTES = 25 * 1024 * 1024
+
+async function* limited(body: AsyncIterable<Uint8Array>): AsyncGenerator<Uint8Array> {
+  let bytes = 0
+  for await (const chunk of body) {
+    bytes += chunk.length
+    if (bytes > MOST_BYTES) throw new CodeError('ERR_AVATAR_TOO_LARGE')
+    yield chunk
+  }
+}
+
 export type AvatarFileSystem = ReturnType<typeof createDesktopAvatarFileSystem>
 
 /** Files by URL, for the avatar code: none of its operations leaves the directory. */
@@ -84,8 +96,10 @@ export function createDesktopAvatarFileSystem(directory: string, fetchImage: Fet
       return {
         async downloadAsync(): Promise<{ status: number }> {
           const { ok, status, body } = await fetchImage(url, { signal })
-          if (ok && body) await pipeline(body, createWriteStream(path, { mode: 0o600 }), { signal })
-          else await body?.cancel()
+          if (ok && body) {
+            const file = createWriteStream(path, { mode: 0o600 })
+            await pipeline(body, limited, file, { signal })
+          } else await body?.cancel()
           return { status }
         },
 
