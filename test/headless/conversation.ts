@@ -154,7 +154,10 @@ export async function aliceAndBob(options?: MachineOptions) {
 }
 
 /** Until the program ends, or `makeRoom`, its database refuses new rows of this table. */
-export async function fillDisk({ database }: ConversationData, table: 'message' | 'outbox') {
+export async function fillDisk(
+  { database }: ConversationData,
+  table: 'message' | 'outbox' | 'pending_inbound',
+) {
   const run = (sql: string) => database.dbWrite(async () => database.getAccountDb()?.execAsync(sql))
   await run(`CREATE TEMP TRIGGER no_room BEFORE INSERT ON ${table}
     BEGIN SELECT raise(ABORT, 'disk is full'); END`)

@@ -1,5 +1,17 @@
+import { setTimeout as sleep } from 'node:timers/promises'
+import type { Fault } from '@quorl/dev-network'
 import { expect, it, onTestFinished } from 'vitest'
-import { aliceAndBob, areAll, comeBack, eventually, handshakes } from './conversation.ts'
+import {
+  aliceAndBob,
+  areAll,
+  arrive,
+  comeBack,
+  eventually,
+  fillDisk,
+  handshakes,
+} from './conversation.ts'
+
+type Scene = Awaited<ReturnType<typeof aliceAndBob>>
 
 const DAY = 24 * 3_600_000
 
@@ -49,3 +61,30 @@ it('never tells that a text was read which its reader cannot open', async () => 
     expect(await back.waiting()).toBe(0)
   }
 }, 60_000)
+
+it.each([
+  [
+    'the devices of its writer cannot be read',
+    async ({ net }: Scene) => {
+      const failure = { status: 500, code: 'ERR_INTERNAL' }
+      const { promise, resolve } = Promise.withResolvers<Fault>()
+      const before = () => resolve(net.faults.on({ path: '/v1/devices' }, failure))
+      net.faults.on({ push: true, times: 1 }, { before })
+      return async () => (await promise).lift()
+    },
+  ],
+  [
+    'the disk is full',
+    async ({ bob }: Scene) => (await fillDisk(bob.data, 'pending_inbound')).makeRoom,
+  ],
+])('shows a first text that comes while %s, although nobody looks', async (_, fail) => {
+  const scene = await aliceAndBob()
+  const { alice, bob } = scene
+  const mend = await fail(scene)
+  alice.write(bob.did, 'hello')
+  await areAll(alice, bob, 'sent', ['hello'])
+  await sleep(1000)
+  expect(await bob.received(alice.did)).toEqual([])
+  await mend()
+  await arrive(bob, alice, ['hello'])
+})

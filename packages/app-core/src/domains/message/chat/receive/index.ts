@@ -10,7 +10,14 @@ export {
   type JournalStore,
   receivedFrom,
 } from './inbound-journal.ts'
-export { HOPELESS, isCountable, isHopeless, isTerminal, retryDue } from './journal-policy.ts'
+export {
+  HOPELESS,
+  isCountable,
+  isHeldUp,
+  isHopeless,
+  isTerminal,
+  retryDue,
+} from './journal-policy.ts'
 export { createMessageDispatcher, type DispatcherPorts } from './message-dispatcher.ts'
 export { createOrderGate, type OrderGate } from './order-gate.ts'
 export {

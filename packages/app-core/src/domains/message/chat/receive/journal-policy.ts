@@ -36,6 +36,10 @@ export const wantsPlaceholder = (messageType: number): boolean =>
 export const isCountable = (reason: string | null | undefined): boolean =>
   COUNTABLE.includes(reason)
 
+/** Whether the message was not even tried, for want of something that may be there the next time. */
+export const isHeldUp = (reason: string | null | undefined): boolean =>
+  reason === 'no-ik' || reason === 'storage'
+
 export const isHopeless = (
   { seq, tries }: Pick<JournalRow, 'seq' | 'tries'>,
   reason: string,

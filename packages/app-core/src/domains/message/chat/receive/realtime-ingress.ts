@@ -6,6 +6,7 @@ import { bytesToDid, isCallMessageType } from '../wire/index.ts'
 import type { DecryptorDeps } from './decryptor-deps.ts'
 import { createDeliveredReceipts, type DeliveredPorts } from './delivered-receipts.ts'
 import type { InboundJournal, MessageSource } from './inbound-journal.ts'
+import { isHeldUp } from './journal-policy.ts'
 import { isSelfSyncContent } from './order-gate.ts'
 import {
   conversationPeer,
@@ -83,7 +84,8 @@ export function createRealtimeIngress(ports: IngressPorts) {
       chatDiag('receive', 'info', 'waku 到达', { ctx })
       for (const received of messages) await ports.noteRealtime(deps, received)
     }
-    if (gapPending || outcome === 'aborted') await closeGap(deps, arrived[0])
+    const isLeft = outcome === 'aborted' || messages.some(({ failReason }) => isHeldUp(failReason))
+    if (gapPending || isLeft) await closeGap(deps, arrived[0])
   }
 
   function receive(

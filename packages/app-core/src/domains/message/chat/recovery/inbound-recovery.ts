@@ -9,6 +9,7 @@ import {
   type InboundJournal,
   isCountable,
   isFrom,
+  isHeldUp,
   isReceipt,
   isTerminal,
   type JournalStore,
@@ -51,16 +52,16 @@ const HANDSHAKE_ONLY = encodeReceipt([])
 
 const seqsOf = (rows: readonly JournalRow[]): string => rows.map(({ seq }) => seq).join()
 
-/** What sessions are judged by: people's messages and what belongs to them, for this device. */
-const tellsOfSession = (
-  { self16, selfDevKeys }: DecryptorDeps,
-  message: ReceivedMessage,
-): boolean =>
+/** What sessions are judged by: people's messages and what belongs to them. */
+const isContent = ({ self16 }: DecryptorDeps, message: ReceivedMessage): boolean =>
   !isReceipt(message) &&
   message.messageType !== MSG_TYPE.GROUP_READ &&
   !isAnyCallMessageType(message.messageType) &&
-  !isFrom(message, self16) &&
-  hasWrapForDevice(message.bundle, selfDevKeys.deviceId) &&
+  !isFrom(message, self16)
+
+const shouldHaveOpened = (deps: DecryptorDeps, message: ReceivedMessage): boolean =>
+  isContent(deps, message) &&
+  hasWrapForDevice(message.bundle, deps.selfDevKeys.deviceId) &&
   isCountable(message.failReason)
 
 export type InboundRecovery = ReturnType<typeof createInboundRecovery>
@@ -187,7 +188,7 @@ export function createInboundRecovery(ports: RecoveryPorts) {
         frontierFails.delete(key)
         return
       }
-      if (!tellsOfSession(deps, message)) return
+      if (!shouldHaveOpened(deps, message)) return
       // A late or repeated message need not open.
       const highWater = (await deps.sessions.loadPeerSeq(senderHex, deviceHex)) ?? -1
       if (message.seq <= highWater) {
@@ -202,9 +203,10 @@ export function createInboundRecovery(ports: RecoveryPorts) {
       await condemn(deps, senderHex, deviceHex, reason)
     },
 
-    /** The device's messages open again. */
-    recovered({ sender, deviceId }: ReceivedMessage): void {
-      escapeRounds.delete(keyOf(bytesToHex(sender), bytesToHex(deviceId)))
+    /** Told of each message from a store: whether the device's messages open again. */
+    recovered(deps: DecryptorDeps, message: ReceivedMessage): void {
+      if (!message.plaintext || !isContent(deps, message)) return
+      escapeRounds.delete(keyOf(bytesToHex(message.sender), bytesToHex(message.deviceId)))
     },
 
     /** Tries what waits in a conversation again. Goes before every pull. */
@@ -216,6 +218,15 @@ export function createInboundRecovery(ports: RecoveryPorts) {
       for (const own of devices.values()) {
         if (!store || !(await retryDevice(deps, store, peerDid, own))) return
       }
+    },
+
+    /** Whether something of the conversation may open as soon as it is tried again. */
+    async hasHeldUp(peerDid: string, deps: DecryptorDeps): Promise<boolean> {
+      const rows =
+        (await openJournal(deps.session.did)
+          ?.listByPeer(peerDid)
+          .catch(() => [])) ?? []
+      return rows.some(({ plaintext, reason }) => !plaintext && isHeldUp(reason))
     },
 
     /** Shows as missing what no store has any more. */

@@ -44,6 +44,7 @@ function pulls(pages: PulledPage[] = []) {
     sweepTerminal: async () => {},
     retryPending: async () => {},
     recovered() {},
+    hasHeldUp: async () => false,
     mergeAll: async () => true,
     fireDelivered() {},
   }
@@ -105,14 +106,17 @@ it('confirms what was opened before the program ended, and is shown only now', a
   expect(fireDelivered).toHaveBeenCalledWith(ports.deps(), late)
 })
 
-it('confirms all pages at once, also when the store fails after them', async () => {
+it('confirms each page when it is shown, whatever fails after it', async () => {
   const { ports, pullPeer, pullPage } = pulls()
   const messages = [{ id: 'a:1' }, { id: 'a:2' }] as ReceivedMessage[]
   for (const message of messages) pullPage.mockResolvedValueOnce({ ...MORE, messages: [message] })
   pullPage.mockRejectedValueOnce(new Error('ERR_NETWORK'))
   const fireDelivered = vi.spyOn(ports, 'fireDelivered')
   await expect(pullPeer(did('a'))).rejects.toThrow('ERR_NETWORK')
-  expect(fireDelivered.mock.calls.map(([, confirmed]) => confirmed)).toEqual([[], messages])
+  expect(fireDelivered.mock.calls.map(([, confirmed]) => confirmed)).toEqual([
+    [],
+    ...messages.map((message) => [message]),
+  ])
 })
 
 it('stops at the page during which another account comes', async () => {

@@ -7,16 +7,16 @@ import type {
   InboundJournal,
   OrderGate,
   RealtimeIngress,
-  ReceivedMessage,
 } from '../receive/index.ts'
 import type { InboundRecovery } from '../recovery/index.ts'
+import { createLaterPulls } from './later-pulls.ts'
 import { createOfflineSync, DID_NOT_RUN, type OfflineSync } from './offline-sync.ts'
 import type { PagePull } from './store-page.ts'
 import type { SyncTiming } from './sync-timing.ts'
 
 export interface OfflinePullsPorts
   extends Pick<InboundJournal, 'replayDecrypted' | 'mergeAll'>,
-    Pick<InboundRecovery, 'sweepTerminal' | 'retryPending' | 'recovered'>,
+    Pick<InboundRecovery, 'sweepTerminal' | 'retryPending' | 'recovered' | 'hasHeldUp'>,
     Pick<RealtimeIngress, 'fireDelivered'>,
     Pick<StrangerGateway, 'listStrangers'> {
   readonly gate: Pick<OrderGate, 'hasBufferedSelfSync'>
@@ -57,38 +57,29 @@ export type OfflinePulls = ReturnType<typeof createOfflinePulls>
 export function createOfflinePulls(ports: OfflinePullsPorts) {
   const { timing, sameAccount } = ports
   const selfGapPulls = new WeakMap<DecryptorDeps, OfflineSync>()
+  const later = createLaterPulls((peerDid) => pullPeer(peerDid))
   let syncMerged = 0
 
-  /** Answers whether the conversation goes on behind the last page. */
+  /** Answers how the last page ended: some have more behind them, and some were not kept. */
   async function pullPass(
     deps: DecryptorDeps,
     peerDid: string,
     { priority, stillNeeded }: PullOptions,
-  ): Promise<boolean> {
-    const shown: ReceivedMessage[] = []
+  ): Promise<'end' | 'more' | 'aborted'> {
     let heldPulls = 0
-    try {
-      for (let pages = 0; pages < PASS_PAGES; pages++) {
-        if (stillNeeded && !stillNeeded()) return false
-        const page = await ports.pullPage(deps, peerDid, priority)
-        const { messages, nextCursor, reachedEnd, aborted } = page
-        syncMerged += messages.length + Number(aborted)
-        for (const message of messages) {
-          if (message.plaintext) ports.recovered(message)
-        }
-        if (!(await timing.timed('merge', () => ports.mergeAll(deps, messages)))) return false
-        shown.push(...messages)
-        if (reachedEnd || aborted) return false
-        heldPulls = nextCursor ? 0 : heldPulls + 1
-        if (heldPulls === HELD_PULLS_MAX) return false
-      }
-      return true
-    } finally {
-      // One receipt confirms all pages, and each would hold the lock for two writes to the disk.
-      if (sameAccount(deps.session)) {
-        timing.timedSync('delivered', () => ports.fireDelivered(deps, shown))
-      }
+    for (let pages = 0; pages < PASS_PAGES; pages++) {
+      if (stillNeeded && !stillNeeded()) return 'end'
+      const page = await ports.pullPage(deps, peerDid, priority)
+      const { messages, nextCursor, reachedEnd, aborted } = page
+      syncMerged += messages.length + Number(aborted)
+      for (const message of messages) ports.recovered(deps, message)
+      if (!(await timing.timed('merge', () => ports.mergeAll(deps, messages)))) return 'end'
+      timing.timedSync('delivered', () => ports.fireDelivered(deps, messages))
+      if (aborted) return 'aborted'
+      heldPulls = nextCursor ? 0 : heldPulls + 1
+      if (reachedEnd || heldPulls === HELD_PULLS_MAX) return 'end'
     }
+    return 'more'
   }
 
   async function pullPeer(peerDid: string, options: PullOptions = {}): Promise<void> {
@@ -99,14 +90,16 @@ export function createOfflinePulls(ports: OfflinePullsPorts) {
       () => ports.sweepTerminal(peerDid, deps),
       () => timing.timed('retryPending', () => ports.retryPending(peerDid, deps)),
     ]
-    let hasMore = true
-    while (hasMore) {
+    let last: Awaited<ReturnType<typeof pullPass>> = 'more'
+    while (last === 'more') {
       for (const step of steps) {
         await step()
         if (!sameAccount(deps.session)) return
       }
-      hasMore = await pullPass(deps, peerDid, options)
+      last = await pullPass(deps, peerDid, options)
     }
+    const isLeft = last === 'aborted' || (await ports.hasHeldUp(peerDid, deps))
+    if (sameAccount(deps.session)) later.note(peerDid, isLeft)
   }
 
   async function pullSelfSyncGap(deps: DecryptorDeps): Promise<void> {
@@ -179,6 +172,20 @@ export function createOfflinePulls(ports: OfflinePullsPorts) {
 
     pullPeer,
     pullSelfSyncGap,
+
+    /** For messages that are known to be missing: asks again until the store has answered. */
+    async pullMissing(peerDid: string): Promise<void> {
+      const deps = ports.deps()
+      try {
+        await pullPeer(peerDid)
+      } catch (error) {
+        console.warn('[relay-service] 拉取失败 peer=', peerDid, messageOf(error))
+        if (deps && sameAccount(deps.session)) later.note(peerDid, true)
+      }
+    },
+
+    /** For when the account leaves. */
+    forgetLaterPulls: later.forget,
 
     /** One pass over all conversations. */
     async run(isCurrent: () => boolean): Promise<number> {

@@ -62,6 +62,7 @@ export function createRelayRuntime(
     noise: host.pushCallNoise,
     clearOwedReceipts: () => receipts.clearOwedReceipts(),
     forgetAccount() {
+      pulls.forgetLaterPulls()
       ingress.forget()
       recovery.forget()
       engine.resetReceiptDiagnostics()
@@ -95,7 +96,7 @@ export function createRelayRuntime(
     receiveBatch,
     callRefLinked: calls.callRefLinked,
     noteRealtime: (...seen) => recovery.noteRealtime(...seen),
-    pullPeer: (peerDid) => pulls.pullPeer(peerDid),
+    pullPeer: (peerDid) => pulls.pullMissing(peerDid),
     pullSelfSyncGap: (deps) => pulls.pullSelfSyncGap(deps),
   })
   const recovery = createInboundRecovery({
