@@ -2,8 +2,9 @@ import { fork } from 'node:child_process'
 import { once } from 'node:events'
 import { existsSync, openSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { type NetworkOptions, type ServiceNetwork, startServiceNetwork } from '@quorl/dev-network'
+import { type NetworkOptions, startServiceNetwork } from '@quorl/dev-network'
 import type { FromContact, ToContact } from './first-contact.ts'
+import { addStranger, createAda } from './people.ts'
 
 /** Git ignores it. Deleting it gives a new network, with new accounts. */
 export const NETWORK_DIR = join(import.meta.dirname, '../../.dev/network')
@@ -33,22 +34,17 @@ export async function isRunning(dir: string): Promise<boolean> {
   }
 }
 
-/** An account that the phone's command does not offer, and whose only device is the one to come. */
-function letContactIn({ phone, state }: ServiceNetwork, code: string): void {
-  const ada = phone.createAccount()
-  state.phones.delete(ada.did)
-  const account = state.accounts.get(ada.did)
-  if (account) account.profile = { nickname: 'Ada', version: '1' }
-  account?.devices.delete(ada.device.deviceId)
-  phone.endorse(ada, code)
-}
-
 /** The service network of a folder, with a first contact who greets everybody that signs in. */
 export async function openLocalNetwork(options: NetworkOptions & { readonly dir: string }) {
   const { dir, routed } = options
   const profile = join(dir, 'first-contact')
   if (!existsSync(join(dir, 'state.json'))) rmSync(profile, { recursive: true, force: true })
   const net = await startServiceNetwork(options)
+  await addStranger(net)
+
+  async function letAdaIn(code: string): Promise<void> {
+    net.phone.endorse(await createAda(net), code)
+  }
 
   const logFile = join(dir, 'first-contact.log')
   const log = openSync(logFile, 'w')
@@ -67,7 +63,7 @@ export async function openLocalNetwork(options: NetworkOptions & { readonly dir:
   })
   const { promise: ready, resolve: setReady } = Promise.withResolvers<void>()
   child.on('message', (message: FromContact) => {
-    if ('signInCode' in message) letContactIn(net, message.signInCode)
+    if ('signInCode' in message) void letAdaIn(message.signInCode)
     else if (message.event === 'ready') setReady()
     else writeFileSync(arrivalFileIn(dir), message.event)
   })
