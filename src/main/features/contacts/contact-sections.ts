@@ -8,7 +8,6 @@ import type {
   ContactPresence,
 } from '../../../bridge/contacts/index.ts'
 import type { PeerPresenceView } from '../../account/data/index.ts'
-import { groupByInitial } from './initials.ts'
 import { type ListedContact, type Match, searchMatch } from './listed-contacts.ts'
 
 type Presence = ReturnType<PeerPresenceView['presenceSnapshot']>
@@ -43,7 +42,10 @@ interface Found extends ListedContact {
 
 export const keywordOf = (query: string): string => query.trim().toLowerCase()
 
-/** Those that the search finds, with letters only where nothing is searched for. */
+/**
+ * Those that the search finds, with letters only where nothing is searched for. The contacts come by
+ * name.
+ */
 export function contactSections(
   contacts: readonly ListedContact[],
   ports: SectionsPorts,
@@ -74,8 +76,7 @@ export function contactSections(
     }))
     return [{ index: null, rows: rows.map(rowOf) }]
   }
-  const groups = groupByInitial(found)
-  if (keyword !== '')
-    return [{ index: null, rows: groups.flatMap(({ items }) => items.map(rowOf)) }]
-  return groups.map(({ initial, items }) => ({ index: initial, rows: items.map(rowOf) }))
+  if (keyword !== '') return [{ index: null, rows: found.map(rowOf) }]
+  const groups = Map.groupBy(found, ({ initial }) => initial)
+  return [...groups].map(([index, contacts]) => ({ index, rows: contacts.map(rowOf) }))
 }

@@ -16,13 +16,13 @@ export function nameInitial(name: string): string {
   return LETTERS.findLast((letter) => compare(first, boundaryOf(letter)) >= 0) ?? '#'
 }
 
-/** By letter, those without one first; the names of each letter in their order. */
-export function groupByInitial<Item extends { readonly title: string; readonly initial: string }>(
-  items: readonly Item[],
-): { readonly initial: string; readonly items: readonly Item[] }[] {
-  const groups = Map.groupBy(items, ({ initial }) => initial)
-  return ['#', ...'ABCDEFGHIJKLMNOPQRSTUVWXYZ'].flatMap((initial) => {
-    const items = groups.get(initial)?.sort((a, b) => compare(a.title, b.title))
-    return items ? [{ initial, items }] : []
-  })
+interface Named {
+  readonly title: string
+  readonly initial: string
+}
+
+/** By letter, those without one first, and by name under each. */
+export function compareNames(a: Named, b: Named): number {
+  if (a.initial !== b.initial) return a.initial < b.initial ? -1 : 1
+  return compare(a.title, b.title)
 }

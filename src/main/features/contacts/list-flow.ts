@@ -1,3 +1,4 @@
+import { isDeepStrictEqual } from 'node:util'
 import type { ContactListCommand, ContactListSnapshot } from '../../../bridge/contacts/index.ts'
 import type { DesktopSession, FlowSnapshot } from '../../../bridge/index.ts'
 import type { DesktopStorage } from '../../desktop/storage/index.ts'
@@ -37,21 +38,32 @@ export function createList(options: ContactListOptions): FormFlow<ContactListCom
   let { sort } = options
   let query = ''
   let revision = 0
+  let shown: ContactListSnapshot | undefined
   let close = () => {}
   const receipts = createReceipts({ codeOf })
 
-  function snapshot(): FlowSnapshot<ContactListSnapshot> {
+  const read = () => data.snapshot(sort, query)
+
+  function snapshot(next = read()): FlowSnapshot<ContactListSnapshot> {
     handle.assertForm()
-    return { session, revision: ++revision, data: data.snapshot(sort, query) }
+    shown = next
+    return { session, revision: ++revision, data: next }
   }
 
-  function publish(): void {
+  function publish(next?: ContactListSnapshot): void {
     if (revision === 0) return // nobody has looked yet
     try {
-      handle.emit({ kind: 'snapshot', snapshot: snapshot() })
+      handle.emit({ kind: 'snapshot', snapshot: snapshot(next) })
     } catch (error) {
+      shown = undefined
       handle.emit({ kind: 'error', error: { code: codeOf(error) } })
     }
+  }
+
+  /** Most of what happens to an account changes nothing here, and a long list is slow to send. */
+  function publishChanges(): void {
+    const next = read()
+    if (!isDeepStrictEqual(next, shown)) publish(next)
   }
 
   function search(written: string): void {
@@ -79,11 +91,11 @@ export function createList(options: ContactListOptions): FormFlow<ContactListCom
   }
 
   return {
-    snapshot,
+    snapshot: () => snapshot(),
 
     start() {
       close = whileInForeground(window, () => {
-        const release = data.subscribe(publish, () => query)
+        const release = data.subscribe(publishChanges, () => query)
         publish()
         return release
       })

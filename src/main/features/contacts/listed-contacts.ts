@@ -1,7 +1,7 @@
 import { type Contact, displayContactName } from '@quorl/app-core/domains/conversation'
 import { canonicalDid, didKey, isValidDid } from '@quorl/app-core/lib'
 import type { ContactListRow } from '../../../bridge/contacts/index.ts'
-import { nameInitial } from './initials.ts'
+import { compareNames, nameInitial } from './initials.ts'
 import { desktopContactId } from './person.ts'
 
 /** A contact as lists need it. */
@@ -37,17 +37,13 @@ export function createContactLister(owner: string) {
     return next
   }
 
-  /** Neither blocked people nor the account itself, and nobody twice. */
+  /** By name. Neither blocked people nor the account itself, and nobody twice. */
   return function listedContacts(all: readonly Contact[]): ListedContact[] {
     const valid = all.filter(({ did }) => isValidDid(did))
     const blocked = valid.filter(({ state }) => state === 'blocked')
     const seen = new Set([owner, ...blocked.map(({ did }) => did)].map(didKey))
-    return valid.flatMap((contact) => {
-      const entry = listed(contact)
-      if (seen.has(entry.key)) return []
-      seen.add(entry.key)
-      return [entry]
-    })
+    const once = valid.map(listed).filter(({ key }) => !seen.has(key) && seen.add(key))
+    return once.sort(compareNames)
   }
 }
 

@@ -1,4 +1,4 @@
-import { createHash } from 'node:crypto'
+import { hash } from 'node:crypto'
 import { shortDid } from '@quorl/app-core/lib'
 
 export interface Person {
@@ -10,7 +10,7 @@ export interface Person {
 
 /** How the page names a contact of the owner. Both DIDs are canonical. */
 export const desktopContactId = (owner: string, peer: string): string =>
-  createHash('sha256').update(`${owner}/${peer}`).digest('hex')
+  hash('sha256', `${owner}/${peer}`)
 
 /** What stands for a person in two lines, of which the second never repeats the first. */
 export function contactLines({ did, remark, nickname, username }: Person): {
