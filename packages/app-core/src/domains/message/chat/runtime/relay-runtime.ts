@@ -135,6 +135,9 @@ export function createRelayRuntime(
     session: lifecycle.session,
     sameAccount: lifecycle.sameAccount,
     transport: lifecycle.transport,
+    /** What it receives with; null while no account runs. */
+    deps: lifecycle.deps,
+    connected: lifecycle.connected,
 
     start: lifecycle.start,
     stop: lifecycle.stop,
@@ -153,7 +156,12 @@ export function createRelayRuntime(
     pullPeerNow: lifecycle.pullPeerNow,
     pullGroupNow: lifecycle.pullGroupNow,
     pullForPush: lifecycle.pullForPush,
+    pullPeer: pulls.pullPeer,
+    onIncoming: ingress.onIncoming,
     ingestPushedCall: ingress.ingestPushedCall,
+    fireDelivered: ingress.fireDelivered,
+    mergeDecrypted,
+    retryDecrypt: recovery.retryDecrypt,
     reconcileReactions,
     setMyGroupsSyncHandler(handler: MyGroupsSyncHandler | null): void {
       myGroupsSyncHandler = handler ?? undefined
@@ -163,7 +171,11 @@ export function createRelayRuntime(
     send: senders.send,
     sendAccountSyncNotice: senders.sendAccountSyncNotice,
     sendPrivacyLeave: senders.sendPrivacyLeave,
+    sendReactionWire: actions.sendReactionWire,
+    sendEditWire: actions.sendEditWire,
+    sendReceipt: receipts.sendReceipt,
     settleReceipts: receipts.settleReceipts,
+    clearOwedReceipts: receipts.clearOwedReceipts,
 
     calls: calls.client,
     setCallSignalHandler: calls.setCallSignalHandler,
