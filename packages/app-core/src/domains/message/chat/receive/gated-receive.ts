@@ -23,6 +23,12 @@ export interface GatePorts extends Pick<MessageDeps, 'chatDiag'> {
   readonly timing: ReceiveTiming
 }
 
+interface GatingPorts extends GatePorts {
+  pause(): Promise<void>
+  /** Takes a call that is not to wait for the rest of its page. */
+  handOver(call: ReceivedMessage): void
+}
+
 export interface GatedBatch {
   /** Those whose turn has come, in the order of the conversation. */
   readonly messages: readonly ReceivedMessage[]
@@ -47,7 +53,7 @@ const BYPASS_MAX_LOOKAHEAD = 200
  * that waited. Only a page from a store shows that a missing one does not come; calls do not wait.
  */
 export async function gatedProcess(
-  { gate, timing, chatDiag, pause }: GatePorts & { pause(): Promise<void> },
+  { gate, timing, chatDiag, pause, handOver }: GatingPorts,
   deps: DecryptorDeps,
   messages: readonly ParsedMessage[],
   decrypt: (message: ParsedMessage) => Opening,
@@ -108,7 +114,10 @@ export async function gatedProcess(
         const limit = `>${BYPASS_MAX_LOOKAHEAD}`
         console.warn(`[gate] 呼叫信令超前 ${lead} 条(${limit}),不旁路以免逼近 MAX_SKIP`)
       } else if (sender.hasOpened || retryDue({ ...waiting, reason: 'crypto' }, now)) {
+        const before = released.length
         waiting.candidates = (await open(waiting, place)).map(({ message }) => message)
+        const calls = released.slice(before).filter((each) => isCallMessageType(each.messageType))
+        if (page) calls.forEach(handOver)
         waiting.tries++
         waiting.lastTry = now
       }

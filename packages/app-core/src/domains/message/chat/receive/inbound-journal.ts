@@ -11,6 +11,7 @@ import {
   envelopeFromMessage,
   isReceipt,
   messageFromEnvelope,
+  messageIdOf,
   type ReceivedMessage,
 } from './parsed-message.ts'
 import { createPauses } from './pauses.ts'
@@ -64,6 +65,8 @@ export function createInboundJournal(ports: JournalPorts) {
   const { chatDiag, openJournal, sameAccount, isPersistReady } = ports
   /** A replay and a live batch may hold the same request for a group's key: it is answered once. */
   const keyRequests = new Map<string, Promise<boolean>>()
+  /** Calls that their page will bring once more. */
+  const handedOver = new Map<string, Promise<boolean>>()
   let merges = 0
   let openBatches = 0
   /** The host stores nothing for certain until the last of the batches that overlap has ended. */
@@ -105,7 +108,28 @@ export function createInboundJournal(ports: JournalPorts) {
     }
   }
 
-  function mergeOnce(deps: DecryptorDeps, message: ReceivedMessage, source: MessageSource) {
+  const callKeyOf = ({ session }: DecryptorDeps, message: ReceivedMessage): string =>
+    [session.did, bytesToHex(message.sender), messageIdOf(message)].join('/')
+
+  async function tryCall({ self16 }: DecryptorDeps, call: ReceivedMessage): Promise<boolean> {
+    try {
+      await ports.mergeDecrypted(call, self16, 'store')
+      return true
+    } catch (error) {
+      console.warn('[gate] 呼叫信令即时交付失败,退回随批交付:', messageOf(error))
+      return false
+    }
+  }
+
+  async function mergeOnce(
+    deps: DecryptorDeps,
+    message: ReceivedMessage,
+    source: MessageSource,
+  ): Promise<boolean> {
+    const callKey = callKeyOf(deps, message)
+    const early = handedOver.get(callKey)
+    handedOver.delete(callKey)
+    if (early !== undefined && (await early)) return true
     if (message.messageType !== MSG_TYPE.GROUP_KEY_REQ || !message.plaintext) {
       return merge(deps, message, source)
     }
@@ -213,6 +237,14 @@ export function createInboundJournal(ports: JournalPorts) {
     },
 
     mergeAll,
+
+    /**
+     * A call that passes a gap rings at once, not after the rest of its page. Nobody waits for it:
+     * the answer needs the lock under which the page is opened.
+     */
+    handOver(deps: DecryptorDeps, call: ReceivedMessage): void {
+      if (sameAccount(deps.session)) handedOver.set(callKeyOf(deps, call), tryCall(deps, call))
+    },
 
     /**
      * Shows what opened before and has not reached the timeline, and answers it: its senders have not

@@ -11,6 +11,7 @@ import {
 import { immortal, mortal } from '../../../../storage/testing/life.ts'
 import { CALL_MSG_TYPE } from '../wire/index.ts'
 import { createOrderGate } from './order-gate.ts'
+import { envelopeFromMessage } from './parsed-message.ts'
 import { start } from './testing/installation.ts'
 import { aliceAndBob, diskOf, quiet } from './testing/scenes.ts'
 
@@ -100,6 +101,27 @@ it('lets a call pass the messages that it overtook, and shows both once', async 
   for (const payload of texts) await b.hear(payload)
   expect(merge).toHaveBeenCalledTimes(3)
   expect(await b.shown(alice)).toEqual(['1', '2'])
+})
+
+it('hands a call over before the rest of its page is written down, and only once', async () => {
+  const { alice, bob, a, b } = await aliceAndBob()
+  await b.hear(await a.send(bob, 'hello'))
+  await a.send(bob, 'not on the page')
+  const ring = await a.send(bob, 'ring', { messageType: CALL_MSG_TYPE.INVITE_AUDIO })
+  const steps: string[] = []
+  const merge = vi.spyOn(b.host, 'mergeDecrypted').mockImplementation(async () => {
+    steps.push('call')
+  })
+  const write = b.journal.journalBatch
+  b.journal.journalBatch = (entries) => {
+    steps.push('journal')
+    return write(entries)
+  }
+  const page = [envelopeFromMessage(decodeMessage(ring))]
+  const options = { page: { peerDid: alice, reachedEnd: false } }
+  const { messages } = await b.receiveBatch(b.deps, page, options)
+  await b.inbox.mergeAll(b.deps, messages)
+  expect([steps, merge.mock.calls.length]).toEqual([['call', 'journal'], 1])
 })
 
 it('shows on the other devices of an account what one of them sent', async () => {

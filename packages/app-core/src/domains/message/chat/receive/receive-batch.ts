@@ -12,7 +12,7 @@ import { createPauses } from './pauses.ts'
 
 export interface BatchPorts
   extends GatePorts,
-    Pick<InboundJournal, 'journalReceived'>,
+    Pick<InboundJournal, 'journalReceived' | 'handOver'>,
     Pick<Sequences, 'noteSent'> {
   withSessionLock: SessionLock
 }
@@ -93,7 +93,8 @@ export function createBatchReceiver(ports: BatchPorts) {
     let kept: readonly ReceivedMessage[]
     try {
       const prepared = await timing.timed('prepare', () => prepareDecryptor(deps, messages, timing))
-      const pausing = { gate, timing, chatDiag, pause: createPauses() }
+      const handOver = (call: ReceivedMessage) => ports.handOver(deps, call)
+      const pausing = { gate, timing, chatDiag, handOver, pause: createPauses() }
       for (const [index, { options }] of group.entries()) {
         options.trace?.('prepared')
         const pass = () =>
