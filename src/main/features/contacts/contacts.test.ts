@@ -17,6 +17,7 @@ import type {
   ProductQueryHandle,
   SnapshotChange,
 } from '../../../bridge/index.ts'
+import { desktopContactId } from './person.ts'
 
 let requests = 0
 
@@ -50,12 +51,13 @@ const bannerOf = (desk: Desk, conversationId: string) =>
 /** Alice's program, and people who can be looked up. */
 async function start(...names: string[]) {
   const net = await openNetwork()
-  const { desk, did } = await signedIn(net)
-  const people = names.map((name) => {
-    const { did } = net.phone.createAccount()
-    net.state.names.set(name.toLowerCase(), { did, name })
-    return did
+  const { desk, did, phone } = await signedIn(net)
+  const phones = names.map((username) => {
+    const phone = net.phone.createAccount()
+    net.phone.present(phone, { username })
+    return phone
   })
+  const people = phones.map(({ did }) => did)
   const lookup = await opened(desk.contacts.lookup({ session: desk.session() }))
 
   async function find(query: string) {
@@ -75,7 +77,7 @@ async function start(...names: string[]) {
   const add = (did: string, remark?: string) =>
     desk.data().contacts?.contacts.addContact(did, remark)
 
-  return { net, desk, did, people, lookup, find, profileOfFound, add }
+  return { net, desk, did, phone, phones, people, lookup, find, profileOfFound, add }
 }
 
 const editorOf = async (profile: Awaited<ReturnType<typeof profileOf>>) =>
@@ -111,13 +113,15 @@ it('finds somebody by username, adds them with a remark, and opens the chat', as
 })
 
 it('finds neither the account itself nor whom it blocks, but anybody else by DID', async () => {
-  const { net, desk, did, people, find } = await start('Evelyn1', 'Evelyn2')
+  const { net, did, phone, people, lookup, find } = await start('Evelyn1', 'Evelyn2')
   const [eve = '', other = ''] = people
-  net.state.accounts.get(did)?.blocks.set(eve, 1)
-  await desk.data().contacts?.restore()
-  expect((await find('evelyn')).map(({ username }) => username)).toEqual(['Evelyn2'])
-  net.state.names.clear()
+  expect((await find('evelyn')).map(({ username }) => username)).toEqual(['Evelyn1', 'Evelyn2'])
+  net.phone.block(phone, eve)
+  await eventually(async () =>
+    expect((await lookup.view()).state).toMatchObject({ results: [{ username: 'Evelyn2' }] }),
+  )
   expect([await find(did), await find(eve)]).toEqual([[], []])
+  net.state.names.clear()
   expect(await find(other)).toMatchObject([{ did: other.slice(7), profiled: false }])
 })
 
@@ -139,6 +143,19 @@ it('keeps the dialog open when the store refuses to add somebody, and adds them 
   fault.lift()
   await profile.run({ action: 'submit-editor' })
   await eventually(async () => expect((await profile.view()).notice?.kind).toBe('added'))
+})
+
+it('ends the profile of a contact whom another device blocks, and shows nobody their own', async () => {
+  const { net, desk, did, phone, people, add } = await start('Eve')
+  const [eve = ''] = people
+  await add(eve)
+  const of = (peer: string) =>
+    ({ kind: 'contact', contactId: desktopContactId(did, peer) }) as const
+  await expect(profileOf(desk, of(did))).rejects.toThrow('ERR_CONTACT_SELF')
+  const profile = await profileOf(desk, of(eve))
+  net.phone.block(phone, eve)
+  await eventually(() => expect(profile.changes.at(-1)).toEqual({ kind: 'invalidated' }))
+  await expect(profileOf(desk, of(eve))).rejects.toThrow('ERR_FORBIDDEN')
 })
 
 it('names, copies and removes a contact, whose profile in the list then is over', async () => {
@@ -183,14 +200,12 @@ it('names, copies and removes a contact, whose profile in the list then is over'
 })
 
 it('lists contacts by when they were there, or by name with letters, and searches both', async () => {
-  const { net, desk, did, people, add } = await start('one', 'two', 'three', 'four')
-  for (const [person, coarse] of [
-    [people[1], 'YESTERDAY'],
-    [people[3], 'ONLINE'],
+  const { net, desk, phones, people, add } = await start('one', 'two', 'three', 'four')
+  for (const [index, seen] of [
+    [1, 'yesterday'],
+    [3, 'online'],
   ] as const) {
-    const account = net.state.accounts.get(person ?? '')
-    account?.edges.set(did, {})
-    if (account) account.presence = { coarseSeen: `COARSE_SEEN_${coarse}` }
+    net.phone.present(phones[index], { seen, seenBy: 'anyone' })
   }
   const names = ['阿明', 'Zoe', '西西', '7up']
   for (const [index, person] of people.entries()) await add(person, names[index])
@@ -235,10 +250,7 @@ it('offers to add a stranger above their chat, until that is dismissed or they a
   const [bob = '', eve = ''] = people
   const [withBob, withEve] = [await chatWith(desk, bob), await chatWith(desk, eve)]
   const banner = await bannerOf(desk, withBob.conversationId)
-  expect(await banner.view()).toEqual({
-    visible: true,
-    name: `${bob.slice(7, 10)}…${bob.slice(-3)}`,
-  })
+  await eventually(async () => expect(await banner.view()).toEqual({ visible: true, name: '@Bob' }))
   await add(bob)
   await eventually(() =>
     expect(banner.changes.at(-1)).toMatchObject({ snapshot: { data: { visible: false } } }),
@@ -256,7 +268,7 @@ it('offers to add a stranger above their chat, until that is dismissed or they a
 })
 
 it('shows who is in a chat as soon as it is known whom the account blocks, and whoever that is', async () => {
-  const { net, desk, did, people } = await start('Eve')
+  const { net, desk, phone, people } = await start('Eve')
   const [eve = ''] = people
   const { conversationId } = await chatWith(desk, eve)
   const offline = net.faults.on({ path: '/v1/blocks/list' }, 'cut')
@@ -264,7 +276,7 @@ it('shows who is in a chat as soon as it is known whom the account blocks, and w
   const profile = await profileOf(again, { kind: 'conversation', conversationId })
   await eventually(async () => expect(offline.hits).toBeGreaterThan(0))
   expect((await profile.view()).profile).toEqual({ status: 'loading' })
-  net.state.accounts.get(did)?.blocks.set(eve, 1)
+  net.phone.block(phone, eve)
   offline.lift()
   await eventually(() =>
     expect(profile.changes.at(-1)).toMatchObject({
@@ -272,8 +284,7 @@ it('shows who is in a chat as soon as it is known whom the account blocks, and w
     }),
   )
   expect(await profile.run({ action: 'open-chat' })).toEqual(refused('ERR_FORBIDDEN'))
-  net.state.accounts.get(did)?.blocks.clear()
-  await again.data().contacts?.restore()
+  net.phone.unblock(phone, eve)
   await eventually(async () =>
     expect((await profile.view()).profile).toMatchObject({ value: { relation: 'stranger' } }),
   )
