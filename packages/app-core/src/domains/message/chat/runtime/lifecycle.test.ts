@@ -107,6 +107,19 @@ it('changes only the topic for another account, once the batch that runs is thro
   expect(transport.disconnect).not.toHaveBeenCalled()
 })
 
+it('lets the next account come although the last one could not let go of everything', async () => {
+  const { state, ports, transport, onAccountChanged, sameAccount, syncOffline } = engine()
+  const fail = () => {
+    throw new Error('gone already')
+  }
+  vi.spyOn(transport, 'subscribe').mockReturnValueOnce(fail)
+  vi.spyOn(ports, 'unbindSenders').mockImplementationOnce(fail)
+  await onAccountChanged(transport)
+  state.session = BOB
+  await onAccountChanged(transport)
+  expect([sameAccount(BOB), await syncOffline({ afterCurrent: true })]).toEqual([true, 0])
+})
+
 it('keeps the receipts that it owes for the new connection, but not for another account', async () => {
   const { state, ports, transport, start, reconnect, onAccountChanged } = engine()
   await start(transport)

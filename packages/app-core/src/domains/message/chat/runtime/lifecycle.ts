@@ -6,6 +6,7 @@ import type { AccountGroups } from './account-groups.ts'
 import { createBlockListGate } from './block-list-gate.ts'
 import type { OfflinePulls } from './offline-pulls.ts'
 import { createOfflineSync, DID_NOT_RUN } from './offline-sync.ts'
+import { releaseAll } from './release-all.ts'
 import { createTargetedPulls } from './targeted-pulls.ts'
 import { createWakuLink, type RealtimeTransport, type WakuLinkPorts } from './waku-link.ts'
 
@@ -152,17 +153,14 @@ export function createMessageLifecycle(ports: LifecyclePorts) {
     const batch = last?.receiveBatches.close()
     offlineSync.reset()
     targeted.reset()
-    ports.unbindSenders()
-    stopListening()
-    groups.releaseGroupSubscriptions()
+    releaseAll([ports.unbindSenders, stopListening, groups.releaseGroupSubscriptions])
+    stopListening = () => {}
     await link.close(disconnectTransport)
     // It still writes under its own account.
     await batch
     deps = null
-    last?.dispose()
     starting = undefined
-    groups.clearGroupState()
-    ports.forgetAccount()
+    releaseAll([() => last?.dispose(), groups.clearGroupState, ports.forgetAccount])
     isStopping = false
   }
 

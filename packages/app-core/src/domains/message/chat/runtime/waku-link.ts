@@ -2,6 +2,7 @@ import { messageOf, sleep, subscribeTopic } from '../../../../lib/index.ts'
 import type { DeviceSession } from '../../../identity/device/index.ts'
 import type { DiagnosticLevel, MessagePorts } from '../dependencies.ts'
 import type { PublishPort } from '../send/index.ts'
+import { releaseAll } from './release-all.ts'
 
 export type RefreshReason = 'relay-failover' | 'filter-lost' | 'foreground'
 
@@ -165,7 +166,7 @@ export function createWakuLink(ports: WakuLinkPorts) {
       isConnected = isConnecting = false
       clearTimeout(retry)
       // The topic last: that it goes is no loss to make up for.
-      for (const release of releases.reverse()) release()
+      releaseAll(releases.reverse())
       releases = []
       stopFilterDownSync()
       if (!disconnectTransport) return
