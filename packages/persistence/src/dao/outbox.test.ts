@@ -53,3 +53,31 @@ it('gives the oldest texts that are due, and drops what it cannot read', async (
   await outbox.markConvOutboxDue(db, 'c1')
   expect((await outbox.dueOutbox(db, 0, 1)).map(({ id }) => id)).toEqual(['m0'])
 })
+
+it('empties the queue, and each text keeps its first number', async () => {
+  const db = await currentDatabase()
+  await db.execAsync(`
+    INSERT INTO conversation (id, kind, updated_at) VALUES ('c1', 'direct', 0);
+    INSERT INTO message (id, conv_id, from_me, status, sent_seq, ts, created_at) VALUES
+      ('m1', 'c1', 1, 'sending', NULL, 0, 0), ('m2', 'c1', 1, 'sending', 5, 0, 0),
+      ('m3', 'c1', 1, 'sending', NULL, 0, 0), ('m4', 'c1', 1, 'sent', 6, 0, 0)`)
+  for (const [id, seq] of [
+    ['m1', 7],
+    ['m2', 8],
+  ] as const) {
+    await outbox.enqueueOutbox(db, item(id))
+    await outbox.rememberOutboxSeq(db, id, seq)
+  }
+  const failed = await outbox.failQueuedMessages(db, 'ERR_STOPPED', ['m2', 'm3', 'm4'])
+  expect([...failed]).toEqual([
+    ['m1', 7],
+    ['m2', 5],
+  ])
+  expect(await db.getAllAsync('SELECT status, error, sent_seq FROM message')).toEqual([
+    { status: 'failed', error: 'ERR_STOPPED', sent_seq: 7 },
+    { status: 'failed', error: 'ERR_STOPPED', sent_seq: 5 },
+    { status: 'failed', error: 'ERR_STOPPED', sent_seq: null },
+    { status: 'sent', error: null, sent_seq: 6 },
+  ])
+  expect((await outbox.outboxIds(db)).size).toBe(0)
+})

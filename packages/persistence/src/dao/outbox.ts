@@ -102,21 +102,37 @@ export function createOutboxDao({ dbWrite, serverTimeNow, decodeOutboxPayload }:
       return info?.retry ?? null
     },
 
-    /** Empties the queue. Its messages fail, and keep the numbers under which they were tried. */
-    async failQueuedMessages(db: DesktopDatabase, reason: string): Promise<void> {
-      await dbWrite(() =>
-        db.withTransactionAsync(async () => {
-          await db.runAsync(
+    /**
+     * Empties the queue. Its messages fail, and so do the others that are named, if they are still
+     * being sent. Answers the former with the numbers under which they were tried, which they keep.
+     */
+    failQueuedMessages: (
+      db: DesktopDatabase,
+      reason: string,
+      others: readonly string[],
+    ): Promise<Map<string, number | undefined>> =>
+      dbWrite(async () => {
+        const failed = new Map<string, number | undefined>()
+        await db.withTransactionAsync(async () => {
+          const rows = await db.getAllAsync<{ id: string; sent_seq: number | null }>(
             `UPDATE message SET status = 'failed', error = ?,
                sent_seq = coalesce(message.sent_seq, outbox.sent_seq)
              FROM outbox
-             WHERE outbox.id = message.id AND from_me = 1 AND status IN ('sending', 'failed')`,
+             WHERE outbox.id = message.id AND from_me = 1 AND status IN ('sending', 'failed')
+             RETURNING id, sent_seq`,
             reason,
           )
+          for (const { id, sent_seq } of rows) failed.set(id, sent_seq ?? undefined)
+          await db.runAsync(
+            `UPDATE message SET status = 'failed', error = ?
+             WHERE id IN (SELECT value FROM json_each(?)) AND from_me = 1 AND status = 'sending'`,
+            reason,
+            JSON.stringify(others),
+          )
           await db.runAsync('DELETE FROM outbox')
-        }),
-      )
-    },
+        })
+        return failed
+      }),
 
     async outboxIds(db: DesktopDatabase): Promise<Set<string>> {
       const rows = await dbWrite(() => db.getAllAsync<{ id: string }>('SELECT id FROM outbox'))

@@ -48,3 +48,21 @@ it('fails the texts on their way, loaded or not, and each keeps its number', asy
   await eventually(async () => expect(await bob.chat.texts()).toEqual(['hello', 'above']))
   expect(rowsWith(bob.desk, alice.did)[1].order?.seq).toBe(failed[0].sentSeq)
 })
+
+it('fails either all texts on their way or none', async () => {
+  const { net, alice, bob } = await aliceAndBob()
+  net.faults.on({ push: true, account: alice.did }, { code: 'ERR_SERVER' })
+  for (const text of ['one', 'two']) await alice.chat.write(text)
+  await eventually(() => expect(rowsWith(alice.desk, bob.did)[1].sentSeq).toBeDefined())
+  const { database } = alice.desk.data()
+  const run = (sql: string) => database.dbWrite(async () => database.getAccountDb()?.execAsync(sql))
+  await run(`CREATE TEMP TRIGGER stuck BEFORE DELETE ON outbox
+    BEGIN SELECT raise(ABORT, 'disk is full'); END`)
+
+  const statuses = () => rowsWith(alice.desk, bob.did).map(({ status }) => status)
+  await expect(transfersOf(alice.desk).interrupt()).rejects.toThrow()
+  expect(statuses()).toEqual(['delivered', 'sending', 'sending'])
+  await run('DROP TRIGGER stuck')
+  await transfersOf(alice.desk).interrupt()
+  expect(statuses()).toEqual(['delivered', 'failed', 'failed'])
+})

@@ -36,19 +36,22 @@ export function createTransfers(ports: TransferPorts): AccountTransfers {
     throw new DesktopSessionError('ERR_ACCOUNTS_READ')
   }
 
-  /** Each text keeps its number: sent again, it is shown once to a peer who did get it. */
+  /**
+   * All at once, or none. Each text keeps its number: sent again, it is shown once to a peer who did
+   * get it. Those that wait above the loaded rows are known to the database alone.
+   */
   async function failAll(db: DesktopDatabase): Promise<void> {
     texts.outbox.stop()
+    const shown = sending().map(({ row }) => row.id)
+    const numbers = await outboxRows.failQueuedMessages(db, INTERRUPTED, shown)
     for (const { convId, row } of sending()) {
-      const { sentSeq } = (await outboxRows.outboxHoldInfoOf(db, row.id)) ?? {}
+      const sentSeq = numbers.get(row.id)
       if (sentSeq !== undefined && row.sentSeq === undefined) {
         texts.noteNumber(row.id, sentSeq, deviceId)
       }
       texts.markSendFailed(convId, row.id, INTERRUPTED)
       texts.outbox.done(row.id) // an interrupted attempt reports no end of its own
     }
-    // Those that wait above the loaded rows are known to the database alone.
-    await outboxRows.failQueuedMessages(db, INTERRUPTED)
   }
 
   return {
