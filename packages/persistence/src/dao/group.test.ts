@@ -1,6 +1,7 @@
+import type { GroupMember } from '@quorl/app-core/domains/group'
 import { expect, it, vi } from 'vitest'
 import { currentDatabase, dbWrite } from '../testing/database.ts'
-import { createGroupDao, type GroupMember } from './group.ts'
+import { createGroupDao } from './group.ts'
 
 const groups = createGroupDao(dbWrite)
 
@@ -47,7 +48,7 @@ it('writes of a new roster only what differs, a hundred rows at a time', async (
   expect(await rowsWritten(roster(250))).toEqual([])
 
   const changed = roster(230)
-  changed[7].muteUntil = 99
+  changed[7] = { ...changed[7], muteUntil: 99 }
   expect(await rowsWritten(changed)).toEqual([20, 1])
   expect(await groups.loadGroupMembers(db, 'g1')).toEqual(changed)
   await groups.removeGroupMember(db, 'g1', changed[0].memberRef)

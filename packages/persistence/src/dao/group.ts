@@ -1,32 +1,13 @@
+import type { GroupMember, MyGroup } from '@quorl/app-core/domains/group'
 import type { DbWrite, DesktopDatabase, SqlValue } from '../database/index.ts'
 import { upsert } from './upsert.ts'
-
-export type GroupRole = 'owner' | 'member'
-
-/** A group that the account belongs to. */
-export interface MyGroup {
-  groupId: string
-  role: GroupRole
-  joinedAt: number
-  muted?: boolean
-}
-
-export interface GroupMember {
-  groupId: string
-  memberRef: string
-  role: GroupRole
-  /** The key epoch at which the member joined. */
-  joinedEpoch: number
-  status: 'active' | 'left' | 'removed'
-  muteUntil?: number
-}
 
 export type GroupDao = ReturnType<typeof createGroupDao>
 
 interface MemberRow {
   group_id: string
   member_ref: string
-  role: GroupRole | null
+  role: MyGroup['role'] | null
   joined_epoch: number | null
   status: GroupMember['status'] | null
   mute_until: number
@@ -95,7 +76,7 @@ export function createGroupDao(dbWrite: DbWrite) {
       dbWrite(async () => {
         const rows = await db.getAllAsync<{
           group_id: string
-          role: GroupRole | null
+          role: MyGroup['role'] | null
           joined_at: number | null
           muted: number | null
         }>('SELECT * FROM my_group_ref')

@@ -13,13 +13,7 @@ export {
 } from './chat.ts'
 export { type ContactDao, createContactDao } from './contact.ts'
 export { type ConvPrefDao, createConvPrefDao } from './conv-pref.ts'
-export {
-  createGroupDao,
-  type GroupDao,
-  type GroupMember,
-  type GroupRole,
-  type MyGroup,
-} from './group.ts'
+export { createGroupDao, type GroupDao } from './group.ts'
 export { cursorOf, type MessagePage } from './message-pages.ts'
 export { type MessagePayload, packPayload, unpackPayload } from './message-payload.ts'
 export { type MessageRow, rowToMessage } from './message-row.ts'

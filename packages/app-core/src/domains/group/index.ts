@@ -1,0 +1,9 @@
+/** The groups of an account: what it keeps of them, and how it takes part in them. */
+export { createGroupEngine, type GroupEngine, type GroupSender, groupSenderOf } from './engine.ts'
+export type {
+  GroupKey,
+  GroupKind,
+  GroupMember,
+  MyGroup,
+  PrivacyGroupIdentity,
+} from './membership.ts'
