@@ -100,6 +100,7 @@ it('finds somebody by username, adds them with a remark, and opens the chat', as
   await profile.run({ action: 'begin-add' })
   await profile.run({ action: 'set-remark', remark: ' Bar ' })
   await profile.run({ action: 'submit-editor' }, 'add')
+  expect(await profile.run({ action: 'submit-editor' })).toEqual(refused('ERR_BUSY'))
   await eventually(async () =>
     expect(await profile.view()).toMatchObject({
       profile: { status: 'ready', value: { relation: 'contact', title: 'Bar', remark: 'Bar' } },
@@ -197,6 +198,28 @@ it('names, copies and removes a contact, whose profile in the list then is over'
   )
   expect(await profile.run({ action: 'refresh' })).toEqual(refused('ERR_CONTACT_NOT_FOUND'))
   expect(desk.data().contacts?.contacts.getContacts()).toEqual([])
+})
+
+it('removes a contact in their chat, and leaves what was typed if that is not confirmed', async () => {
+  const { desk, people, add } = await start('Bob')
+  const [bob = ''] = people
+  await add(bob)
+  const { conversationId } = await chatWith(desk, bob)
+  const profile = await profileOf(desk, { kind: 'conversation', conversationId })
+  await profile.run({ action: 'begin-edit-remark' })
+  await profile.run({ action: 'set-remark', remark: 'Bobby' })
+  await profile.run({ action: 'request-remove' })
+  await profile.run({ action: 'cancel-editor' })
+  expect(await editorOf(profile)).toMatchObject({ status: 'editing-remark', remark: 'Bobby' })
+  await profile.run({ action: 'request-remove' })
+  await profile.run({ action: 'confirm-remove' })
+  await eventually(async () =>
+    expect(await profile.view()).toMatchObject({
+      profile: { status: 'ready', value: { relation: 'stranger' } },
+      editor: { status: 'closed' },
+      notice: { kind: 'removed' },
+    }),
+  )
 })
 
 it('lists contacts by when they were there, or by name with letters, and searches both', async () => {

@@ -231,7 +231,7 @@ export function profileFlow(options: ProfileFlowOptions): FormFlow<ContactProfil
       try {
         read()
       } catch (error) {
-        if (hasCode(error, ...LOST)) throw error
+        if (hasCode(error, ...LOST, 'ERR_CAPABILITY_UNAVAILABLE')) throw error
         fail(error)
       }
       flow.onClose(
