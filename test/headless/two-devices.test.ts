@@ -140,6 +140,8 @@ it.each([true, false])(
     if (strict) takeContactsOnly(net, phone)
     const { desk } = await signedIn(net, phone)
     const { desk: peer, did } = await signedIn(net)
+    // What is pulled of a conversation that is here would be refused for good.
+    if (strict) await (await chatWith(desk, did)).write('hello')
     const cut = net.faults.on({ deliver: true, account: phone.did }, 'drop')
     net.phone.addContact(phone, did, 'Bob')
     const chat = await chatWith(peer, phone.did)
@@ -147,9 +149,11 @@ it.each([true, false])(
     await eventually(() => expect(cut.hits).toBeGreaterThan(1))
     cut.lift()
     expect(contactsOf(desk).getContacts()).toEqual([])
+    // Whoever does not wait for the contacts has pulled everything else by then.
+    net.faults.on({ path: '/v1/relations/list' }, { delay: 1000 })
     await desk.core().messages.reconnect()
     const seen = await openOnly(desk)
-    await eventually(async () => expect(await seen.texts()).toEqual(['are you there?']))
+    await eventually(async () => expect((await seen.texts()).at(-1)).toBe('are you there?'))
     await knows(desk, { did, remark: 'Bob' })
     const again = await restart(net, desk)
     await connected(again)
