@@ -112,7 +112,14 @@ export function createAccountContacts({
   const dismissalKey = (conversationId: string) =>
     `stranger-banner.${didKey(accountDid)}.${conversationId}`
   const directory: ContactDirectory = {
-    contacts,
+    contacts: {
+      ...contacts,
+      async addContact(...added) {
+        const did = await contacts.addContact(...added)
+        void contacts.hydrateContactIdentities()
+        return did
+      },
+    },
     restore,
     localFailed: () => hasFailed || data.loadError !== undefined,
     async localReady() {

@@ -9,7 +9,10 @@ const RETRY_MS = 3000
 
 export interface AdmissionPorts {
   readonly data: Pick<ConversationData, 'accountDid' | 'noteNetStep'>
-  readonly contacts: Pick<ContactsStore, 'contactsLoadedFor' | 'getContacts' | 'waitForFreshBlocks'>
+  readonly contacts: Pick<
+    ContactsStore,
+    'contactsLoadedFor' | 'getContacts' | 'hydrateContactIdentities' | 'waitForFreshBlocks'
+  >
   readonly sync: Pick<ContactsSync, 'refreshAfterContactChange'>
   readonly privacy: Pick<
     PrivacyPreferences,
@@ -40,6 +43,7 @@ export function createAdmission(ports: AdmissionPorts) {
   async function restore(): Promise<void> {
     const before = new Set(contactDids().map(didKey))
     await sync.refreshAfterContactChange(accountDid)
+    void contacts.hydrateContactIdentities() // the store knows them by DID alone
     // The store names only those of whom it does not know that they are contacts.
     for (const did of contactDids()) if (!before.has(didKey(did))) void runtime().pullPeerNow(did)
   }

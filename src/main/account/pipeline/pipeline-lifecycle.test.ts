@@ -77,6 +77,7 @@ function started({ isHeld = false, firstScreen = Promise.resolve(), parts = [] }
     contacts: {
       contactsLoadedFor: () => true,
       getContacts: () => [],
+      hydrateContactIdentities: async () => {},
       waitForFreshBlocks: async () => [],
     },
     sync: { refreshAfterContactChange: async () => {} },
