@@ -11,6 +11,12 @@ type Shoot = (name: string) => Promise<unknown>
 
 const reply = { messageId: '0', author: '你', summary: '周五一起吃饭吗？', available: true }
 const own = { fromMe: true, timestamp: Date.now() }
+const actions = ['delete-local', 'reply', 'copy', 'forward', 'select', 'react', 'edit'] as const
+const reactions = [
+  { emoji: '❤️', count: 2, mine: true },
+  { emoji: '👍', count: 1, mine: false },
+  { emoji: '🥹', count: 120, mine: false },
+]
 
 /** One of each kind of bubble. */
 const MESSAGES = [
@@ -22,12 +28,17 @@ const MESSAGES = [
   fakeMessage({ body: { kind: 'undecryptable' } }),
   fakeMessage({ body: { kind: 'unsupported' } }),
   fakeMessage({ text: 'مرحبا، كيف حالك اليوم؟', editedAt: 1 }),
-  fakeMessage({ ...own, status: 'read', text: 'A longer text wraps at the cap. '.repeat(3) }),
-  fakeMessage({ ...own, status: 'delivered', text: '没问题 👍', reply }),
+  fakeMessage({
+    ...own,
+    status: 'read',
+    text: 'A longer text wraps at the cap. '.repeat(3),
+    reactions,
+  }),
+  fakeMessage({ ...own, status: 'delivered', text: '没问题 👍', reply, editedAt: 1, reactions }),
   fakeMessage({ ...own, status: 'sent', text: '我出发了' }),
   fakeMessage({ ...own, status: 'failed', text: '地铁里没有信号' }),
   fakeMessage({ ...own, status: 'sending', text: '到了' }),
-].map((message, index) => ({ ...message, id: String(index) }))
+].map((message, index) => ({ ...message, id: String(index), actions }))
 
 const press = (page: Page, name: string) => page.getByRole('button', { name, exact: true }).click()
 
@@ -48,6 +59,29 @@ async function login(page: Page, shoot: Shoot): Promise<void> {
   await shoot('code-expired')
   await publish({ phase: 'failed', attemptId, error: { code: 'ERR_PAIR_AUTHORIZATION' } })
   await shoot('code-refused')
+}
+
+/** All that can be done with the messages of an open chat. */
+async function messages(page: Page, shoot: Shoot): Promise<void> {
+  const bubble = (id: number) => page.locator(`[data-message-id="${id}"] .bubble`)
+  await openChat(page, MESSAGES)
+  await bubble(6).click({ button: 'right' })
+  await shoot('message-menu')
+  await press(page, '更多')
+  await shoot('message-reactions')
+  await page.keyboard.press('Escape')
+  await press(page, '发送失败')
+  await shoot('message-failed')
+  await page.keyboard.press('Escape')
+  await press(page, '表情')
+  await shoot('composer-emoji')
+  await page.keyboard.press('Escape')
+  await bubble(7).click({ button: 'right' })
+  await page.getByRole('menuitem', { name: '选择' }).click()
+  await page.getByRole('checkbox', { name: /没问题/ }).check()
+  await shoot('message-selection')
+  await press(page, '删除')
+  await shoot('message-deletion')
 }
 
 async function workspace(page: Page, shoot: Shoot): Promise<void> {
@@ -83,6 +117,46 @@ async function workspace(page: Page, shoot: Shoot): Promise<void> {
   await shoot('list-failed')
 }
 
+async function contacts(page: Page, shoot: Shoot): Promise<void> {
+  await press(page, '联系人')
+  await shoot('contacts')
+  await press(page, '排序')
+  await shoot('contacts-sort')
+  await page.getByRole('menuitemradio', { name: '按姓名' }).click()
+  await page.getByRole('button', { name: /韩梅梅/ }).click()
+  await shoot('contacts-by-name')
+  await press(page, '更多')
+  await shoot('contact-menu')
+  await page.getByRole('menuitem', { name: '编辑备注名' }).click()
+  await shoot('contact-remark')
+  await press(page, '取消')
+  await press(page, '更多')
+  await page.getByRole('menuitem', { name: '删除联系人' }).click()
+  await shoot('contact-remove')
+  await press(page, '删除')
+  await shoot('contact-removed')
+  const search = page.getByRole('textbox', { name: '搜索', exact: true })
+  await search.fill('lei')
+  await search.press('Enter')
+  await shoot('contacts-found')
+  await search.fill('nobody')
+  await search.press('Enter')
+  await shoot('contacts-not-found')
+  await search.fill('')
+  await press(page, '新建联系人')
+  await shoot('lookup')
+  const lookup = page.getByRole('textbox', { name: '搜索 DID / 用户名' })
+  await lookup.fill('xiao')
+  await shoot('lookup-too-short')
+  await lookup.fill('xiaohong')
+  await page.getByRole('button', { name: /xiaohong/ }).waitFor()
+  await shoot('lookup-found')
+  await page.getByRole('button', { name: /xiaohong/ }).click()
+  await shoot('stranger')
+  await press(page, '添加为联系人')
+  await shoot('contact-add')
+}
+
 const arabic = (_: Page, shoot: Shoot) => shoot('arabic')
 
 const [, , folder = '.'] = process.argv
@@ -91,6 +165,8 @@ for (const size of ['usual', 'least'] as const) {
   for (const [visit, options] of [
     [login, {}],
     [workspace, { account: ACCOUNT }],
+    [contacts, { account: ACCOUNT }],
+    [messages, { account: ACCOUNT }],
     [arabic, { locale: 'ar' }],
   ] as const) {
     const page = await browser.open(size, options)
