@@ -1,0 +1,53 @@
+import sharp from 'sharp'
+import { expect, it, vi } from 'vitest'
+import { avatarForPage, avatarPreviewPng, measureAvatar } from './index.ts'
+
+const plain = (width: number, height: number) =>
+  sharp({ create: { width, height, channels: 3, background: 'red' } })
+
+async function sizeOf(bytes: Uint8Array) {
+  const { format, width, height } = await sharp(bytes).metadata()
+  return [format, width, height]
+}
+
+it.each([
+  [1000, 500, 320, 160],
+  [100, 50, 100, 50],
+  [1000, 1, 320, 1],
+])('makes a small PNG of a picture without any page: %d × %d', async (width, height, ...small) => {
+  const bytes = await plain(width, height).jpeg().toBuffer()
+  expect(await measureAvatar(bytes, undefined)).toMatchObject({ width, height })
+  expect(await sizeOf(await avatarPreviewPng(bytes, undefined))).toEqual(['png', ...small])
+})
+
+it('gives the page a picture upright and whole, unless it is too large for that', async () => {
+  const photo = await plain(300, 200).jpeg().withMetadata({ orientation: 6 }).toBuffer()
+  expect(await sizeOf((await avatarForPage(photo, undefined)).body)).toEqual(['png', 200, 300])
+  const large = await plain(2049, 10).png().toBuffer()
+  expect(await sizeOf((await avatarForPage(large, undefined)).body)).toEqual(['png', 320, 2])
+})
+
+it('opens nothing that is damaged or would fill the memory, and nothing strange by itself', async () => {
+  const photo = await plain(300, 200).jpeg().toBuffer()
+  const drawing = Buffer.from('<svg xmlns="http://www.w3.org/2000/svg" width="9" height="9"/>')
+  const refused = [photo.subarray(0, 400), await plain(9000, 9000).png().toBuffer(), drawing]
+  for (const bytes of refused) await expect(measureAvatar(bytes, undefined)).rejects.toThrow()
+})
+
+const comments = '<!---->'.repeat(500)
+
+it.each([
+  ['<svg/>', 'image/svg+xml'],
+  [`<?xml version="1.0"?>\n<!-- <b> --> <!-- c -->\n<SVG >`, 'image/svg+xml'],
+  [`${comments}<svg>`, 'image/svg+xml'],
+  [`${comments}<b>`, ''],
+  ['<!DOCTYPE svg><svg>', ''],
+  ['<svgs>', ''],
+])(
+  'says of a drawing that it is one, and leaves the rest to the page: %.20s',
+  async (text, type) => {
+    const runHidden = vi.fn(async () => ({ width: 1, height: 1 }))
+    await measureAvatar(Buffer.from(text), { destroyed: false, runHidden } as never)
+    expect(runHidden.mock.lastCall).toContain(type)
+  },
+)
