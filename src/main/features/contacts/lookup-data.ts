@@ -57,41 +57,28 @@ export function createContactLookupData(account: ContactsAccount) {
       rows: readonly FoundPerson[],
       update: (rows: readonly FoundPerson[]) => void,
     ): () => void {
-      let releaseAvatars: (() => void) | undefined
-      let watched = ''
-
-      function watchAvatars(visible: readonly FoundPerson[]): void {
-        const refs = visible.flatMap(({ did, avatarRef }) =>
-          avatarRef ? [[canonicalDid(did), avatarRef] as const] : [],
-        )
-        if (refs.join() === watched) return
-        watched = refs.join()
-        const release = releaseAvatars
-        releaseAvatars = refs.length > 0 ? data.display?.watchPeerAvatars(new Map(refs)) : undefined
-        release?.()
-      }
+      let isOver = false
 
       function project(): void {
+        if (isOver) return
         const hidden = excluded()
         const visible = isReady() ? rows.filter(({ did }) => !hidden.has(did)) : []
-        watchAvatars(visible)
-        update(
-          visible.map((row) => ({
-            ...row,
-            avatarUrl: avatarUrlOf(account, canonicalDid(row.did)),
-          })),
-        )
+        const avatarUrl = (did: string) => avatarUrlOf(account, canonicalDid(did))
+        update(visible.map((row) => ({ ...row, avatarUrl: avatarUrl(row.did) })))
       }
 
+      const pictures = rows.flatMap(({ did, avatarRef }) =>
+        avatarRef ? [[canonicalDid(did), avatarRef] as const] : [],
+      )
       const releases = [
         contacts.subscribe(project),
-        data.subscribeStatus(project),
         data.display?.subscribe(oncePerTurn(project)),
+        data.display?.watchPeerAvatars(new Map(pictures)),
       ]
       project()
       return () => {
+        isOver = true
         for (const release of releases) release?.()
-        releaseAvatars?.()
       }
     },
   }

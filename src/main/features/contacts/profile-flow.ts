@@ -185,28 +185,36 @@ export function profileFlow(options: ProfileFlowOptions): FormFlow<ContactProfil
     const { editor } = flow.data
     if (isFinished()) return failure('ERR_CONTACT_NOT_FOUND')
     if (editor.status !== 'closed' && editor.phase === 'saving') return failure('ERR_BUSY')
-    if (command.action === 'refresh') return refresh()
+    if (command.action === 'refresh') {
+      await refresh()
+      return
+    }
     const profile = access.read()
     switch (command.action) {
       case 'open-chat': {
         const conversationId = await owner.use(session, async () => access.openChat())
         access.read()
-        return change({ opened: { requestId, conversationId } })
+        change({ opened: { requestId, conversationId } })
+        break
       }
       case 'set-muted':
         await owner.use(session, async () => access.setMuted(command.value))
-        return update()
+        update()
+        break
       case 'copy':
         return copy(requestId, command.field, profile[command.field])
       case 'submit-editor':
         if (!('remark' in editor)) return failure('ERR_INVALID_STATE')
-        return void save(requestId, editor)
+        void save(requestId, editor)
+        break
       case 'confirm-remove':
         if (editor.status !== 'confirming-remove') return failure('ERR_INVALID_STATE')
-        return void save(requestId, editor)
+        void save(requestId, editor)
+        break
       default: {
         const next = dialogs.next(editor, command, profile)
-        return typeof next === 'string' ? failure(next) : edit(next)
+        if (typeof next === 'string') return failure(next)
+        edit(next)
       }
     }
   }
@@ -247,9 +255,7 @@ export function profileFlow(options: ProfileFlowOptions): FormFlow<ContactProfil
     },
 
     execute: (requestId, command) =>
-      receipts(requestId, command, () =>
-        inTurn(async () => (await perform(requestId, command)) ?? undefined),
-      ),
+      receipts(requestId, command, () => inTurn(() => perform(requestId, command))),
 
     close: flow.close,
   }
