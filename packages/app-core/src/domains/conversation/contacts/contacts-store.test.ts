@@ -55,6 +55,31 @@ it('keeps who was blocked, and whom they were before', async () => {
   expect((await contactsOf(installation)).contacts.getContacts()).toHaveLength(1)
 })
 
+it('adds whom the store has taken, and nobody it refuses', async () => {
+  const answers: PromiseWithResolvers<{ ok: true; updatedAt: number }>[] = []
+  const { contacts } = await contactsOf(undefined, {
+    pushAddContact() {
+      const answer = Promise.withResolvers<{ ok: true; updatedAt: number }>()
+      answers.push(answer)
+      return answer.promise
+    },
+  })
+  const before = contacts.getContactWriteRevision()
+  const refused = expect(contacts.addContact(BOB, 'Bobby')).rejects.toThrow('full')
+  await expect(contacts.addContact(BOB)).rejects.toMatchObject({ code: 'ERR_BUSY' })
+  answers[0].reject(new Error('full'))
+  await refused
+  expect([contacts.getContacts(), contacts.getContactWriteRevision()]).toEqual([[], before])
+
+  const added = contacts.addContact(BOB, 'Bobby')
+  // A restore that has read the store since does not lose the remark.
+  contacts.reconcileRemoteSocial([{ did: BOB, state: 'single' }], [])
+  answers[1].resolve({ ok: true, updatedAt: 7 })
+  expect(await added).toBe(BOB)
+  expect(contacts.getContacts()).toMatchObject([{ did: BOB, remark: 'Bobby', remarkAt: 7 }])
+  expect(contacts.getContactWriteRevision()).toBe(before + 1)
+})
+
 describe('a remark', () => {
   it('holds once the store has it, unless a later one has come in', async () => {
     const { promise, resolve } = Promise.withResolvers<{ ok: true; updatedAt: number }>()

@@ -1,0 +1,117 @@
+import { describe, expect, it, onTestFinished, vi } from 'vitest'
+import { createConvPrefGateway } from '../../../gateways/index.ts'
+import { testNetwork } from '../../../gateways/testing/network.ts'
+import { signIn } from '../../../gateways/testing/signed-in.ts'
+import { temporaryInstallation } from '../../message/testing/temporary.ts'
+import { createPrefSync } from './pref-sync.ts'
+import { createConvPrefsStore } from './store.ts'
+
+const SESSION = 'ab'.repeat(32)
+const PUT = '/v1/conv-prefs/put'
+
+/** An account on the network, with as many devices as the test wants. */
+async function account() {
+  const net = await testNetwork()
+  const { store, account: phone } = signIn(net)
+  const stored = () => net.state.accounts.get(phone.did)?.prefs.get(SESSION)
+
+  async function device(installation = temporaryInstallation()) {
+    const { accounts, prefRows, clock, stop } = installation.start()
+    onTestFinished(stop)
+    const repository = {
+      ...accounts,
+      ...prefRows,
+      getAccountDb: () => accounts.getAccountDb(),
+    }
+    const notifyMuteCommitted = vi.fn(async () => {})
+    const sync = createPrefSync({
+      ...createConvPrefGateway(store),
+      repository,
+      notifyMuteCommitted,
+      serverTimeNow: () => clock.now,
+    })
+    const prefs = createConvPrefsStore({
+      repository,
+      loadSync: async () => sync,
+      serverTimeNow: () => clock.now,
+      applyGroupNotePrefs: async () => {},
+    })
+    await prefs.loadConvPrefsForDid(phone.did)
+    const shows = (pref: object) =>
+      vi.waitFor(() => expect(prefs.getPref(SESSION)).toMatchObject(pref))
+    return { ...prefs, notifyMuteCommitted, repository, installation, stop, shows }
+  }
+  const holds = (pref: object) => vi.waitFor(() => expect(stored()).toMatchObject(pref))
+  return { net, device, stored, holds }
+}
+
+describe('a change that another device does not know of', () => {
+  it('is kept when that one then changes something else', async () => {
+    const { device, holds } = await account()
+    const [first, second] = [await device(), await device()]
+    first.setPinned(SESSION, true)
+    first.advanceReadWatermark(SESSION, 90)
+    await holds({ pinned: true, readWm: '90' })
+    second.setMuted(SESSION, true, 5000)
+    const merged = { pinned: true, muted: true, muteUntil: 5000, readWatermark: 90, version: 3 }
+    await second.shows(merged)
+    expect(second.notifyMuteCommitted).toHaveBeenCalledOnce()
+    // What is sent next would otherwise take it away.
+    second.advanceReadWatermark(SESSION, 91)
+    await holds({ pinned: true, muted: true, readWm: '91', version: '4' })
+    await first.syncConvPrefs()
+    await first.shows({ ...merged, readWatermark: 91, version: 4 })
+  })
+
+  it('gives way to one that failed before, and is sent with a later one', async () => {
+    const { net, device, holds } = await account()
+    const [first, second] = [await device(), await device()]
+    const down = net.faults.on({ path: PUT }, { status: 500, code: 'ERR_SERVER' })
+    second.setPinned(SESSION, true)
+    await vi.waitFor(() => expect(down.hits).toBeGreaterThan(0))
+    await second.syncConvPrefs()
+    down.lift()
+    first.setMuted(SESSION, true)
+    first.setMuted(SESSION, false)
+    await holds({ muted: false, version: '2' })
+    second.advanceReadWatermark(SESSION, 90)
+    await holds({ pinned: true, readWm: '90' })
+  })
+})
+
+it('sends what failed with the next look, and then tells of a mute', async () => {
+  const { net, device, holds } = await account()
+  const { setMuted, syncConvPrefs, notifyMuteCommitted } = await device()
+  const down = net.faults.on({ path: PUT }, { status: 500, code: 'ERR_SERVER' })
+  setMuted(SESSION, true)
+  await vi.waitFor(() => expect(down.hits).toBeGreaterThan(0))
+  await syncConvPrefs()
+  expect(notifyMuteCommitted).not.toHaveBeenCalled()
+  down.lift()
+  await syncConvPrefs()
+  await holds({ muted: true, muteUntil: '0', hidden: false })
+  expect(notifyMuteCommitted).toHaveBeenCalledOnce()
+})
+
+it('reads only what has changed, once all before that is stored here', async () => {
+  const { net, device, holds } = await account()
+  const first = await device()
+  first.setPinned(SESSION, true)
+  await holds({ pinned: true })
+  const asked: unknown[] = []
+  const before = ({ sinceOwnerSeq }: { sinceOwnerSeq?: unknown }) => void asked.push(sinceOwnerSeq)
+  net.faults.on({ path: '/v1/conv-prefs/list' }, { before })
+
+  const second = await device()
+  const { upsertPref } = second.repository
+  second.repository.upsertPref = () => Promise.reject(new Error('disk full'))
+  await second.syncConvPrefs()
+  expect(second.getPref(SESSION)).toMatchObject({ pinned: false })
+  second.repository.upsertPref = upsertPref
+  await second.syncConvPrefs()
+  await second.stop()
+  const again = await device(second.installation)
+  await again.syncConvPrefs()
+  expect(again.getPref(SESSION)).toMatchObject({ pinned: true })
+  expect(asked).toEqual(['0', '0', '1'])
+})
