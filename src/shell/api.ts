@@ -114,7 +114,7 @@ export interface WindowEvents {
 export interface Page extends EventEmitter<PageEvents> {
   readonly id: number
   readonly destroyed: boolean
-  /** Nothing before the first load and after the page's process is gone. */
+  /** Nothing before the first load. Once the page's process is gone, an empty document follows. */
   readonly mainFrame: Frame | undefined
   load(url: string): Promise<void>
   /**
@@ -128,7 +128,7 @@ export interface Page extends EventEmitter<PageEvents> {
 export interface PageEvents {
   /** The main frame moved, even if only to a fragment. */
   navigated: []
-  /** The page's process ended. The window stays. */
+  /** The page's process ended. The window stays, empty, and in a frame by which it can be closed. */
   gone: [details: { readonly reason: string; readonly exitCode: number }]
   destroyed: []
   console: [text: string]

@@ -103,16 +103,18 @@ onDesktop('keeps the keys of the engine from doing anything but editing', async 
 
   await desktop.sh(`for key in ctrl+w ctrl+t ctrl+n ctrl+shift+n ctrl+p ctrl+r ctrl+u ctrl+f ctrl+j \\
     ctrl+shift+i F1 F3 F5 F6 F7 F11 F12 alt+Left alt+Home ctrl+shift+w \\
-    shift+Escape ctrl+shift+Delete XF86Back XF86Refresh XF86HomePage; do xdotool key $key; done`)
-  const MOUSE_BACK = 8
+    shift+Escape ctrl+shift+Delete ctrl+plus ctrl+minus ctrl+plus XF86Back XF86Refresh XF86HomePage; do xdotool key $key; done`)
+  const [WHEEL_UP, MOUSE_BACK] = [4, 8]
   const [x, y] = (await desktop.sh('wmctrl -lG')).split(/ +/).slice(2, 4).map(Number)
   // Over the field, which keeps the focus then.
   await desktop.sh(`xdotool mousemove ${x + 50} ${y + 42} click ${MOUSE_BACK}`)
+  await desktop.sh(`xdotool keydown ctrl click ${WHEEL_UP} keyup ctrl`)
   await desktop.sh('xdotool key ctrl+a ctrl+x n e w ctrl+v')
 
   await eventually(async () => {
     expect(await page.evaluate('document.querySelector("input").value')).toBe('newtext')
   })
+  expect(await page.evaluate('devicePixelRatio')).toBe(1)
   expect(await page.evaluate('window.keys')).toEqual(expect.arrayContaining(['w', 'F5', 'F12']))
   expect(await program.run(({ heard }) => heard)).toEqual(['focus'])
   expect(await desktop.sh('wmctrl -l')).toMatch(/^.* Quorl$/)

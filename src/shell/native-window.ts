@@ -29,6 +29,8 @@ export interface NativeWindow {
   setMaximized(value: boolean): void
   setFullScreen(value: boolean): void
   focus(): void
+  /** Has the desktop draw title bar and borders from now on. */
+  addFrame(): void
   /** The pointer on what moves or resizes the window. */
   handle(note: HandleNote): void
 }

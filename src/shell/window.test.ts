@@ -1,3 +1,4 @@
+import { setTimeout as wait } from 'node:timers/promises'
 import { expect } from 'vitest'
 import { paintedAt } from '../../tools/desktop/drive-page.ts'
 import { eventually, onDesktop } from './testing/launch.ts'
@@ -16,6 +17,9 @@ const NOTICES = [
 ] as const
 
 type Command = 'hide' | 'maximize' | 'minimize' | 'restore' | 'show' | 'unmaximize'
+
+/** Within this time the engine does what it does by itself. */
+const ENGINE_MS = 500
 
 /** Columns of `wmctrl -lG`. */
 const sizeOf = (line: string) => line.split(/ +/).slice(4, 6).map(Number)
@@ -152,12 +156,34 @@ onDesktop('asks before it closes, and ends with its engine', async (desktop) => 
   await eventually(async () => expect(await desktop.sh('wmctrl -l')).toContain('Quorl'))
 })
 
+onDesktop('stays minimised where that is what closing it does', async (desktop) => {
+  const program = await desktop.start()
+  await program.run(async ({ open, listen }) => {
+    const { window } = await open('<p>page</p>')
+    listen('focus', 'minimize', 'restore')
+    window.on('close', (event) => {
+      event.preventDefault()
+      window.minimize()
+    })
+    window.show()
+  })
+  const heard = () => program.run(({ heard }) => heard)
+  await eventually(async () => expect(await heard()).toEqual(['focus']))
+
+  await desktop.sh('wmctrl -x -c quorl-desktop')
+  await eventually(async () => expect(await heard()).toContain('minimize'))
+  await wait(ENGINE_MS)
+  expect(await heard()).toEqual(['focus', 'minimize'])
+})
+
 onDesktop(
   "reports a page whose process is gone, and doesn't outlive the program",
   async (desktop) => {
     const program = await desktop.start()
-    const [reason, isLost, isThere] = await program.run(async ({ open }) => {
-      const { window } = await open('<p>page</p>')
+    const [reason, isLost, isThere] = await program.run(async ({ open, heard }) => {
+      const menu = [{ label: 'open', click: () => heard.push('opened') }]
+      const { window } = await open('<p>page</p>', '', { menu })
+      window.show()
       const gone = new Promise<string>((resolve) =>
         window.page.once('gone', ({ reason }) => resolve(reason)),
       )
@@ -165,6 +191,15 @@ onDesktop(
       return [await gone, window.page.mainFrame === undefined, !window.destroyed]
     })
     expect([reason, isLost, isThere]).toEqual(['crashed', true, true])
+
+    // In its place stands an empty page, where the program's keys answer and the engine's don't.
+    await eventually(async () => {
+      await desktop.sh('xdotool key F10 key Return')
+      expect(await program.run(({ heard }) => heard)).toContain('opened')
+    })
+    await desktop.sh('xdotool key F12 key F5 key ctrl+t')
+    await wait(ENGINE_MS)
+    expect(await desktop.sh('wmctrl -l')).toMatch(/^.* Quorl$/)
 
     const engine = await desktop.sh(`pgrep -P ${program.child.pid} chromium`)
     const state = () => desktop.sh(`ps -o stat= -p ${engine}`)

@@ -49,10 +49,14 @@ export class ProgramWindow extends EventEmitter<WindowEvents> implements ShellWi
       ...options,
       ...ports,
       engine,
-      mayClose: () => this.#mayClose(),
+      mayClose: (answered) => {
+        this.#lastCommand = this.#lastCommand.then(() => answered)
+        return this.#mayClose()
+      },
       onPainted: () => this.emit('ready'),
       onHandle: (note) => this.#act((native) => native.handle(note)),
     })
+    this.page.once('gone', () => this.#replaceLostPage().catch(() => {}))
     void engine.ended.then(() => this.#finish())
   }
 
@@ -107,6 +111,16 @@ export class ProgramWindow extends EventEmitter<WindowEvents> implements ShellWi
   destroy(): void {
     this.#finish()
     void this.#engine.end()
+  }
+
+  /** The page's process has ended, and with it the buttons that it drew. */
+  async #replaceLostPage(): Promise<void> {
+    this.#act((native) => native.addFrame())
+    await this.page.clear()
+    // Without the focus inside, keys would go past the page to the engine.
+    const keepFocus = () => void (this.focused && this.page.focus().catch(() => {}))
+    this.on('focus', keepFocus)
+    keepFocus()
   }
 
   /** Commands take turns, so that `focus` right after `show` finds a window to give it to. */

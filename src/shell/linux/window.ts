@@ -61,6 +61,10 @@ export async function adoptWindow(
   /** Turns false before the manager lets go, which takes the window's states off one by one. */
   let isShown = false
   let state = HIDDEN
+  let hasFrame = look.frame
+
+  const writeFrame = () =>
+    write(window, '_MOTIF_WM_HINTS', '_MOTIF_WM_HINTS', [2, 0, hasFrame ? 1 : 0, 0, 0])
 
   /** A manager drops a request to show a window that it hasn't let go of yet, so this waits. */
   async function withdraw(): Promise<void> {
@@ -84,7 +88,7 @@ export async function adoptWindow(
     hints[6] = sizes.minHeight
     hints[17] = STATIC_GRAVITY
     write(window, 'WM_NORMAL_HINTS', 'WM_SIZE_HINTS', hints)
-    if (!look.frame) write(window, '_MOTIF_WM_HINTS', '_MOTIF_WM_HINTS', [2, 0, 0, 0, 0])
+    if (!hasFrame) writeFrame()
     if (icon) write(window, '_NET_WM_ICON', 'CARDINAL', icon)
     const names = Buffer.from(`${program.id}\0${program.name}\0`)
     x.ChangeProperty(0, window, atoms.WM_CLASS, atoms.STRING, 8, names)
@@ -175,6 +179,10 @@ export async function adoptWindow(
     setMaximized: (value) => changeState(value, ...MAXIMIZED),
     setFullScreen: (value) => changeState(value, '_NET_WM_STATE_FULLSCREEN'),
     focus,
+    addFrame() {
+      hasFrame = true
+      writeFrame()
+    },
     handle(note) {
       if (note.kind === 'press') {
         if (!state.maximized && !state.fullScreen) press(note.edge)

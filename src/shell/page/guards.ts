@@ -10,10 +10,16 @@ const LOADED = `new Promise((resolve) => {
 })`
 
 /**
+ * Asked when somebody closes the window. The engine brings that forward once it has `answered`, so
+ * whatever is to happen to the window instead has to wait until then.
+ */
+export type MayClose = (answered: Promise<unknown>) => boolean
+
+/**
  * The page stays where it is. The engine asks before it leaves: when the page wants to move, the
  * answer is no; otherwise somebody closes the window, and `mayClose` decides.
  */
-export function guardNavigation(session: EnginePage, mayClose: () => boolean) {
+export function guardNavigation(session: EnginePage, mayClose: MayClose) {
   let loading = 0
   let requested = Number.NEGATIVE_INFINITY
 
@@ -23,8 +29,12 @@ export function guardNavigation(session: EnginePage, mayClose: () => boolean) {
   session.on('Page.javascriptDialogOpening', ({ type }) => {
     const byPage = performance.now() - requested < NAVIGATION_MS
     requested = Number.NEGATIVE_INFINITY
-    const accept = type === 'beforeunload' && (loading > 0 || (!byPage && mayClose()))
-    session.send('Page.handleJavaScriptDialog', { accept }).catch(() => {})
+    const { promise: answered, resolve } = Promise.withResolvers<void>()
+    const accept = type === 'beforeunload' && (loading > 0 || (!byPage && mayClose(answered)))
+    session.send('Page.handleJavaScriptDialog', { accept }).then(
+      () => resolve(),
+      () => resolve(), // nobody waits for the answer any more
+    )
   })
 
   return {

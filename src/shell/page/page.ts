@@ -3,7 +3,7 @@ import { readFile } from 'node:fs/promises'
 import type { Frame, Page, PageEvents, WindowOptions } from '../api.ts'
 import type { Engine, EnginePage, Payload } from '../engine/index.ts'
 import { type Frames, trackFrames } from './frames.ts'
-import { guardNavigation } from './guards.ts'
+import { guardNavigation, type MayClose } from './guards.ts'
 import { createHiddenRunner } from './hidden.ts'
 import type { IpcHub } from './ipc.ts'
 import { type HandleNote, receiveNotes } from './notes.ts'
@@ -16,8 +16,7 @@ export interface PageOptions extends Pick<WindowOptions, 'bridge' | 'frame' | 'm
   readonly shellVersion: string
   readonly rules: RequestRules
   readonly hub: IpcHub
-  /** Asked when somebody closes the window. */
-  mayClose(): boolean
+  readonly mayClose: MayClose
   onPainted(): void
   onHandle(note: HandleNote): void
 }
@@ -33,7 +32,7 @@ const textOf = ({ args }: Payload<'Runtime.consoleAPICalled'>): string =>
 export class ProgramPage extends EventEmitter<PageEvents> implements Page {
   readonly id = ++lastId
   readonly runHidden: Page['runHidden']
-  readonly #attached: Promise<{ navigate(url: string): Promise<void> }>
+  readonly #attached: Promise<{ session: EnginePage; navigate(url: string): Promise<void> }>
   readonly #onPainted: () => void
   #frames: Frames | undefined
   #destroyed = false
@@ -62,6 +61,21 @@ export class ProgramPage extends EventEmitter<PageEvents> implements Page {
     const { navigate } = await this.#attached
     await navigate(url)
     setTimeout(this.#onPainted, BLANK_MS).unref()
+  }
+
+  /** Puts an empty page where the process is gone: the engine's own would have a button that answers. */
+  async clear(): Promise<void> {
+    const { session, navigate } = await this.#attached
+    const { targetInfo } = await session.send('Target.getTargetInfo')
+    await navigate('about:blank')
+    const expression = `document.title = ${JSON.stringify(targetInfo.title)}`
+    await session.send('Runtime.evaluate', { expression })
+  }
+
+  /** Brings the window forward as well. */
+  async focus(): Promise<void> {
+    const { session } = await this.#attached
+    await session.send('Page.bringToFront')
   }
 
   /** The window is gone, and the page's process with it. */
@@ -107,7 +121,7 @@ export class ProgramPage extends EventEmitter<PageEvents> implements Page {
       session.send('Page.setDownloadBehavior', { behavior: 'deny' }),
       install(),
     ])
-    return { navigate }
+    return { session, navigate }
   }
 
   async #readBridge(path: string): Promise<string> {

@@ -3,7 +3,7 @@
  * the bridge's world, before the page's scripts; the page still hears of everything. Travels as text.
  */
 export function keepPage(): void {
-  const EDITING = ['a', 'c', 'v', 'x', 'y', 'z', '0', '+', '-', '=']
+  const EDITING = ['a', 'c', 'v', 'x', 'y', 'z']
   const MOVING = /^(Arrow.+|Backspace|Delete|End|Enter|Home|Insert)$/
 
   /** Keyboards of other scripts have no such letters; there the place of the key counts. */
@@ -11,7 +11,8 @@ export function keepPage(): void {
     /^[ -~]$/.test(key) ? key.toLowerCase() : code.replace('Key', '').toLowerCase()
 
   function isEditing(event: KeyboardEvent): boolean {
-    if (event.key.startsWith('Browser') || (event.key === 'Escape' && event.shiftKey)) return false
+    if (/^(Browser|Zoom)/.test(event.key) || (event.key === 'Escape' && event.shiftKey))
+      return false
     if (event.altKey) return !/^(ArrowLeft|ArrowRight|Home)$/.test(event.key)
     if (/^F\d+$/.test(event.key)) return event.key === 'F10' && event.shiftKey
     if (!event.ctrlKey && !event.metaKey) return true
@@ -28,6 +29,16 @@ export function keepPage(): void {
   addEventListener('beforeunload', cancel)
   addEventListener('contextmenu', cancel, capture)
   addEventListener('keydown', (event) => !isEditing(event) && cancel(event), capture)
+
+  // Whoever turns the wheel while this listens waits for the page, so it does only beside the key.
+  const keepSize = (event: WheelEvent) => event.ctrlKey && cancel(event)
+  const watchWheel = ({ ctrlKey }: MouseEvent | KeyboardEvent) => {
+    removeEventListener('wheel', keepSize, capture)
+    if (ctrlKey) addEventListener('wheel', keepSize, { ...capture, passive: false })
+  }
+  for (const type of ['keydown', 'keyup', 'pointermove'] as const) {
+    addEventListener(type, watchWheel, capture)
+  }
 
   const followLink = (event: Event) => {
     if (event.target instanceof Element && event.target.closest('a, area')) cancel(event)
