@@ -7,5 +7,12 @@ export interface PreferencePort {
   removeMany(keys: readonly string[]): Promise<void>
 }
 
+/** Texts that the system encrypts; null where there is none. */
+export interface SecretStore {
+  get(key: string): Promise<string | null>
+  set(key: string, text: string): Promise<void>
+  remove(key: string): Promise<void>
+}
+
 /** With this code the secure storage fails where the system cannot encrypt. */
 export const SECURE_STORAGE_UNAVAILABLE = 'ERR_SECURE_STORAGE_UNAVAILABLE'

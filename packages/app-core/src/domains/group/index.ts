@@ -7,3 +7,4 @@ export type {
   MyGroup,
   PrivacyGroupIdentity,
 } from './membership.ts'
+export * from './records/index.ts'

@@ -1,18 +1,13 @@
 import { deriveRemarkKey, type KeyPair } from '@quorl/crypto-app-sdk'
 import { bytesToHex, didHex, hexToBytes } from '../../../lib/index.ts'
-
-export interface SecureTexts {
-  get(key: string): Promise<string | null>
-  set(key: string, text: string): Promise<void>
-  remove(key: string): Promise<void>
-}
+import type { SecretStore } from '../../../storage/index.ts'
 
 const keyFor = (did: string) => `remark.pdk.${didHex(did)}`
 
 export type RemarkKeyStore = ReturnType<typeof createRemarkKey>
 
 /** The device's copy of the key that seals what all devices of the account may read. */
-export function createRemarkKey(secure: SecureTexts) {
+export function createRemarkKey(secure: SecretStore) {
   async function storeRemarkPdk(did: string, pdk: string): Promise<void> {
     if (!/^[0-9a-f]{64}$/.test(pdk)) throw new Error('无效的账号数据密钥')
     await secure.set(keyFor(did), pdk)

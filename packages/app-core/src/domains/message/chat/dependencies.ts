@@ -1,13 +1,6 @@
 import { AppCoreError, messageOf } from '../../../lib/index.ts'
-import type { Kv } from '../../../storage/index.ts'
+import type { Kv, SecretStore } from '../../../storage/index.ts'
 import type { DeviceSessionManager } from '../../identity/device/index.ts'
-
-/** Texts that the system encrypts; null where there is none. */
-export interface SecretStore {
-  get(key: string): Promise<string | null>
-  set(key: string, text: string): Promise<void>
-  remove(key: string): Promise<void>
-}
 
 /** A received message that waits: opened, to be shown; otherwise to be opened. */
 export interface JournalEntry {
