@@ -71,18 +71,18 @@ export function createConversationTimeline<Db>(
     prefs: readonly Pick<ConversationPreference, 'sessionId' | 'readWatermark'>[],
   ): void {
     const watermarks = new Map(prefs.map((pref) => [pref.sessionId, pref.readWatermark]))
-    state.beginMergeBatch()
-    try {
-      for (const { id, lastReadTs = 0, ...conversation } of state.conversations) {
-        const watermark = watermarks.get(sessionIdOf(conversation, state.ownerDid) ?? '') ?? 0
-        if (watermark > lastReadTs) {
-          state.replace(id, (latest) => withUnread({ ...latest, lastReadTs: watermark }))
-          state.persistConversation(id)
-        }
-      }
-    } finally {
-      state.endMergeBatch()
-    }
+    const read: string[] = []
+    const conversations = state.conversations.map((conversation) => {
+      const sessionId = sessionIdOf(conversation, state.ownerDid) ?? ''
+      const lastReadTs = watermarks.get(sessionId) ?? 0
+      if (lastReadTs <= (conversation.lastReadTs ?? 0)) return conversation
+      read.push(conversation.id)
+      return withUnread({ ...conversation, lastReadTs })
+    })
+    if (read.length === 0) return
+    state.conversations = conversations
+    state.emit()
+    for (const id of read) state.persistConversation(id)
   }
   ports.subscribeRemotePrefs(applyRemoteWatermarks)
 
