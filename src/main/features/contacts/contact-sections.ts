@@ -8,7 +8,7 @@ import type {
   ContactPresence,
 } from '../../../bridge/contacts/index.ts'
 import type { PeerPresenceView } from '../../account/data/index.ts'
-import { type ListedContact, type Match, searchMatch } from './listed-contacts.ts'
+import { type ListedContact, searchMatch } from './listed-contacts.ts'
 
 type Presence = ReturnType<PeerPresenceView['presenceSnapshot']>
 
@@ -35,11 +35,6 @@ export interface SectionsPorts {
   lastWritten(): ReadonlyMap<string, number>
 }
 
-interface Found extends ListedContact {
-  readonly match?: Match
-  readonly presence: Presence
-}
-
 export const keywordOf = (query: string): string => query.trim().toLowerCase()
 
 /**
@@ -51,32 +46,36 @@ export function contactSections(
   ports: SectionsPorts,
 ): ContactListSection[] {
   const keyword = keywordOf(ports.query)
-  const found = contacts.flatMap((contact): Found[] => {
-    const hit = searchMatch(contact, keyword)
-    return hit ? [{ ...contact, ...hit, presence: ports.presence(contact.did) }] : []
+  const found = contacts.flatMap((listed) => {
+    const hit = searchMatch(listed, keyword)
+    if (!hit) return []
+    const { id, title, initial, did, key, contact } = listed
+    const presence = ports.presence(did)
+    const row: ContactListRow = {
+      id,
+      title,
+      did: key,
+      username: contact.username,
+      avatarUrl: ports.avatarUrl(did),
+      match: hit.match,
+      presence: contactPresence(presence),
+    }
+    return [{ row, initial, presence }]
   })
+  const rowsOf = (some: typeof found) => some.map(({ row }) => row)
   if (found.length === 0) return []
 
-  const rowOf = ({ id, title, key, did, contact, match, presence }: Found): ContactListRow => ({
-    id,
-    title,
-    did: key,
-    username: contact.username,
-    avatarUrl: ports.avatarUrl(did),
-    match,
-    presence: contactPresence(presence),
-  })
   if (ports.sort === 'last-seen') {
     const written = ports.lastWritten()
-    const rows = sortByLastSeen(found, ({ key, title, presence }) => ({
-      key,
-      name: title,
-      lastTs: written.get(key),
+    const sorted = sortByLastSeen(found, ({ row, presence }) => ({
+      key: row.did,
+      name: row.title,
+      lastTs: written.get(row.did),
       presence,
     }))
-    return [{ index: null, rows: rows.map(rowOf) }]
+    return [{ index: null, rows: rowsOf(sorted) }]
   }
-  if (keyword !== '') return [{ index: null, rows: found.map(rowOf) }]
+  if (keyword !== '') return [{ index: null, rows: rowsOf(found) }]
   const groups = Map.groupBy(found, ({ initial }) => initial)
-  return [...groups].map(([index, contacts]) => ({ index, rows: contacts.map(rowOf) }))
+  return [...groups].map(([index, some]) => ({ index, rows: rowsOf(some) }))
 }

@@ -8,12 +8,21 @@ const boundaryOf = (letter: string): string => `\uFDD0${letter}`
 
 const isHan = (character: string): boolean => character >= '\u4E00' && character <= '\u9FA5'
 
+/** Most people share their surname with others. */
+const known = new Map<string, string>()
+
+function initialOf(character: string): string {
+  if (/^[a-z]$/i.test(character)) return character.toUpperCase()
+  if (!isHan(character)) return '#'
+  return LETTERS.findLast((letter) => compare(character, boundaryOf(letter)) >= 0) ?? '#'
+}
+
 /** The letter under which people look for a name; "#" for what has none. */
 export function nameInitial(name: string): string {
   const first = name.trim().charAt(0)
-  if (/^[a-z]$/i.test(first)) return first.toUpperCase()
-  if (!isHan(first)) return '#'
-  return LETTERS.findLast((letter) => compare(first, boundaryOf(letter)) >= 0) ?? '#'
+  const initial = known.get(first) ?? initialOf(first)
+  known.set(first, initial)
+  return initial
 }
 
 interface Named {

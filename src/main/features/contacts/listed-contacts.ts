@@ -47,7 +47,7 @@ export function createContactLister(owner: string) {
   }
 }
 
-export type Match = ContactListRow['match']
+type Match = ContactListRow['match']
 
 /** What to show of why a contact is found, if anything; null for one that is not. */
 export function searchMatch(
