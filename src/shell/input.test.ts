@@ -88,6 +88,10 @@ onDesktop('lets the page move its window, and gives the program F10', async (des
   const click = 'mousedown 1 mouseup 1 getmouselocation sleep 0.01'
   await desktop.sh(`xdotool mousemove ${x + 600} ${y + 40} ${click} ${click}`)
   await expectHeard('pressed', 'pressed', 'maximize')
+  // The middle of the title bar stays under the pointer.
+  const [wide] = (await place()).slice(2)
+  const left = wide / 2 + 40 - (width - 100) / 2
+  await drag([wide / 2, 10], [40, 50], [left, 50, width - 100, height])
 })
 
 onDesktop('keeps the keys of the engine from doing anything but editing', async (desktop) => {

@@ -10,9 +10,11 @@ interface Point {
 type Least = Pick<WindowLook, 'minWidth' | 'minHeight'>
 type Box = Point & { readonly width: number; readonly height: number }
 
-/** Where a window lies once the pointer has dragged an edge, or the whole of it, this far. */
-function dragged(box: Box, edge: string, by: Point, least: Least): Box {
-  if (edge === '') return { ...box, x: box.x + by.x, y: box.y + by.y }
+/** How far a maximised window is pulled before it comes loose. */
+const PULL = 8
+
+/** Where a window lies once the pointer has dragged an edge this far. */
+function resized(box: Box, edge: string, by: Point, least: Least): Box {
   const grown = (size: number, way: number, min: number) => Math.max(min, size + way)
   const horizontal = edge.includes('e') ? by.x : edge.includes('w') ? -by.x : 0
   const vertical = edge.includes('s') ? by.y : edge.includes('n') ? -by.y : 0
@@ -27,7 +29,12 @@ function dragged(box: Box, edge: string, by: Point, least: Least): Box {
 }
 
 /** The engine holds the pointer while it is pressed, so the window manager can't move the window. */
-export function createPointerMoves(display: Display, window: number, least: Least) {
+export function createPointerMoves(
+  display: Display,
+  window: number,
+  least: Least,
+  maximized: { is(): boolean; end(): void },
+) {
   const { x, root, ask, placeOf } = display
   let drag: { edge: string; start: Promise<[window: Box, pointer: Point]> } | undefined
   let isMoving = false
@@ -57,7 +64,13 @@ export function createPointerMoves(display: Display, window: number, least: Leas
         const { edge, start } = drag
         const [[from, origin], to] = await Promise.all([start, pointer()])
         const by = { x: to.x - origin.x, y: to.y - origin.y }
-        x.ConfigureWindow(window, dragged(from, edge, by, least))
+        if (edge !== '') x.ConfigureWindow(window, resized(from, edge, by, least))
+        else if (!maximized.is()) {
+          // One that has come loose is smaller now, and still hangs where the pointer took it.
+          const { width } = await box()
+          const held = Math.round(((origin.x - from.x) / from.width) * width)
+          x.ConfigureWindow(window, { x: to.x - held, y: from.y + by.y })
+        } else if (Math.hypot(by.x, by.y) > PULL) maximized.end()
       }
     } finally {
       isMoving = false

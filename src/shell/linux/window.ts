@@ -119,6 +119,7 @@ export async function adoptWindow(
     const visible = isShown && managed.includes(window)
     const minimized = visible && shown === ICONIC
     const has = (name: Atom) => states.includes(atoms[name])
+    const wasMaximized = state.maximized
     state = {
       visible,
       minimized,
@@ -128,6 +129,8 @@ export async function adoptWindow(
       focused: visible && !minimized && active === window,
     }
     onState(state)
+    // The pointer may have stopped by now.
+    if (wasMaximized && !state.maximized) move()
   }
 
   const changeState = (add: boolean, first: Atom, second?: Atom) =>
@@ -154,7 +157,10 @@ export async function adoptWindow(
   })
   signal.addEventListener('abort', stopWatching)
 
-  const { press, move, release } = createPointerMoves(display, window, sizes)
+  const { press, move, release } = createPointerMoves(display, window, sizes, {
+    is: () => state.maximized,
+    end: () => changeState(false, ...MAXIMIZED),
+  })
 
   return {
     id: `${window}`,
@@ -185,7 +191,7 @@ export async function adoptWindow(
     },
     handle(note) {
       if (note.kind === 'press') {
-        if (!state.maximized && !state.fullScreen) press(note.edge)
+        if (!state.fullScreen && (!state.maximized || note.edge === '')) press(note.edge)
       } else if (note.kind === 'double-press') {
         release()
         changeState(!state.maximized, ...MAXIMIZED)
