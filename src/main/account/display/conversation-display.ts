@@ -1,6 +1,7 @@
 import type { AppCore } from '@quorl/app-core/api'
 import type { ContactService, ContactsStore } from '@quorl/app-core/domains/conversation'
 import { createPeerProfiles } from '@quorl/app-core/domains/conversation/display'
+import type { Conversation } from '@quorl/app-core/domains/message'
 import {
   type AvatarFiles,
   avatarTargetKey,
@@ -24,7 +25,7 @@ import {
   type SystemEvents,
 } from '../data/index.ts'
 import type { DesktopMyProfile } from '../profile/index.ts'
-import { nothingSeen, type Sights, seeConversation, seePerson } from './sights.ts'
+import { nothingSeen, type Sights, seeConversation, seePerson, showsSame } from './sights.ts'
 
 export interface ConversationDisplayPorts {
   readonly core: AppCore
@@ -40,6 +41,8 @@ export interface ConversationDisplayPorts {
 }
 
 type Kind = 'user' | 'group'
+
+type Look = ReturnType<ConversationDisplay['project']>
 
 interface Watch {
   readonly ref: string
@@ -75,6 +78,10 @@ export function createConversationDisplay(ports: ConversationDisplayPorts) {
   let forwardPickers = 0
   let isClosed = false
   let hasNews = false
+  /** Until something new is known of anybody: the list asks for all of them at each change. */
+  let looks = new WeakMap<Conversation, Look>()
+  /** Whose pictures were in sight, when nothing has to be looked for again but new conversations. */
+  let seen: readonly Conversation[] | undefined
 
   const shownRef = (kind: Kind, id: string) => cache.displayedRef(avatarTargetKey({ kind, id }))
   const publishedRef = (key: string) =>
@@ -109,6 +116,11 @@ export function createConversationDisplay(ports: ConversationDisplayPorts) {
     return sights
   }
 
+  function noteNews(): void {
+    hasNews = true
+    looks = new WeakMap()
+  }
+
   function watch(kind: Kind, id: string, ref: string, token: object): void {
     const key = avatarTargetKey({ kind, id })
     const before = watches.get(key)
@@ -117,27 +129,49 @@ export function createConversationDisplay(ports: ConversationDisplayPorts) {
     watches.delete(key)
     const release = cache.watch({ kind, id }, ref, token)
     if (release) watches.set(key, { ref, release })
+    if (kind === 'group') noteNews() // it is shown only while it is watched
+  }
+
+  /** A text in a chat brings nobody new into sight, most of the time. */
+  function isAsSeen(now: readonly Conversation[]): boolean {
+    const before = seen
+    if (before?.length !== now.length) return false
+    const owner = messages.ownerDid()
+    const isListed = (each: Conversation) => !!listedConversationPref(each, owner, data)
+    return now.every((conversation, index) => {
+      const earlier = before[index]
+      if (conversation === earlier) return true
+      const isOpen = openThreads.has(conversation.id)
+      return (
+        isListed(conversation) === isListed(earlier) && showsSame(earlier, conversation, isOpen)
+      )
+    })
   }
 
   function refresh(): void {
     const token = cache.contextToken()
     if (isClosed || !token || !messages.isLoaded()) return
+    const conversations = messages.snapshot()
+    const isSeen = isAsSeen(conversations)
+    seen = conversations
+    if (isSeen) return
     const { people, groups, authors } = look()
     void profiles.warmPeerCards([...authors])
-    const seen = new Set<string>()
+    const inSight = new Set<string>()
     for (const [id, hint] of people) {
       const ref = knownRef(id, hint) ?? shownRef('user', id)
       watch('user', id, ref || defaultRef(id), token)
-      seen.add(avatarTargetKey({ kind: 'user', id }))
+      inSight.add(avatarTargetKey({ kind: 'user', id }))
     }
     for (const id of groups) {
       const ref = data.groupAvatarRef?.(id) ?? shownRef('group', id)
       if (!ref || !isDesktopAvatarRef(ref)) continue
       watch('group', id, ref, token)
-      seen.add(avatarTargetKey({ kind: 'group', id }))
+      inSight.add(avatarTargetKey({ kind: 'group', id }))
     }
     for (const [key, { release }] of watches) {
-      if (seen.has(key)) continue
+      if (inSight.has(key)) continue
+      noteNews()
       watches.delete(key)
       release()
     }
@@ -150,14 +184,20 @@ export function createConversationDisplay(ports: ConversationDisplayPorts) {
     listeners.emit()
   })
 
-  function tell(): void {
-    hasNews = true
+  function lookAgain(): void {
+    seen = undefined
     follow()
+  }
+
+  function tell(): void {
+    noteNews()
+    lookAgain()
   }
 
   const releases = [
     messages.subscribe(follow),
-    prefs.subscribeConvPrefs(follow),
+    prefs.subscribeConvPrefs(lookAgain),
+    data.subscribeStatus(tell), // whoever could not be asked for may be now
     contacts.subscribe(tell),
     myProfile.subscribeProfile(tell),
     profiles.subscribe(tell),
@@ -177,12 +217,12 @@ export function createConversationDisplay(ports: ConversationDisplayPorts) {
   /** What is given back ends it once, however often it is called. */
   function looking(end: () => void): () => void {
     let isLooking = true
-    follow()
+    lookAgain()
     return () => {
       if (!isLooking) return
       isLooking = false
       end()
-      follow()
+      lookAgain()
     }
   }
 
@@ -209,6 +249,16 @@ export function createConversationDisplay(ports: ConversationDisplayPorts) {
     return ref ? shownAvatarUrl(account, 'group', id, ref) : undefined
   }
 
+  function lookOf(conversation: Conversation): Look {
+    const { kind, did, groupId, name } = conversation
+    const given = conversationName(conversation)
+    if (isClosed) return { name: given }
+    if (kind === 'group' || kind === 'privacy') {
+      return { name: given, avatarUrl: groupId && groupAvatarUrl(groupId) }
+    }
+    return { name: peerName(did, name?.trim() || undefined), avatarUrl: peerAvatarUrl(did) }
+  }
+
   const display: ConversationDisplay = {
     subscribe: listeners.add,
     reset,
@@ -219,19 +269,13 @@ export function createConversationDisplay(ports: ConversationDisplayPorts) {
         save: (row, isValid) => rows.saveAvatarDisplay(db, row, () => !isClosed && isValid()),
         usesRef: (ref) => rows.avatarDisplayUsesRef(db, ref),
       })
-      follow()
+      lookAgain()
     },
 
     project(conversation) {
-      const { kind, did, groupId, name } = conversation
-      if (isClosed) return { name: conversationName(conversation) }
-      if (kind === 'group' || kind === 'privacy') {
-        return {
-          name: conversationName(conversation),
-          avatarUrl: groupId && groupAvatarUrl(groupId),
-        }
-      }
-      return { name: peerName(did, name?.trim() || undefined), avatarUrl: peerAvatarUrl(did) }
+      const look = looks.get(conversation) ?? lookOf(conversation)
+      looks.set(conversation, look)
+      return look
     },
 
     peerName,
@@ -287,6 +331,7 @@ export function createConversationDisplay(ports: ConversationDisplayPorts) {
     close(): void {
       if (isClosed) return
       isClosed = true
+      looks = new WeakMap()
       for (const release of releases) release()
       reset()
       listeners.clear()

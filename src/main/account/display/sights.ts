@@ -42,6 +42,21 @@ function seeAuthors({ authors }: Sights, messages: readonly ChatMessage[], isOpe
   }
 }
 
+const isSame = <T>(a: Iterable<T>, b: Iterable<T>): boolean => {
+  const [first, second] = [[...a], [...b]]
+  return first.length === second.length && first.every((each, index) => each === second[index])
+}
+
+/** Whether a conversation that has changed still shows the same people and groups. */
+export function showsSame(before: Conversation, now: Conversation, isOpen: boolean): boolean {
+  const [a, b] = [before, now].map((conversation) => {
+    const sights = nothingSeen()
+    seeConversation(sights, conversation, isOpen)
+    return [...sights.people.keys(), ...sights.groups, ...sights.authors]
+  })
+  return isSame(a, b)
+}
+
 /** Of a conversation in the list its last message shows; of one that is open, all that are loaded. */
 export function seeConversation(sights: Sights, conversation: Conversation, isOpen: boolean): void {
   const { kind, did, groupId, messages } = conversation
