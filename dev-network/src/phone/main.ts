@@ -1,10 +1,11 @@
-// The phone that is signed in: reads the program's sign-in code and lets the program in.
+// The phone that is signed in: reads the program's sign-in code and lets the program in, or does
+// what the words behind the command say: "add ada My friend", "block ada", "pin ada".
 import { existsSync, readFileSync } from 'node:fs'
 import { dirname, join, resolve } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { getCACertificates, setDefaultCACertificates } from 'node:tls'
 import { parseArgs } from 'node:util'
-import { PHONE_PATH } from './row.ts'
+import { DEED_PATH, isDeed, PHONE_PATH } from './row.ts'
 import { codeIn, codeOnScreen, programDisplays } from './screen.ts'
 
 const LOOKS = 60
@@ -54,9 +55,19 @@ if (nameBaseUrl.startsWith('https:')) {
   setDefaultCACertificates([...getCACertificates('default'), authority])
 }
 await fetch(nameBaseUrl).catch(() => fail(NO_NETWORK)) // said now, not after a minute of looking
-const body = JSON.stringify({ code: await findCode(), newAccount: values.new })
-const request = fetch(nameBaseUrl + PHONE_PATH, { method: 'POST', body })
-const response = await request.catch(() => fail(NO_NETWORK))
-const { did, message } = await response.json()
-if (!response.ok) fail(`The phone refused: ${message}`)
-console.log(`The phone has let the program into ${did}.`)
+
+async function ask(path: string, body: object): Promise<Record<string, string>> {
+  const request = fetch(nameBaseUrl + path, { method: 'POST', body: JSON.stringify(body) })
+  const response = await request.catch(() => fail(NO_NETWORK))
+  const answer = await response.json()
+  return response.ok ? answer : fail(`The phone refused: ${answer.message}`)
+}
+
+const [deed, who = '', ...remark] = positionals
+if (isDeed(deed)) {
+  await ask(DEED_PATH, { deed, who, remark: remark.join(' ') })
+  console.log('The phone has done so.')
+} else {
+  const { did } = await ask(PHONE_PATH, { code: await findCode(), newAccount: values.new })
+  console.log(`The phone has let the program into ${did}.`)
+}

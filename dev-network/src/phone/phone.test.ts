@@ -15,6 +15,7 @@ import { base64, didBytes, fromHex, hex } from '../lib/bytes.ts'
 import { startServiceNetwork } from '../network.ts'
 import { post, signedBody, wire } from '../testing/store-client.ts'
 import { connectWaku } from '../testing/waku-client.ts'
+import { DEED_PATH } from './row.ts'
 
 /** The new device's side, as far as the phone and the network can see it. */
 function newDevice(expiry: number) {
@@ -115,4 +116,21 @@ it.each([
   const net = await startServiceNetwork()
   onTestFinished(net.close)
   await expect(net.phone.pair(net.phone.createAccount(), qr)).rejects.toThrow(why)
+})
+
+it('does what its command says with the people whom the network knows', async () => {
+  const net = await startServiceNetwork()
+  onTestFinished(net.close)
+  const { did } = net.phone.createAccount()
+  const friend = net.phone.createAccount()
+  net.state.names.set('anne', { did: friend.did, name: 'Anne' })
+  const ask = (deed: string, who: string) => post(net.urls[0], DEED_PATH, { deed, who, remark: '' })
+  expect((await ask('add', '@ANNE')).status).toBe(200)
+  expect((await ask('block', friend.did)).status).toBe(200)
+  expect((await ask('add', 'nobody')).status).toBe(404)
+  const { edges, blocks } = net.state.accounts.get(did) ?? {}
+  expect([edges, blocks].map((list) => [...(list?.keys() ?? [])])).toEqual([
+    [friend.did],
+    [friend.did],
+  ])
 })

@@ -2,7 +2,7 @@ import { isDeepStrictEqual } from 'node:util'
 import { expect, it } from 'vitest'
 import { createObjectStore } from '../http/objects.ts'
 import { isRecord } from '../lib/fields.ts'
-import { PHONE_PATH } from '../phone/row.ts'
+import { DEED_PATH, PHONE_PATH } from '../phone/row.ts'
 import { serializeState } from '../snapshot.ts'
 import type { Json } from '../state.ts'
 import { startTour } from '../testing/tour/index.ts'
@@ -21,7 +21,10 @@ it('answers a sound request to each operation, at the store that is due', {
 
   const rows = allRows({ relays: [], stores: [] }, createObjectStore('', Date.now), net.phone)
   const asked = new Set(steps.map(({ path }) => path))
-  expect(rows.map(({ path }) => path).filter((path) => !asked.has(path))).toEqual([PHONE_PATH])
+  expect(rows.map(({ path }) => path).filter((path) => !asked.has(path))).toEqual([
+    PHONE_PATH,
+    DEED_PATH,
+  ])
 })
 
 const WRONG = [undefined, null, -1, '!', 'AAAA', '9'.repeat(23), [{}]]

@@ -1,7 +1,7 @@
 import type { ObjectStore } from '../http/objects.ts'
 import type { Row } from '../http/rows.ts'
 import type { Phone } from '../phone/phone.ts'
-import { phoneRow } from '../phone/row.ts'
+import { deedRow, phoneRow } from '../phone/row.ts'
 import type { Topology } from '../topology.ts'
 import { accountRows } from './accounts.ts'
 import { backupRows } from './backups.ts'
@@ -20,6 +20,7 @@ import { socialRows } from './social.ts'
 /** Every operation of every service. */
 export const allRows = (topology: Topology, objects: ObjectStore, phone: Phone): readonly Row[] => [
   phoneRow(phone),
+  deedRow(phone),
   ...relayRows(topology),
   ...messageRows,
   ...accountRows,
