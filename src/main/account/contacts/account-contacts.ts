@@ -86,7 +86,7 @@ export function createAccountContacts({
   }
   void loadContacts()
 
-  const sync = createContactsSync({ ...contacts, ...service, loadRemarkPdk })
+  const sync = createContactsSync({ ...service, ...contacts, loadRemarkPdk })
   const { contactDids, restore, knowsBlocks, refreshAfterContactChange, ...steps } =
     createAdmission({
       data,
@@ -106,7 +106,20 @@ export function createAccountContacts({
     serverTimeNow,
   })
 
-  const presence = createPeerPresence({ ...createPresenceGateway(store), ...store })
+  let isStopped = false
+  /** The session that would sign may be another account's by then. */
+  const whileOpen =
+    <Args extends unknown[], T>(read: (...args: Args) => Promise<T>) =>
+    async (...args: Args): Promise<T> => {
+      if (isStopped) throw new DesktopSessionError('ERR_STALE_SESSION')
+      return read(...args)
+    }
+  const { getPresence, batchGetPresence } = createPresenceGateway(store)
+  const presence = createPeerPresence({
+    ...store,
+    getPresence: whileOpen(getPresence),
+    batchGetPresence: whileOpen(batchGetPresence),
+  })
   presence.setPresenceViewer(didKey(accountDid))
 
   const dismissalKey = (conversationId: string) =>
@@ -141,6 +154,9 @@ export function createAccountContacts({
 
   return {
     ...steps,
+    stop(): void {
+      isStopped = true
+    },
     async close(): Promise<void> {
       contacts.clearContactsInMemory()
       await loading // it may open the database

@@ -67,12 +67,15 @@ describe('what the user blocks', () => {
   })
 
   it('and the store has not taken stays blocked, and is told it again', async () => {
-    const { refreshBlocksFromStore, push, pushBlock, reconcile } = blockList(async () => [BOB])
+    const { pullBlocks, refreshBlocksFromStore, push, pushBlock, reconcile } = blockList(
+      async () => [BOB],
+    )
     pushBlock.mockRejectedValue(new Error('offline'))
     push(EVE, true)
     push(BOB, false)
     await refreshBlocksFromStore(ALICE)
     expect(reconcile).toHaveBeenLastCalledWith([EVE])
+    expect(await pullBlocks()).toEqual([EVE])
     pushBlock.mockClear().mockResolvedValue({ ok: true })
     await refreshBlocksFromStore(ALICE)
     expect(pushBlock.mock.calls).toEqual([

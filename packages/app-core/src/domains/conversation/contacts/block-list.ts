@@ -54,6 +54,7 @@ export function createBlockList(ports: BlockListPorts) {
 
   return {
     refreshBlocksFromStore,
+    pullBlocks: pullCurrent,
 
     isBlockListReadyForAccount: (did: string): boolean =>
       awaited === undefined || didKey(awaited) !== didKey(did),
