@@ -1,50 +1,12 @@
 import type { Page } from 'playwright-core'
-import { type BenchRow, median } from '../../../tools/bench/compare.ts'
+import type { BenchRow } from '../../../tools/bench/compare.ts'
 import { fakeHistory } from '../testing/fake-chat.ts'
 import { openChat } from '../testing/open-chat.ts'
 import { ACCOUNT, type Browser, openBrowser } from '../testing/open-page.ts'
+import { inTurns, timeToPaint } from '../testing/time-to-paint.ts'
 
 const KEYS = 101
 const OPENINGS = 21
-/** Between two keys of a fast typist. */
-const PAUSE_MS = 80
-
-/** From an input event until the end of the first frame in which the selector finds something. */
-async function timeToPaint(
-  page: Page,
-  { event, selector }: { event: 'keydown' | 'click'; selector: string },
-  act: () => Promise<void>,
-): Promise<number> {
-  const timing = await page.evaluateHandle(
-    ([event, selector]) => {
-      const { promise, resolve } = Promise.withResolvers<number>()
-      function awaitPaint({ timeStamp }: Event): void {
-        requestAnimationFrame(function look() {
-          if (!document.querySelector(selector)) return void requestAnimationFrame(look)
-          const afterFrame = new MessageChannel()
-          afterFrame.port1.onmessage = () => resolve(performance.now() - timeStamp)
-          afterFrame.port2.postMessage(null)
-        })
-      }
-      addEventListener(event, awaitPaint, { capture: true, once: true })
-      return { promise }
-    },
-    [event, selector],
-  )
-  await page.waitForTimeout(PAUSE_MS)
-  await act()
-  return timing.evaluate(({ promise }) => promise)
-}
-
-/** The two take turns, so that whatever else the machine does slows both alike. */
-async function inTurns(rounds: number, sides: ((round: number) => Promise<number>)[]) {
-  const times = sides.map((): number[] => [])
-  for (let round = 0; round < rounds; round++) {
-    for (const [index, side] of sides.entries()) times[index].push(await side(round))
-  }
-  const [figure, floor] = times.map(median)
-  return { figure, floor }
-}
 
 async function openBare(browser: Browser, body: string): Promise<Page> {
   const page = await browser.open()
