@@ -1,8 +1,12 @@
 import { type ShellAssetName, shellAsset } from '@quorl/ui-shared/assets'
 import { AppText } from '@quorl/ui-shared/components'
 import type { ShellLabels } from '@quorl/ui-shared/i18n'
+import type { MouseEvent } from 'react'
+import { createPortal } from 'react-dom'
 import type { WindowSnapshot } from '../../bridge/index.ts'
+import { useStore } from '../state/index.ts'
 import { Picture } from './picture.tsx'
+import { desktopModals } from './use-desktop-modal.ts'
 import './title-bar.css'
 
 export interface WindowActions {
@@ -18,9 +22,12 @@ export interface TitleBarProps {
   labels: ShellLabels
 }
 
+const keepFocus = (event: MouseEvent) => event.preventDefault()
+
 /** The window's own frame. It changes when the window says that it has, not when it is asked to. */
 export function TitleBar({ state, actions, controlsAvailable, labels }: TitleBarProps) {
   const { platform, maximized } = state
+  const front = useStore(desktopModals).open.at(-1)
 
   const button = (label: string, icon: ShellAssetName, onClick: () => void) => (
     <button type="button" aria-label={label} disabled={!controlsAvailable} onClick={onClick}>
@@ -28,7 +35,7 @@ export function TitleBar({ state, actions, controlsAvailable, labels }: TitleBar
     </button>
   )
 
-  return (
+  const bar = (
     <header className="title-bar" dir="ltr" data-platform={platform}>
       <div className="title-bar-brand">
         <Picture {...shellAsset('logo')} />
@@ -46,5 +53,18 @@ export function TitleBar({ state, actions, controlsAvailable, labels }: TitleBar
         </div>
       )}
     </header>
+  )
+  return (
+    <>
+      {bar}
+      {/* Nothing outside a modal dialog takes a press, but this one leaves the bar in view. */}
+      {front?.dataset.insetBackdrop === 'true' &&
+        createPortal(
+          <div className="title-bar-in-front" aria-hidden onMouseDown={keepFocus}>
+            {bar}
+          </div>,
+          front,
+        )}
+    </>
   )
 }

@@ -1,4 +1,10 @@
 import { type RefObject, useLayoutEffect, useRef } from 'react'
+import { createStore } from '../state/index.ts'
+
+/** Those that are open, the foremost last. */
+export const desktopModals = createStore<{ readonly open: readonly HTMLDialogElement[] }>({
+  open: [],
+})
 
 const focus = (element: Element | null) => {
   if (element instanceof HTMLElement) element.focus({ preventScroll: true })
@@ -26,10 +32,13 @@ export function useDesktopModal(
     dialog.tabIndex = -1 // so that a press on its ground keeps the focus inside
     dialog.showModal()
     focus(dialog.querySelector(initialFocus))
+    desktopModals.update({ open: [...desktopModals.get().open, dialog] })
 
     return () => {
       dialog.removeEventListener('cancel', stay)
       dialog.close()
+      const others = desktopModals.get().open.filter((other) => other !== dialog)
+      desktopModals.update({ open: others })
       if (before !== document.body && before?.isConnected) focus(before)
       else if (fallbackFocus) focus(document.querySelector(fallbackFocus))
     }

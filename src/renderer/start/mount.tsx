@@ -2,6 +2,7 @@ import { DesktopTypography } from '@quorl/ui-shared/components'
 import { themeVariables } from '@quorl/ui-shared/theme'
 import { type ReactNode, useLayoutEffect } from 'react'
 import { createRoot } from 'react-dom/client'
+import { keepRingForKeyboard } from './focus-ring.ts'
 import './base.css'
 
 /** Marks the document while the page stands. */
@@ -22,6 +23,7 @@ export function mountRenderer(tree: ReactNode): void {
   for (const [name, value] of Object.entries(themeVariables)) {
     document.documentElement.style.setProperty(name, value)
   }
+  keepRingForKeyboard()
   const root = createRoot(element, {
     onUncaughtError(error) {
       const details = { code: 'ERR_RENDER', message: String(error) }

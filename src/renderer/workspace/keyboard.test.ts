@@ -42,6 +42,33 @@ it('leads through the workspace by keyboard, and the console stays silent', asyn
   expect(complaints).toEqual([])
 })
 
+it('rings what the keyboard has led to, not what was clicked before a letter', async () => {
+  const page = await browser.open('usual', { account: ACCOUNT })
+  const row = page.locator('.conversation-row').first()
+  const ring = () => row.evaluate((button) => getComputedStyle(button).outlineStyle)
+
+  await row.click()
+  await page.keyboard.press('x')
+  expect(await ring()).toBe('none')
+  await page.keyboard.press('Home')
+  expect(await ring()).toBe('solid')
+})
+
+it('leaves the window to the mouse while the settings are open', async () => {
+  const page = await browser.open('usual', { account: ACCOUNT })
+  const maximize = page.getByRole('button', { name: '最大化窗口' })
+  const { x, y } = (await maximize.boundingBox()) ?? { x: 0, y: 0 }
+  await page.getByRole('button', { name: '设置' }).click()
+  await page.getByRole('dialog', { name: '我的' }).waitFor()
+
+  await page.mouse.click(x + 5, y + 5)
+
+  await page.locator('[aria-label="还原窗口"]').first().waitFor()
+  const isTitleBar = () => document.elementFromPoint(500, 10)?.matches('.title-bar')
+  expect(await page.evaluate(isTitleBar)).toBe(true)
+  expect(await page.evaluate(() => document.activeElement?.closest('dialog') !== null)).toBe(true)
+})
+
 it('refreshes the people whom the user sees, and no others', async () => {
   const page = await browser.open('least', { account: ACCOUNT })
   const list = page.getByRole('list', { name: '会话' })
