@@ -189,8 +189,9 @@ export function createGroupNotes(storage: SecretStore, remote: GroupDescriptionR
       try {
         await inTurn(entry.storageKey, async () => {
           if (!isLive(entry)) throw new AppCoreError('ERR_STALE_SESSION', 'the note is gone')
-          const { version } = await load(entry)
-          await persist(entry, { text, version, pending: true })
+          const saved = await load(entry)
+          if (saved.text === text) show(entry, text)
+          else await persist(entry, { text, version: saved.version, pending: true })
         })
         // Not the exchange that may still run: it began without this text.
         synchronise(entry).catch(warn('sync pending'))
