@@ -29,39 +29,47 @@ export function TitleBar({ state, actions, controlsAvailable, labels }: TitleBar
   const { platform, maximized } = state
   const front = useStore(desktopModals).open.at(-1)
 
-  const button = (label: string, icon: ShellAssetName, onClick: () => void) => (
-    <button type="button" aria-label={label} disabled={!controlsAvailable} onClick={onClick}>
-      <Picture {...shellAsset(icon)} />
-    </button>
-  )
-
-  const bar = (
-    <header className="title-bar" dir="ltr" data-platform={platform}>
-      <div className="title-bar-brand">
-        <Picture {...shellAsset('logo')} />
-        <AppText>Quorl</AppText>
-      </div>
-      {platform !== 'darwin' && (
-        <div className="title-bar-controls">
-          {button(labels.minimizeWindow, 'minimize', actions.onMinimize)}
-          {button(
-            maximized ? labels.restoreWindow : labels.maximizeWindow,
-            maximized && platform === 'win32' ? 'restore' : 'maximize',
-            () => actions.onMaximizedChange(!maximized),
-          )}
-          {button(labels.closeWindow, 'close', actions.onClose)}
+  const barFor = (tabIndex?: number) => {
+    const button = (label: string, icon: ShellAssetName, onClick: () => void) => (
+      <button
+        type="button"
+        aria-label={label}
+        tabIndex={tabIndex}
+        disabled={!controlsAvailable}
+        onClick={onClick}
+      >
+        <Picture {...shellAsset(icon)} />
+      </button>
+    )
+    return (
+      <header className="title-bar" dir="ltr" data-platform={platform}>
+        <div className="title-bar-brand">
+          <Picture {...shellAsset('logo')} />
+          <AppText>Quorl</AppText>
         </div>
-      )}
-    </header>
-  )
+        {platform !== 'darwin' && (
+          <div className="title-bar-controls">
+            {button(labels.minimizeWindow, 'minimize', actions.onMinimize)}
+            {button(
+              maximized ? labels.restoreWindow : labels.maximizeWindow,
+              maximized && platform === 'win32' ? 'restore' : 'maximize',
+              () => actions.onMaximizedChange(!maximized),
+            )}
+            {button(labels.closeWindow, 'close', actions.onClose)}
+          </div>
+        )}
+      </header>
+    )
+  }
+
   return (
     <>
-      {bar}
+      {barFor()}
       {/* Nothing outside a modal dialog takes a press, but this one leaves the bar in view. */}
       {front?.dataset.insetBackdrop === 'true' &&
         createPortal(
           <div className="title-bar-in-front" aria-hidden onMouseDown={keepFocus}>
-            {bar}
+            {barFor(-1)}
           </div>,
           front,
         )}
