@@ -44,8 +44,12 @@ export function createAccounts(ports: AccountsPorts) {
   const { secureStorage } = storage
   const datas = new WeakMap<AppCore, ConversationData>()
   const findData: FindData = (core) => datas.get(core)
-  const login: LoginServices = createLoginServices({ ...ports, attachConversations })
-  const avatars = createStoredAvatars(ports.avatars, login)
+  const login: LoginServices = createLoginServices({
+    ...ports,
+    attachConversations,
+    removeAvatarFiles: (did) => avatars.removeAccount(did),
+  })
+  const avatars = createStoredAvatars({ ...ports.avatars, fetch: ports.network.fetch }, login)
 
   function showUnread({ messages }: AppCore, data: ConversationData): () => void {
     return bindUnreadBadge({

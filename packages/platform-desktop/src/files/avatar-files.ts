@@ -5,7 +5,10 @@ import { pipeline } from 'node:stream/promises'
 import { fileURLToPath, pathToFileURL } from 'node:url'
 import { CodeError } from '../lib/index.ts'
 
-type FetchImage = (url: string, options: { signal: AbortSignal }) => Promise<Response>
+type FetchImage = (
+  url: string,
+  options: { signal: AbortSignal; credentials: 'omit' },
+) => Promise<Response>
 
 export type AvatarFileInfo =
   | { exists: false }
@@ -95,7 +98,7 @@ export function createDesktopAvatarFileSystem(directory: string, fetchImage: Fet
 
       return {
         async downloadAsync(): Promise<{ status: number }> {
-          const { ok, status, body } = await fetchImage(url, { signal })
+          const { ok, status, body } = await fetchImage(url, { signal, credentials: 'omit' })
           if (ok && body) {
             const file = createWriteStream(path, { mode: 0o600 })
             await pipeline(body, limited, file, { signal })

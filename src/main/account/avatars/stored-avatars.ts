@@ -1,13 +1,17 @@
-import { readFile } from 'node:fs/promises'
+import { randomUUID } from 'node:crypto'
+import { mkdir, readFile, rm, writeFile } from 'node:fs/promises'
+import { dirname } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import {
-  type AvatarLocalCache,
   createAvatarFiles,
   createAvatarLocalCache,
+  createAvatarMedia,
 } from '@quorl/app-core/domains/message/avatars'
 import { createMediaGateway } from '@quorl/app-core/gateways'
+import { didKey } from '@quorl/app-core/lib'
 import type { AvatarFileSystem } from '@quorl/platform-desktop/files'
 import { type DecoderPage, measureAvatar } from '../../desktop/pictures/index.ts'
+import { DesktopSessionError } from '../../desktop/session-error.ts'
 import type { LoginServices } from '../devices/index.ts'
 
 export interface StoredAvatarsPorts {
@@ -16,15 +20,24 @@ export interface StoredAvatarsPorts {
   page(): DecoderPage | undefined
 }
 
+export interface StoredAvatarsOptions extends StoredAvatarsPorts {
+  readonly fetch: typeof globalThis.fetch
+}
+
 export type StoredAvatars = ReturnType<typeof createStoredAvatars>
 
 /** The pictures on this installation, of all its accounts. */
 export function createStoredAvatars(
-  { fileSystem, page }: StoredAvatarsPorts,
+  { fileSystem, page, fetch }: StoredAvatarsOptions,
   { services, device, preferences }: Pick<LoginServices, 'services' | 'device' | 'preferences'>,
 ) {
   const { presignMedia } = createMediaGateway({ ...services.json, ...device })
-  const own: AvatarLocalCache = createAvatarLocalCache({
+  const files = createAvatarFiles({
+    fileSystem,
+    measureImage: async (uri) => measureAvatar(await readFile(fileURLToPath(uri)), page()),
+    presignMedia,
+  })
+  const own = createAvatarLocalCache({
     fileSystem,
     preferences: {
       getItem: preferences.getString,
@@ -34,12 +47,47 @@ export function createStoredAvatars(
     serverTimeNow: services.clock.serverTimeNow,
   })
 
+  async function uploadFileRaw(url: string, uri: string): Promise<void> {
+    const { ok, body } = await fetch(url, {
+      method: 'PUT',
+      body: await readFile(fileURLToPath(uri)),
+      credentials: 'omit',
+    })
+    await body?.cancel()
+    if (!ok) throw new DesktopSessionError('ERR_UPLOAD')
+  }
+
   return {
+    files,
     own,
-    files: createAvatarFiles({
-      fileSystem,
-      measureImage: async (uri) => measureAvatar(await readFile(fileURLToPath(uri)), page()),
-      presignMedia,
-    }),
+
+    /**
+     * Gives the reference under which others find the picture. With `ownDid`, it is also kept as that
+     * account's own.
+     */
+    async upload(bytes: Uint8Array, ownDid?: string): Promise<string> {
+      const uri = `${fileSystem.cacheDirectory}upload-${randomUUID()}`
+      const path = fileURLToPath(uri)
+      const media = createAvatarMedia({
+        fileSystem,
+        localCache: own,
+        presignMedia,
+        uploadFileRaw,
+        downloadToFile: async () => undefined, // nobody looks at pictures through this one
+      })
+      await mkdir(dirname(path), { recursive: true, mode: 0o700 })
+      try {
+        await writeFile(path, bytes, { mode: 0o600 })
+        return await media.uploadAvatar(uri, ownDid)
+      } finally {
+        await rm(path, { force: true })
+      }
+    },
+
+    /** Of an account that leaves this installation. */
+    async removeAccount(did: string): Promise<void> {
+      await files.removeAvatarAccountFiles(didKey(did))
+      await own.removeOwnAvatarCache(did)
+    },
   }
 }

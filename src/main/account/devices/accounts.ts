@@ -34,6 +34,7 @@ export interface DesktopAccountPorts
   readonly kv: Kv
   readonly device: DeviceSessionManager
   readonly cleanup?: CleanupFactory
+  removeAvatarFiles(did: string): Promise<void>
   /** What the gateways read of a running core, for the times when there is none. */
   readonly environment: ActiveCorePorts
   serverTimeNow(): number
@@ -94,6 +95,7 @@ export function createDesktopAccountLifecycle(ports: DesktopAccountPorts) {
   const core = createAccountLifecycle(context, {
     ...PASSIVE_PORTS,
     ...(cleanup?.hooks ?? NO_CLEANUP),
+    removeAvatarFiles: ports.removeAvatarFiles,
     serverTimeNow,
     chatOwnerDid: context.currentIdentity,
     kv: {

@@ -13,12 +13,7 @@ export interface AccountCleanup {
   clearDevice(did: string): Promise<void>
   readonly hooks: Pick<
     AccountLifecyclePorts,
-    | 'secrets'
-    | 'clearAccountScopedMemory'
-    | 'listGroupIds'
-    | 'clearCursors'
-    | 'deleteAccountDb'
-    | 'removeAvatarFiles'
+    'secrets' | 'clearAccountScopedMemory' | 'listGroupIds' | 'clearCursors' | 'deleteAccountDb'
   >
 }
 

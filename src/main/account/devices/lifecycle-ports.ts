@@ -42,5 +42,4 @@ export const NO_CLEANUP: AccountCleanup['hooks'] = {
   listGroupIds: unavailable,
   clearCursors: unavailable,
   deleteAccountDb: unavailable,
-  removeAvatarFiles: unavailable,
 }

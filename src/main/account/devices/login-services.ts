@@ -36,6 +36,8 @@ export interface LoginServicesOptions {
   /** A restored account leaves the network alone until this has settled. */
   readonly firstScreen?: Promise<void>
   readonly cleanup?: CleanupFactory
+  /** Of an account that leaves this installation. */
+  removeAvatarFiles(did: string): Promise<void>
   /** Of a program that shares its process with another one, as tests do. */
   readonly context?: IdentityContext
 }
@@ -82,6 +84,7 @@ export function createLoginServices(options: LoginServicesOptions) {
     kv,
     device,
     cleanup,
+    removeAvatarFiles: options.removeAvatarFiles,
     environment: { config, log },
   })
   const { activateSession, signOut } = createActivation({

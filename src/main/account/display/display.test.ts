@@ -1,3 +1,5 @@
+import { readdirSync } from 'node:fs'
+import { join } from 'node:path'
 import sharp from 'sharp'
 import { expect, it, vi } from 'vitest'
 import {
@@ -8,6 +10,7 @@ import {
   receive,
   restart,
   signedIn,
+  skipTime,
 } from '../../../../test/headless/chats.ts'
 
 vi.setConfig({ testTimeout: 60_000 })
@@ -46,4 +49,50 @@ it('shows people as they present themselves, also after a start without a networ
   const again = await restart(net, desk)
   expect((await entryOf(again)).avatarUrl).toBe(avatarUrl)
   expect(await again.avatar(avatarUrl)).toEqual(served)
+})
+
+it('shows its own picture to itself, and to whoever else has the account', async () => {
+  const { net, desk, alice } = await stranger()
+  const { account } = desk.session()
+  const bytes = await picture(300, 300)
+  const ref = await desk.avatars.upload(bytes, alice.did)
+  await desk.data().myProfile?.setAvatar(ref)
+  const url = `quorl-avatar://${account?.slice(7)}/user/${account?.slice(7)}/${encodeURIComponent(ref)}`
+  const { desk: other } = await signedIn(net, alice)
+  for (const { conversations, avatar } of [desk, other]) {
+    await eventually(async () =>
+      expect(await conversations.getSnapshot()).toMatchObject({
+        value: { data: { accountAvatarUrl: url } },
+      }),
+    )
+    expect((await avatar(url))?.status).toBe(200)
+  }
+})
+
+it('serves only what is shown, only to its account, and leaves nothing of one that goes', async () => {
+  const { net, desk, alice, bob } = await stranger()
+  const [before, after] = [await picture(10, 10), await picture(20, 20)]
+  net.phone.present(bob, { avatar: before })
+  receive(desk, bob.did, 1)
+  const urlOf = async () => {
+    const { avatarUrl = '' } = await entryOf(desk)
+    expect(avatarUrl).toContain('avatar%2F')
+    return avatarUrl
+  }
+  const former = await eventually(urlOf)
+  net.phone.present(bob, { avatar: after })
+  skipTime(60_000)
+  desk.data().display?.refreshPeer(bob.did)
+  const url = await eventually(async () => {
+    expect(await urlOf()).not.toBe(former)
+    return urlOf()
+  })
+  expect([await desk.avatar(former), (await desk.avatar(url))?.status]).toEqual([
+    { status: 404 },
+    200,
+  ])
+  await desk.avatars.removeAccount(alice.did)
+  expect(readdirSync(join(desk.disk.avatars, 'documents/avatar-cache'))).toEqual([])
+  await desk.owner.switchAccount(null)
+  expect(await desk.avatar(url)).toEqual({ status: 404 })
 })

@@ -10,4 +10,5 @@ export {
 export type { AvatarFileSystem } from './file-system.ts'
 export { type AvatarFiles, type AvatarFilesPorts, createAvatarFiles } from './files.ts'
 export { type AvatarLocalCache, createAvatarLocalCache } from './local-cache.ts'
+export { type AvatarMedia, type AvatarMediaPorts, createAvatarMedia } from './media.ts'
 export { avatarHash, avatarKey } from './reference.ts'
