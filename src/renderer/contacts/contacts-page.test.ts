@@ -33,7 +33,11 @@ async function openContacts(count?: number) {
 
 it('finds, adds and names somebody by keyboard, and opens the chat', async () => {
   const { page, press, focused, reach, list, toast, selected } = await openContacts()
-  await reach('新建联系人')
+  await reach('对话')
+  await press('Enter')
+  await reach('新建聊天')
+  await press('Enter')
+  expect(await focused()).toBe('新建联系人')
   await press('Enter')
   expect(await focused()).toBe('搜索 DID / 用户名')
   await page.keyboard.type('@xiaohong')
@@ -84,6 +88,23 @@ it('leaves the dialog open with a word about what failed, and lets the user try 
     '更多',
     1,
   ])
+})
+
+it('takes from an input method what the user has settled on, and no key before that', async () => {
+  const { page, press } = await openContacts()
+  await page.getByRole('button', { name: /韩梅梅/ }).click()
+  await page.getByRole('button', { name: '更多' }).click()
+  await press('Enter', 'Control+A')
+  const method = await page.context().newCDPSession(page)
+  const remark = page.getByRole('textbox', { name: '编辑备注名' })
+  const sent = () => page.evaluate(() => program.contacts.log.slice(-1))
+
+  await method.send('Input.imeSetComposition', { text: 'mei', selectionStart: 3, selectionEnd: 3 })
+  expect([await remark.inputValue(), await sent()]).toEqual(['mei', ['begin-edit-remark']])
+  await method.send('Input.insertText', { text: '美' })
+  expect([await remark.inputValue(), await sent()]).toEqual(['美', ['set-remark']])
+  await press('Enter')
+  await page.getByRole('heading', { name: '美' }).waitFor()
 })
 
 it('leads to each letter by mouse and by keyboard', async () => {
