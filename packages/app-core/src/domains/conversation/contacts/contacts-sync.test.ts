@@ -25,6 +25,7 @@ describe('a restore', () => {
     const sync = createContactsSync({
       contactsReady: async () => {},
       contactsLoadedFor: (did) => did === world.owner,
+      getContact: () => undefined,
       getContactWriteRevision: () => world.revision,
       reconcileRemoteSocial: reconcile,
       pullBlocks: async () => [],

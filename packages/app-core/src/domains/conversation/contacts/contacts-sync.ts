@@ -8,7 +8,11 @@ import type { ContactService } from './service.ts'
 export interface ContactsSyncPorts
   extends Pick<
       ContactsStore,
-      'contactsLoadedFor' | 'contactsReady' | 'getContactWriteRevision' | 'reconcileRemoteSocial'
+      | 'contactsLoadedFor'
+      | 'contactsReady'
+      | 'getContact'
+      | 'getContactWriteRevision'
+      | 'reconcileRemoteSocial'
     >,
     Pick<ContactService, 'pullBlocks' | 'pullContacts'> {
   /** The key that seals remarks, or null where this device has none. */
@@ -61,11 +65,12 @@ export function createContactsSync(ports: ContactsSyncPorts) {
       if (!pdk && edges.some(({ remarkEnc }) => remarkEnc)) {
         console.warn('[restore] 有加密备注但取不到 PDK,本轮跳过备注同步(本地备注不变)')
       }
-      const rows = edges.map((edge) => ({
-        did: edge.peerDid,
-        state: edge.state,
-        ...remarkSync(pdk, edge),
-      }))
+      const rows = edges.map((edge) => {
+        const { peerDid: did, state, updatedAt } = edge
+        // Only what is new is opened: that of thousands would hold up the window.
+        const isKnown = updatedAt <= (ports.getContact(did)?.remarkAt ?? 0)
+        return { did, state, ...(!isKnown && remarkSync(pdk, edge)) }
+      })
       if (!(await isCurrent())) return
       // The user has changed a contact since: what was read would undo that.
       if (getContactWriteRevision() !== revision) continue
