@@ -62,6 +62,7 @@ const ChatOfWorkspace = memo(function ChatOfWorkspace({
         conversation={conversation}
         make={{ bodies: make.bodies, parts: parts.flatMap(({ chat }) => chat ?? []) }}
         visible={visible}
+        accountAvatarUrl={() => workspace.view.get().accountAvatarUrl}
         onError={onError}
         onNotice={onNotice}
         onUnavailable={onUnavailable}
