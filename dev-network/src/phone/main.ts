@@ -1,5 +1,5 @@
 // The phone that is signed in: reads the program's sign-in code and lets the program in, or does
-// what the words behind the command say: "add ada My friend", "block ada", "pin ada".
+// what the words behind the command say: "add charles My friend", "nickname Joe".
 import { existsSync, readFileSync } from 'node:fs'
 import { dirname, join, resolve } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'

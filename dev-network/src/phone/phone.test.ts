@@ -128,7 +128,9 @@ it('does what its command says with the people whom the network knows', async ()
   expect((await ask('add', '@ANNE')).status).toBe(200)
   expect((await ask('block', friend.did)).status).toBe(200)
   expect((await ask('add', 'nobody')).status).toBe(404)
-  const { edges, blocks } = net.state.accounts.get(did) ?? {}
+  expect((await ask('nickname', 'Joe')).status).toBe(200)
+  const { edges, blocks, profile } = net.state.accounts.get(did) ?? {}
+  expect(profile).toMatchObject({ nickname: 'Joe' })
   expect([edges, blocks].map((list) => [...(list?.keys() ?? [])])).toEqual([
     [friend.did],
     [friend.did],

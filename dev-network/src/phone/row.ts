@@ -38,7 +38,10 @@ const DEEDS: ReadonlyMap<string, Deed> = new Map<string, Deed>([
   ['read', (phone, account, who) => phone.read(account, who)],
 ])
 
-export const isDeed = (word: string | undefined): word is string => DEEDS.has(word ?? '')
+/** What of the account itself can be changed in the same way. */
+const OWN_NAMES: readonly string[] = ['nickname', 'username']
+
+export const isDeed = (word = ''): boolean => DEEDS.has(word) || OWN_NAMES.includes(word)
 
 function didOf({ accounts, names }: State, who: string): string {
   const did = names.get(who.replace(/^@/, '').toLowerCase())?.did ?? who
@@ -50,11 +53,13 @@ function didOf({ accounts, names }: State, who: string): string {
 export const deedRow = (phone: Phone): Row => ({
   path: DEED_PATH,
   answer({ state, body }) {
-    const deed = DEEDS.get(textAt(body, 'deed'))
-    if (!deed) throw badRequest('the phone cannot do that')
+    const [word, who, remark] = ['deed', 'who', 'remark'].map((field) => textAt(body, field))
+    const deed = DEEDS.get(word)
+    if (!isDeed(word)) throw badRequest('the phone cannot do that')
     const [account] = state.phones.values()
     if (!account) throw new Refusal(404, 'ERR_NOT_FOUND', 'it has no account yet')
-    deed(phone, account, didOf(state, textAt(body, 'who')), textAt(body, 'remark'))
+    if (deed) deed(phone, account, didOf(state, who), remark)
+    else phone.present(account, { [word]: `${who} ${remark}`.trim() })
     return {}
   },
 })
