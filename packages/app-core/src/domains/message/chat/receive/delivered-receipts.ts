@@ -47,18 +47,35 @@ export function selectDeliveredReceiptTargets(
 /** Tells senders that their messages have arrived, whether or not they could be opened. */
 export function createDeliveredReceipts({ allowsIncomingMsg, sendReceipt }: DeliveredPorts) {
   const confirmed = new Map<string, number>()
+  /** One at a time for each device: the next one confirms all that came meanwhile. */
+  const sending = new Set<string>()
+
+  async function confirm(target: DeliveryTarget): Promise<void> {
+    const { peerDid, deviceHex } = target
+    const key = keyOf(target)
+    if (sending.has(key)) return
+    sending.add(key)
+    let sent = 0
+    for (let seq = target.seq; seq > sent; seq = confirmed.get(key) ?? 0) {
+      await sendReceipt(peerDid, [{ deviceHex, seq }], 'delivered')
+      sent = seq
+    }
+    sending.delete(key)
+  }
 
   return {
     fireDelivered({ self16 }: DecryptorDeps, messages: readonly ParsedMessage[]): void {
       for (const target of selectDeliveredReceiptTargets(messages, self16, allowsIncomingMsg)) {
-        const { peerDid, deviceHex, seq } = target
-        if (seq <= (confirmed.get(keyOf(target)) ?? 0)) continue
-        confirmed.set(keyOf(target), seq)
-        void sendReceipt(peerDid, [{ deviceHex, seq }], 'delivered')
+        if (target.seq <= (confirmed.get(keyOf(target)) ?? 0)) continue
+        confirmed.set(keyOf(target), target.seq)
+        void confirm(target)
       }
     },
 
     /** For when another account comes. */
-    forget: () => confirmed.clear(),
+    forget(): void {
+      confirmed.clear()
+      sending.clear()
+    },
   }
 }

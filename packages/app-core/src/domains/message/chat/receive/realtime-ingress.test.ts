@@ -30,3 +30,20 @@ it('takes a call that two notices brought once', async () => {
   expect(await Promise.all(calls)).toEqual([true, true])
   expect(merge).toHaveBeenCalledOnce()
 })
+
+it('confirms together what arrives while a confirmation is on its way', async () => {
+  const { bob, a, b } = await aliceAndBob()
+  const ends: (() => void)[] = []
+  const sendReceipt = vi.fn(() => new Promise<void>((end) => ends.push(end)))
+  const { onIncoming } = createRealtimeIngress({ ...b.ingressPorts, sendReceipt })
+  for (const text of '123') await onIncoming(await a.send(bob, text))
+  expect(ends).toHaveLength(1)
+  ends[0]()
+  await vi.waitFor(() => expect(ends).toHaveLength(2))
+  const deviceHex = a.deps.selfDevKeys.deviceId
+  expect(sendReceipt).toHaveBeenLastCalledWith(
+    expect.anything(),
+    [{ deviceHex, seq: 3 }],
+    'delivered',
+  )
+})
