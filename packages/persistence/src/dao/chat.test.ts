@@ -233,6 +233,14 @@ describe('a message', () => {
     expect(await storedIn(db, 'g')).toStrictEqual([first])
   })
 
+  it('is found by its id, also where it stands beside the message that holds it', async () => {
+    const messages = [id, `${id}~0a`, `${id}~f1`, `${DEVICE}:70`, 'm1'].map((each) => text(each, 1))
+    const db = await scene(chat('c1', { messages }), chat('c2'))
+    const found = await chats.findMessages(db, 'c1', [id, 'm1', 'm2'])
+    expect(idsOf(found).sort()).toEqual([id, `${id}~0a`, `${id}~f1`, 'm1'].sort())
+    expect(await chats.findMessages(db, 'c2', [id])).toEqual([])
+  })
+
   it('takes the place of its placeholder, which did not know that it is an own one', async () => {
     const placeholder = text(id, 1, { text: '', undecryptable: true })
     const db = await scene(chat('c1', { messages: [placeholder] }))

@@ -10,6 +10,7 @@ import type { DbWrite, DesktopDatabase } from '../database/index.ts'
 import { decodeBody, encodeBody } from '../migrations/index.ts'
 import {
   type MessagePage,
+  messagesUnder,
   newestPage,
   pageBefore,
   selectedMessages,
@@ -134,6 +135,13 @@ export function createChatDao(ports: ChatDaoPorts) {
 
     loadOlderMessages: (db: DesktopDatabase, convId: string, cursor: MessageOrder) =>
       dbWrite(() => pageBefore(db, convId, cursor)),
+
+    /** All that the conversation has under these ids, also those that had to stand beside others. */
+    findMessages: (
+      db: DesktopDatabase,
+      convId: string,
+      ids: readonly string[],
+    ): Promise<ChatMessage[]> => dbWrite(() => messagesUnder(db, convId, ids), convId),
 
     async upsertConversation(db: DesktopDatabase, conversation: Conversation, now: number) {
       const { id, messages } = conversation

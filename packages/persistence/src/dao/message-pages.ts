@@ -24,6 +24,16 @@ const RECEIVED_SINCE = `${OF_CONVERSATION} AND ts > ? AND from_me = 0`
 const AWAITING_RECEIPT = `${OF_CONVERSATION} AND from_me = 1
   AND sent_dev IN (SELECT value FROM json_each(?)) AND status IN (SELECT value FROM json_each(?))`
 
+/** A message whose id another origin's message holds stands under that id with a suffix in hex. */
+const UNDER_IDS = `
+  WITH wanted AS (SELECT value AS id FROM json_each(?))
+  SELECT ${MSG_COLS} FROM wanted CROSS JOIN message ON message.id = wanted.id
+  WHERE conv_id = ?
+  UNION ALL
+  SELECT ${MSG_COLS} FROM wanted
+  CROSS JOIN message ON message.id > wanted.id || '~' AND message.id < wanted.id || '~g'
+  WHERE conv_id = ?`
+
 export interface MessagePage {
   /** The oldest first. */
   messages: ChatMessage[]
@@ -85,5 +95,14 @@ export async function selectedMessages(
       ? [`${OF_CONVERSATION} AND id = ?`, which.id]
       : [AWAITING_RECEIPT, JSON.stringify(which.sentBy), JSON.stringify(which.statuses)]
   const rows = await db.getAllAsync<MessageRow>(sql, convId, ...values)
+  return rows.map(rowToMessage)
+}
+
+export async function messagesUnder(
+  db: DesktopDatabase,
+  convId: string,
+  ids: readonly string[],
+): Promise<ChatMessage[]> {
+  const rows = await db.getAllAsync<MessageRow>(UNDER_IDS, JSON.stringify(ids), convId, convId)
   return rows.map(rowToMessage)
 }

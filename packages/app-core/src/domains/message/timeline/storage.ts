@@ -21,6 +21,8 @@ export interface MessageStoragePorts<Db> {
   deleteMessage(db: Db, rowId: string): Promise<void>
   /** Reads, changes and writes in one step. Answers the ids of the rows that changed. */
   changeMessages(db: Db, convId: string, which: RowSelection, change: RowChange): Promise<string[]>
+  /** Also those whose id another origin's message holds. */
+  findMessages(db: Db, convId: string, ids: readonly string[]): Promise<readonly ChatMessage[]>
   loadChats(db: Db): Promise<readonly Conversation[]>
   loadConversationShells(db: Db): Promise<readonly Conversation[]>
   daoLoadOlder(
@@ -227,6 +229,13 @@ export function createMessageStorage<Db>(state: MessageState, ports: MessageStor
         const changed = await ports.changeMessages(db, convId, which, change)
         for (const rowId of changed) changeIfLoaded(convId, rowId, change)
       })
+    },
+
+    /** What the database alone has under these ids: most rows of a long conversation are not loaded. */
+    async findStoredRows(convId: string, ids: readonly string[]): Promise<readonly ChatMessage[]> {
+      const db = ports.getAccountDb()
+      const isPartial = conversationOf(state, convId)?.hasMore === true
+      return db && isPartial && ids.length > 0 ? ports.findMessages(db, convId, ids) : []
     },
 
     persistDelMsg(rowId: string): void {
