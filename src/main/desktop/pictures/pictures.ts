@@ -26,6 +26,7 @@ export const isWebP = (bytes: Uint8Array): boolean =>
 async function openNative(bytes: Uint8Array): Promise<NativePicture | undefined> {
   if (!isPng(bytes) && !isJpeg(bytes)) return
   const { default: sharp } = await import('sharp')
+  sharp.cache(false) // each picture is opened once
   const picture = sharp(bytes, { failOn: 'error', limitInputPixels: MOST_PIXELS }).autoOrient()
   const { autoOrient: size } = await picture.metadata()
   if (size.width * size.height > MOST_PIXELS) throw new CodeError('ERR_AVATAR_IMAGE')

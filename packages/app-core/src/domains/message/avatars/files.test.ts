@@ -98,6 +98,16 @@ it.each<[string, Answer, Answer, number]>([
   expect([...files.keys()].filter((path) => !path.endsWith('/'))).toEqual([])
 })
 
+it('lets the pictures of a long list come one after the other', async () => {
+  const { prepareAvatarFile, fetched } = open(files, Array<Answer>(8).fill('silence'))
+  const list = Array.from({ length: 20 }, (_, index) => `avatar/${`${index}`.padStart(64, '0')}`)
+  const all = Promise.all(list.map((ref) => prepareAvatarFile(ACCOUNT, ref)))
+  await vi.advanceTimersByTimeAsync(14_999)
+  expect(fetched).toHaveLength(8)
+  await vi.advanceTimersByTimeAsync(1_001)
+  expect(await all).toHaveLength(20)
+})
+
 it('leaves no folder of an account that goes while a picture is on its way', async () => {
   const { prepareAvatarFile, removeAvatarAccountFiles } = open(files, ['silence'])
   const download = expect(prepareAvatarFile(ACCOUNT, refOf('1'))).rejects.toThrow('CANCELLED')

@@ -1,6 +1,7 @@
 import { AppCoreError, type ErrorCode, hasCode, messageOf } from '../../../lib/index.ts'
 import { type AvatarFileSystem, isUsable } from './file-system.ts'
 import { accountFolder, avatarHash } from './reference.ts'
+import { createTurns } from './turns.ts'
 
 export interface AvatarFilesPorts {
   readonly fileSystem: AvatarFileSystem
@@ -17,6 +18,9 @@ interface Download {
 
 export const AVATAR_DOWNLOAD_TIMEOUT_MS = 15_000
 export const AVATAR_RETRY_DELAYS_MS = [1_000, 3_000, 8_000] as const
+
+/** Whoever opens a long list asks for all of its pictures at once, and each has its deadline. */
+const DOWNLOADS_AT_ONCE = 8
 
 /** A picture, or what is left of one on its way. Nothing else in the folder is ours. */
 const OWN_FILE = /^([0-9a-f]{64})(\.tmp-\d+)?$/
@@ -53,6 +57,7 @@ export type AvatarFiles = ReturnType<typeof createAvatarFiles>
 export function createAvatarFiles({ fileSystem, measureImage, presignMedia }: AvatarFilesPorts) {
   const { documentDirectory, cacheDirectory } = fileSystem
   const downloads = new Map<string, Download>()
+  const inTurn = createTurns(DOWNLOADS_AT_ONCE)
   let temporaries = 0
 
   function folderOf(account: string): string | null {
@@ -148,7 +153,10 @@ export function createAvatarFiles({ fileSystem, measureImage, presignMedia }: Av
   ): Promise<string> {
     for (let tries = 1; ; tries++) {
       try {
-        return await place(account, ref, uri, (to) => attempt(ref, to, signal))
+        return await inTurn(async () => {
+          signal.throwIfAborted()
+          return place(account, ref, uri, (to) => attempt(ref, to, signal))
+        })
       } catch (error) {
         signal.throwIfAborted()
         warning('download failed', ref)(error)
