@@ -21,6 +21,7 @@ export {
 export { CryptoError, type CryptoErrorCode } from './errors.ts'
 export {
   addGroupKey,
+  announcementKey,
   anonSign,
   anonVerify,
   deriveGroupPseudonym,
@@ -40,6 +41,7 @@ export {
   sealGroupMessage,
   sealToBox,
   selectGroupKey,
+  stepGroupKey,
 } from './groups/index.ts'
 export {
   buildPreKeyBundle,

@@ -17,6 +17,7 @@ export {
   pruneGroupKeys,
   selectGroupKey,
 } from './key-ring.ts'
+export { announcementKey, stepGroupKey } from './key-steps.ts'
 export {
   generateGroupKey,
   groupMessageAad,

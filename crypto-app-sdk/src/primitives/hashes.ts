@@ -18,5 +18,5 @@ export const hkdfSha256 = (
   ikm: Uint8Array,
   length: number,
   salt: Uint8Array | undefined,
-  info: string,
+  info: string | Uint8Array,
 ): Uint8Array => new Uint8Array(hkdfSync('sha256', ikm, salt ?? '', info, length))

@@ -1,0 +1,9 @@
+/** Which key each epoch of a group has, who may have it, and how it gets there. */
+export {
+  adoptByProof,
+  chainPosition,
+  firstReadableEpoch,
+  heldMessageDisposition,
+  isJoinSource,
+  type Membership,
+} from './key-chain.ts'
