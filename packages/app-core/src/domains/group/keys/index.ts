@@ -7,3 +7,5 @@ export {
   isJoinSource,
   type Membership,
 } from './key-chain.ts'
+export type { AnnouncementWork, GroupKeyPorts } from './ports.ts'
+export { createRecoveryGate, type RecoveryGate } from './recovery-gate.ts'

@@ -111,6 +111,10 @@ export function createGroupKeyring(storage: SecretStore) {
     heldGroupKeys,
     putGroupKeys,
 
+    /** Fails where they cannot be read. Whoever makes a new key for want of one asks here. */
+    readGroupKeys: async (did: string, groupId: string): Promise<GroupKey[]> =>
+      inOrder(await read(keyFor(did, groupId))),
+
     putGroupKey: (
       did: string,
       groupId: string,

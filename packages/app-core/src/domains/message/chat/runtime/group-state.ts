@@ -18,10 +18,17 @@ interface GroupMember {
   readonly status: string
 }
 
-/** Somebody who is let in, and the epochs whose keys they have, where that is known. */
+/** From which epoch on a member has the keys, as the store would tell it. */
+interface Membership {
+  readonly active: boolean
+  readonly joinedEpoch: number
+  readonly source?: string
+}
+
+/** Somebody who is let in, and what the store said of it, where that is known. */
 interface Admitted {
   readonly did: string
-  readonly known?: readonly number[]
+  readonly known?: Membership
 }
 
 export interface GroupStatePorts<Member extends GroupMember>
@@ -41,7 +48,7 @@ export interface GroupStatePorts<Member extends GroupMember>
   sendPrivacyKeyReq(groupId: string): Promise<unknown>
   pullGroup(groupId: string): Promise<unknown>
   upgradeLegacyAnnouncement(ownDid: string, groupId: string, isForced: boolean): Promise<unknown>
-  serveGroupKey(groupId: string, memberDid: string, known?: readonly number[]): Promise<unknown>
+  serveGroupKey(groupId: string, memberDid: string, known?: Membership): Promise<unknown>
   broadcastGroupSystem(groupId: string, text: string): Promise<unknown>
 }
 

@@ -1,0 +1,98 @@
+import type { GroupGateway, GroupRecord, PrivacyGroupGateway } from '../../../gateways/index.ts'
+import type { GroupState } from '../../message/chat/runtime/index.ts'
+import type { GroupEngine } from '../engine.ts'
+import type { GroupKey } from '../membership.ts'
+import type {
+  createAnnouncedJoinState,
+  GroupKeyring,
+  GroupKindPorts,
+  GroupsStore,
+  PrivacyGk,
+} from '../records/index.ts'
+import type { GroupTransport } from '../traffic/index.ts'
+import type { RecoveryGate } from './recovery-gate.ts'
+
+type AnnouncedJoins = ReturnType<typeof createAnnouncedJoinState>
+
+/** What the keys' ways have to do with announcements, which are sealed under keys of their own. */
+export interface AnnouncementWork {
+  /** Seals an announcement again that only those can open who were there when it was written. */
+  upgradeLegacyAnnouncement(ownDid: string, groupId: string, isPrivacy: boolean): Promise<unknown>
+  resealAnnouncementIfNeeded(ownDid: string, groupId: string, isPrivacy: boolean): Promise<unknown>
+  applyAnnouncement(
+    ownDid: string,
+    groupId: string,
+    group: Pick<GroupRecord, 'announcementEnc' | 'metaVersion'>,
+  ): Promise<unknown>
+  refreshAnnouncement(ownDid: string, groupId: string, isPrivacy: boolean): Promise<unknown>
+  announcementKeyToShare(ownDid: string, groupId: string): Promise<GroupKey | undefined>
+  /** Whether it was taken. */
+  acceptAnnouncementKey(
+    ownDid: string,
+    groupId: string,
+    epoch: number,
+    key: Uint8Array,
+  ): Promise<boolean>
+}
+
+/** All that the groups' keys need of the account around them. */
+export interface GroupKeyPorts
+  extends GroupEngine,
+    Pick<
+      GroupState,
+      | 'keyRecovery'
+      | 'recoverSinceKey'
+      | 'clearKeyRecovery'
+      | 'appliedKeyRecovery'
+      | 'privacyKeyUpdateSeenAt'
+    >,
+    Pick<
+      GroupsStore,
+      | 'allMyGroups'
+      | 'getMyGroup'
+      | 'upsertMyGroup'
+      | 'removeMyGroup'
+      | 'getGroupMembers'
+      | 'setGroupRecovering'
+      | 'setGroupDissolved'
+    >,
+    Pick<GroupKeyring, 'readGroupKeys' | 'putGroupKeys' | 'clearGroupKeyRing'>,
+    Pick<PrivacyGk, 'loadGk' | 'clearGk' | 'clearMySignPub' | 'getGroupOwnerAnon'>,
+    Pick<AnnouncedJoins, 'hasAnnouncedJoin' | 'markAnnouncedJoin'>,
+    GroupKindPorts,
+    Pick<
+      GroupGateway,
+      | 'getGroup'
+      | 'getMembership'
+      | 'listMembers'
+      | 'cachedGroupMembers'
+      | 'checkGroupMember'
+      | 'rekeyGroup'
+    >,
+    Pick<
+      PrivacyGroupGateway,
+      | 'getPrivacyGroup'
+      | 'getPrivacyRoster'
+      | 'cachedPrivacyRoster'
+      | 'checkPrivacyMember'
+      | 'removePrivacyMember'
+      | 'rekeyPrivacyGroup'
+    >,
+    AnnouncementWork {
+  readonly wire: GroupTransport
+  /** The same that the groups' state clears. */
+  readonly keyRecoveryGate: RecoveryGate
+
+  /** False where it could not run. */
+  pullGroup(groupId: string): Promise<unknown>
+  refreshGroupSubs(): void
+  /** The texts that waited for the group's key can go. */
+  flushOutboxForGroup(groupId: string): Promise<unknown>
+  broadcastGroupSystem(groupId: string, text: string): Promise<unknown>
+  /** Turns an application that was accepted into a row of the conversation. */
+  confirmInviteApplication(ownDid: string, groupId: string, groupName: string): Promise<unknown>
+  /** A conversation that is there already stays as it is. */
+  addGroupConversation(groupId: string, name: string): unknown
+  /** What everybody may read of a member: never the user's own remark. */
+  memberLabel(did: string): string
+}
