@@ -225,18 +225,38 @@ describe('the composer', () => {
     expect([await input.inputValue(), await keyboardOf(page).focused()]).toEqual(['', '输入消息'])
   })
 
-  it('gives a text back that is too long, with the focus', async () => {
+  it('sends no letters that a press has cut off before they became a word', async () => {
+    const { page, input } = await open(fakeHistory(3))
+    const send = page.getByRole('button', { name: '发送', exact: true })
+    await input.fill('ni hao')
+    await page.evaluate(() => {
+      const field = document.querySelector('.composer textarea')
+      const end = () =>
+        field?.dispatchEvent(new CompositionEvent('compositionend', { bubbles: true }))
+      addEventListener('pointerdown', end, { capture: true, once: true }) // as the engine does it
+    })
+
+    await send.click()
+    await frames(page)
+    expect(await input.inputValue()).toBe('ni hao')
+    await send.click()
+    await page.locator('.bubble', { hasText: /^ni hao/ }).waitFor()
+  })
+
+  it('gives a text back that is too long, to go on where the caret was', async () => {
     const { page, input } = await open(fakeHistory(3))
     await page.evaluate(() => {
       program.chat.thread().refuse = ({ action }) =>
         action === 'submit-composer' ? 'ERR_MESSAGE_TOO_LONG' : undefined
     })
     await input.fill('far too much')
+    await input.press('Home')
+    await input.press('ArrowRight')
     await input.press('Enter')
     await page.getByRole('alertdialog', { name: '消息过长' }).waitFor()
     await page.keyboard.press('Escape')
 
-    expect(await input.inputValue()).toBe('far too much')
-    expect(await keyboardOf(page).focused()).toBe('输入消息')
+    await page.keyboard.type('!')
+    expect(await input.inputValue()).toBe('f!ar too much')
   })
 })

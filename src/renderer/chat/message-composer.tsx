@@ -1,7 +1,7 @@
 import { type ShellAssetName, shellAsset } from '@quorl/ui-shared/assets'
 import { PrimaryButton } from '@quorl/ui-shared/components'
 import { R } from '@quorl/ui-shared/theme'
-import { type KeyboardEvent, useLayoutEffect, useRef, useSyncExternalStore } from 'react'
+import { type KeyboardEvent, useRef, useSyncExternalStore } from 'react'
 import { IconButton, wrapped } from '../product-ui/index.ts'
 import { useStore } from '../state/index.ts'
 import { chatText, t } from './chat-text.ts'
@@ -11,6 +11,8 @@ import { ComposerEmoji } from './composer-emoji.tsx'
 import { composerKeyAction } from './composer-keyboard.ts'
 import type { OpenChat } from './open-chat.ts'
 import { useComposerFocus } from './use-composer-focus.ts'
+import { useComposerText } from './use-composer-text.ts'
+import { useWholeWords } from './use-whole-words.ts'
 import './message-composer.css'
 
 /** Where messages are written. The text is the thread's. */
@@ -27,25 +29,23 @@ export function MessageComposer({ chat }: { chat: OpenChat }) {
   const hasText = useSyncExternalStore(draft.subscribe, () => draft.get().text.trim() !== '')
   const canSubmit = hasText && writing.canSend && !isDisabled
 
-  // Past React, so that no drawing stands between a key and its letter.
-  useLayoutEffect(() => {
-    function showDraft(): void {
-      const { text } = draft.get()
-      if (input.current && input.current.value !== text) input.current.value = text
-    }
-    showDraft()
-    return draft.subscribe(showDraft)
-  }, [draft])
+  const { keepCaret } = useComposerText(input, draft)
+  const { writing: wholeWords, pressing } = useWholeWords(input)
   useComposerFocus(input, { context, isDisabled, focusRequest })
 
   function press(event: KeyboardEvent): void {
     const action = composerKeyAction(event.nativeEvent, canSubmit)
     if (action !== 'native') event.preventDefault()
-    if (action === 'submit') void thread.submit()
+    if (action === 'submit') submit()
+  }
+
+  function submit(): void {
+    keepCaret()
+    void thread.submit()
   }
 
   function pressSend(): void {
-    void thread.submit()
+    submit()
     input.current?.focus({ preventScroll: true }) // whoever has sent a message writes the next
   }
 
@@ -85,11 +85,12 @@ export function MessageComposer({ chat }: { chat: OpenChat }) {
           disabled={isDisabled}
           onChange={(event) => thread.changeText(event.target.value)}
           onKeyDown={press}
+          {...wholeWords}
         />,
         parts.map(({ mentionInput }) => mentionInput),
         { chat },
       )}
-      <div className="composer-end">
+      <div className="composer-end" {...pressing}>
         {context?.failure ? (
           <p role="status" data-failed>
             {context.failure}

@@ -30,6 +30,8 @@ export function useDesktopModal(
     const stay = (event: Event) => event.preventDefault()
     dialog.addEventListener('cancel', stay)
     dialog.tabIndex = -1 // so that a press on its ground keeps the focus inside
+    // The engine would lead back to what has the focus now, and lose the caret in it.
+    if (before instanceof HTMLElement) before.blur()
     dialog.showModal()
     focus(dialog.querySelector(initialFocus))
     desktopModals.update({ open: [...desktopModals.get().open, dialog] })
