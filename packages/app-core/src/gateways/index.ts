@@ -52,6 +52,7 @@ export {
   type MessageGateway,
   type PulledMessage,
   type PullIndex,
+  type PullReply,
   UNKNOWN_MSG_TYPE,
 } from './messages.ts'
 export {

@@ -143,6 +143,17 @@ export function createChatDao(ports: ChatDaoPorts) {
       ids: readonly string[],
     ): Promise<ChatMessage[]> => dbWrite(() => messagesUnder(db, convId, ids), convId),
 
+    /** From which devices the account has written in it, each once. */
+    sendingDevices: (db: DesktopDatabase, convId: string): Promise<string[]> =>
+      dbWrite(async () => {
+        const rows = await db.getAllAsync<{ sent_dev: string }>(
+          `SELECT DISTINCT sent_dev FROM message
+           WHERE conv_id = ? AND from_me = 1 AND sent_dev IS NOT NULL`,
+          convId,
+        )
+        return rows.map(({ sent_dev }) => sent_dev)
+      }, convId),
+
     async upsertConversation(db: DesktopDatabase, conversation: Conversation, now: number) {
       const { id, messages } = conversation
       const last = messages.at(-1)

@@ -15,6 +15,9 @@ type SharedEngine = Pick<
   | 'pullMessages'
   | 'parseMsgType'
   | 'resolveStoreForSession'
+  | 'invalidateSwarmCache'
+  | 'storeGetAccountIK'
+  | 'timing'
 >
 
 type AccountEngine = Pick<

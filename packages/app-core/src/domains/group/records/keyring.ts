@@ -50,8 +50,11 @@ const formatRing = (ring: GroupKeyRing): string =>
 
 export type GroupKeyring = ReturnType<typeof createGroupKeyring>
 
+/** Told of all epochs that a ring is about to hold, before anybody can use a new key. */
+export type NoteEpochs = (did: string, groupId: string, epochs: readonly number[]) => Promise<void>
+
 /** The keys that each account holds of each of its groups, of either kind. */
-export function createGroupKeyring(storage: SecretStore) {
+export function createGroupKeyring(storage: SecretStore, noteEpochs?: NoteEpochs) {
   const inTurn = createKeyedQueue()
   /** What was read last: a page of messages asks for the same ring fifty times. */
   const parsed = new Map<string, { readonly text: string | null; readonly ring: GroupKeyRing }>()
@@ -97,7 +100,9 @@ export function createGroupKeyring(storage: SecretStore) {
         else if (bytesToHex(held) !== bytesToHex(key))
           throw new GroupKeyConflictError(groupId, epoch)
       }
-      if (ring !== before) await storage.set(storageKey, formatRing(ring))
+      if (ring === before) return ring
+      await noteEpochs?.(did, groupId, [...ring.keys()]).catch(warn('note'))
+      await storage.set(storageKey, formatRing(ring))
       return ring
     })
   }

@@ -83,6 +83,14 @@ export const buildGroupReceiptBundle = (
     ciphertext: NOTHING,
   })
 
+/** Whether the account with this identity key has let the device that signed speak for it. */
+export function hasGrantOf({ grant }: GroupBundle, accountIk: string): boolean {
+  if (!grant || grant.signerPub.length === 0) return false
+  const did = `did:vq:${bytesToHex(grant.did)}`
+  const signerPub = bytesToHex(grant.signerPub)
+  return verifyGrant({ signerPub, did, sigAcctIK: bytesToHex(grant.sigAcctIk) }, accountIk)
+}
+
 /** Whether this device of this account wrote it. `accountIk` is the account's identity key in hex. */
 export function verifyGroupBundleSig(
   bundle: GroupBundle,
@@ -93,14 +101,11 @@ export function verifyGroupBundleSig(
   if (!grant || grant.signerPub.length === 0 || sigEnvelope.length === 0) return false
   if (groupId.length !== ID_BYTES || nonce.length !== NONCE_BYTES) return false
   if (origin.deviceHex.length !== 2 * ID_BYTES) return false
-  const signerPub = bytesToHex(grant.signerPub)
-  const didOfGrant = bytesToHex(grant.did)
-  const sigAcctIK = bytesToHex(grant.sigAcctIk)
   // The cheapest first: anybody may send anything.
   return (
-    didOfGrant === origin.senderHex &&
-    verifyGrant({ signerPub, did: `did:vq:${didOfGrant}`, sigAcctIK }, accountIk) &&
-    verifyPayloadSig(signerPub, canonical(bundle, origin), sigEnvelope)
+    bytesToHex(grant.did) === origin.senderHex &&
+    hasGrantOf(bundle, accountIk) &&
+    verifyPayloadSig(bytesToHex(grant.signerPub), canonical(bundle, origin), sigEnvelope)
   )
 }
 

@@ -14,6 +14,7 @@ export {
   type KeyDistFrame,
   type KeyReqFrame,
 } from './key-frames.ts'
+export { createLearntTimes, type LearntTimes } from './learnt-times.ts'
 export { makeRealNameStrategy, wasPrivacyMemberAtDissolution } from './members.ts'
 export type {
   GroupMessageItem,
@@ -21,6 +22,13 @@ export type {
   ParsedGroupMessage,
   PrivacyGroupMessageItem,
 } from './normal-transport.ts'
+export type {
+  GroupTimeline,
+  GroupTrafficPorts,
+  KeyWork,
+  MeetingTexts,
+  ServiceWork,
+} from './ports.ts'
 export type {
   AdoptKey,
   KeyUpdateClaim,
@@ -36,9 +44,17 @@ export {
   type GroupSealing,
 } from './relay.ts'
 export {
+  type ArrivedGroupMessage,
+  createIncomingGroupMessages,
+  createSystemRecords,
+  type GroupRows,
+  type SystemRecords,
+} from './rows.ts'
+export {
   type AnnouncementKey,
   frameAnnouncementKey,
   frameGroupSystem,
   type MeetingRecord,
 } from './text-frames.ts'
+export { createGroupTraffic, type GroupTraffic } from './traffic.ts'
 export { createGroupTransport, type GroupTransport } from './transport.ts'

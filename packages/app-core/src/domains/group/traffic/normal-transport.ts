@@ -18,7 +18,7 @@ import type { ReceiptMark } from '../../message/chat/receipts/index.ts'
 import type { PublishPort } from '../../message/chat/send/index.ts'
 import { CALL_GROUP_MSG_TYPE, type CallMedia } from '../../message/chat/wire/index.ts'
 import type { GroupSender } from '../engine.ts'
-import { buildGroupReceiptBundle } from './bundle.ts'
+import { buildGroupReceiptBundle, hasGrantOf } from './bundle.ts'
 import { type GroupRelay, originOf, type WireOptions } from './relay.ts'
 import {
   displayTimeOf,
@@ -61,8 +61,14 @@ export type ParsedGroupMessage =
   | { readonly unanswered: true }
   | undefined
 
-/** Gives an account's identity key in hex, or nothing where the account has none. */
-export type ResolveAccountIk = (accountHex: string) => Promise<string | undefined>
+/**
+ * Gives an account's identity key in hex, or nothing where the account has none. `fits` tells whether
+ * a key that was read earlier is still the one.
+ */
+export type ResolveAccountIk = (
+  accountHex: string,
+  fits: (accountIk: string) => boolean,
+) => Promise<string | undefined>
 
 /** What every sending operation is given: over what, by whom, and where. */
 export interface GroupSend extends SendPlace {
@@ -152,19 +158,20 @@ export function createNormalTransport(relay: GroupRelay) {
       const { messageId, messageContent, messageType = 0, serverTimestamp = 0 } = message
       if (!messageId?.groupId?.length || messageContent.length === 0) return
       const { senderHex, deviceHex, seq } = originOf(message)
-      let accountIk: string | undefined
       try {
-        accountIk = await resolveIk(senderHex)
-      } catch {
-        return { unanswered: true }
-      }
-      if (!accountIk) return
+        const bundle = decodeGroupBundle(messageContent)
+        const fits = (accountIk: string) => hasGrantOf(bundle, accountIk)
+        const answer = await resolveIk(senderHex, fits).then(
+          (accountIk) => ({ accountIk }),
+          () => undefined,
+        )
+        if (!answer) return { unanswered: true }
+        if (!answer.accountIk) return
 
-      try {
         const self = `did:vq:${selfDidHex}`
-        const opened = await relay.parseGroupWireMessage(message, self, accountIk, ring)
-        const { groupId, keyEpoch } = decodeGroupBundle(messageContent)
-        const rawGroupId = bytesToHex(groupId)
+        const opened = await relay.parseGroupWireMessage(message, self, answer.accountIk, ring)
+        const { keyEpoch } = bundle
+        const rawGroupId = bytesToHex(bundle.groupId)
         if (opened.status === 'held') return { held: true, keyEpoch, groupId: rawGroupId }
         const item = {
           rawGroupId,

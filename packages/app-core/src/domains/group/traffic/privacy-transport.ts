@@ -87,9 +87,16 @@ const DEVICE_BYTES = 16
 const deviceOf = ({ sign }: PrivacyGroupIdentity): Uint8Array =>
   sign.publicKey.subarray(0, DEVICE_BYTES)
 
+/** Each message is looked at for one thing after the other. */
+const contents = new WeakMap<Message, PrivacyGroupMessage | undefined>()
+
 /** Undefined where it makes no sense or names no group. */
-export function privacyContentOf({ messageContent }: Message): PrivacyGroupMessage | undefined {
-  if (messageContent.length === 0) return
+export function privacyContentOf(message: Message): PrivacyGroupMessage | undefined {
+  if (!contents.has(message)) contents.set(message, readContent(message))
+  return contents.get(message)
+}
+
+function readContent({ messageContent }: Message): PrivacyGroupMessage | undefined {
   try {
     const content = decodePrivacyGroupMessage(messageContent)
     return content.groupId.length > 0 && content.signPub.length > 0 ? content : undefined

@@ -2,6 +2,7 @@ import { coreLog, type MessageOrder, messageOf } from '../../../lib/index.ts'
 import type { MessageDeps } from '../chat/dependencies.ts'
 import { parseReaction } from '../frames/index.ts'
 import {
+  ambiguousPrivacyAnchor,
   type ChatMessage,
   type Conversation,
   conversationOf,
@@ -59,7 +60,11 @@ function traceCommit(
 }
 
 /** An opened message takes the place of its placeholder. */
-function withArrived(conversation: Conversation, row: ChatMessage, active: boolean): Conversation {
+export function withArrived(
+  conversation: Conversation,
+  row: ChatMessage,
+  active: boolean,
+): Conversation {
   const { messages, lastReadTs = 0 } = conversation
   if (rowOf(conversation, row.id)) {
     const opened = messages.map((other) => (other.id === row.id ? row : other))
@@ -77,11 +82,16 @@ export function createIncomingMessages(state: MessageState, ports: IncomingPorts
   const applyReactionLocal = createReactions(state, ports)
 
   /** Earlier builds put their reactions into texts. Without an emoji, all of them are taken back. */
-  function applyReactionIn(text: string, peerDid: string, reactorId: string): boolean {
+  function applyReactionIn(
+    text: string,
+    find: () => Conversation | undefined,
+    reactorId: string,
+  ): boolean {
     const reaction = parseReaction(text)
     if (!reaction) return false
-    const conversation = conversationWith(state, peerDid)
     const { t: targetId, e: emoji } = reaction
+    const conversation = find()
+    if (conversation && ambiguousPrivacyAnchor(conversation, targetId)) return true
     if (conversation && emoji) {
       applyReactionLocal(conversation.id, targetId, reactorId, emoji, 'add')
     } else if (conversation) {
@@ -133,7 +143,7 @@ export function createIncomingMessages(state: MessageState, ports: IncomingPorts
 
   function accept(peerDid: string, { ref, ...message }: PeerMessage): void {
     const { text } = message
-    if (applyReactionIn(text, peerDid, peerDid)) return
+    if (applyReactionIn(text, () => conversationWith(state, peerDid), peerDid)) return
     const convId = ensureConversation(peerDid)
     ports.reviveConversation(convId)
     const row = newRow(convId, { ...message, fromMe: false })
@@ -151,6 +161,7 @@ export function createIncomingMessages(state: MessageState, ports: IncomingPorts
 
   return {
     applyReactionLocal,
+    applyReactionIn,
     traceCommit,
 
     /** A refused message is never confirmed to its sender. */
@@ -173,7 +184,7 @@ export function createIncomingMessages(state: MessageState, ports: IncomingPorts
       { seq: sentSeq, ...message }: ArrivedMessage & { readonly seq: number },
     ): void {
       traceCommit('self-sync', peerDid, message, 'seen')
-      if (applyReactionIn(message.text, peerDid, 'me')) return
+      if (applyReactionIn(message.text, () => conversationWith(state, peerDid), 'me')) return
       const convId = ensureConversation(peerDid)
       const sentDev = message.order.dev
       const row = newRow(convId, { ...message, fromMe: true, status: 'sent', sentSeq, sentDev })

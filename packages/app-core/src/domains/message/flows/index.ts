@@ -12,6 +12,7 @@ export {
   createIncomingMessages,
   type IncomingMessages,
   type IncomingPorts,
+  withArrived,
 } from './incoming.ts'
 export {
   anchorClockOf,

@@ -23,6 +23,7 @@ export interface MessageStoragePorts<Db> {
   changeMessages(db: Db, convId: string, which: RowSelection, change: RowChange): Promise<string[]>
   /** Also those whose id another origin's message holds. */
   findMessages(db: Db, convId: string, ids: readonly string[]): Promise<readonly ChatMessage[]>
+  sendingDevices(db: Db, convId: string): Promise<readonly string[]>
   loadChats(db: Db): Promise<readonly Conversation[]>
   loadConversationShells(db: Db): Promise<readonly Conversation[]>
   daoLoadOlder(
@@ -236,6 +237,12 @@ export function createMessageStorage<Db>(state: MessageState, ports: MessageStor
       const db = ports.getAccountDb()
       const isPartial = conversationOf(state, convId)?.hasMore === true
       return db && isPartial && ids.length > 0 ? ports.findMessages(db, convId, ids) : []
+    },
+
+    /** From which devices of the account the conversation has messages, by their ids in hex. */
+    async sendingDevicesOf(convId: string): Promise<readonly string[]> {
+      const db = ports.getAccountDb()
+      return db ? ports.sendingDevices(db, convId) : []
     },
 
     persistDelMsg(rowId: string): void {

@@ -8,6 +8,7 @@ export {
   type InboundJournal,
   type JournalPorts,
   type JournalStore,
+  type MessageSource,
   receivedFrom,
 } from './inbound-journal.ts'
 export {

@@ -1,0 +1,53 @@
+import { asRecord, createKeyedQueue, didHex } from '../../../lib/index.ts'
+import type { Kv } from '../../../storage/index.ts'
+
+export interface LearntTimesPorts {
+  kv(): Pick<Kv, 'get' | 'set'>
+  /** The time by which relays stamp messages. */
+  serverTimeNow(): number
+}
+
+type Times = ReadonlyMap<string, number>
+
+const isTime = (entry: [string, unknown]): entry is [string, number] => typeof entry[1] === 'number'
+
+export type LearntTimes = ReturnType<typeof createLearntTimes>
+
+/**
+ * When this device learnt something of its groups. It holds against what was written later, and not
+ * against what was on its way already, however often the program has ended in between.
+ */
+export function createLearntTimes(prefix: string, { kv, serverTimeNow }: LearntTimesPorts) {
+  const inTurn = createKeyedQueue()
+  const known = new Map<string, Times>()
+
+  const keyOf = (did: string, groupId: string): string => `${prefix}.${didHex(did)}.${groupId}`
+
+  async function read(key: string): Promise<Times> {
+    const times =
+      known.get(key) ?? new Map(Object.entries(asRecord(await kv().get(key))).filter(isTime))
+    known.set(key, times)
+    return times
+  }
+
+  return {
+    /** These are all that holds now. What was known before keeps its time. */
+    learn(did: string, groupId: string, names: readonly (string | number)[]): Promise<void> {
+      const key = keyOf(did, groupId)
+      const now = serverTimeNow()
+      return inTurn(key, async () => {
+        const before = await read(key)
+        const after = new Map(names.map((name) => [`${name}`, before.get(`${name}`) ?? now]))
+        if (after.size === before.size && [...after.keys()].every((name) => before.has(name)))
+          return
+        await kv().set(key, Object.fromEntries(after))
+        known.set(key, after)
+      })
+    },
+
+    timesOf: (did: string, groupId: string): Promise<Times> => {
+      const key = keyOf(did, groupId)
+      return inTurn(key, () => read(key))
+    },
+  }
+}

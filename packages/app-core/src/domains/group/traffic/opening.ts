@@ -1,0 +1,153 @@
+import { type GroupKeyRing, selectGroupKey } from '../../../crypto/index.ts'
+import { bytesToHex, didKey, messageOf } from '../../../lib/index.ts'
+import type { Message } from '../../../lib/proto/index.ts'
+import type { DeviceSession } from '../../identity/device/index.ts'
+import { adoptByProof, firstReadableEpoch, heldMessageDisposition } from '../keys/index.ts'
+import type { GroupKind } from '../membership.ts'
+import { pendingGroupWork } from '../pending-group-work.ts'
+import type { ParsedGroupMessage } from './normal-transport.ts'
+import type { GroupTrafficPorts } from './ports.ts'
+import type { AdoptKey, ParsedPrivacyGroupMessage } from './privacy-transport.ts'
+import type { Round } from './round.ts'
+import { createSenderKeys } from './sender-keys.ts'
+
+/** A group, and the account's signing key there in hex: empty in a normal group. */
+interface Place {
+  readonly groupId: string
+  readonly kind: GroupKind
+  readonly signHex: string
+}
+
+export type GroupOpening = ReturnType<typeof createGroupOpening>
+
+/** Opens groups' messages, and looks after the keys that are missing for it. */
+export function createGroupOpening(ports: GroupTrafficPorts) {
+  const { wire } = ports
+  const senderKeys = createSenderKeys(ports)
+
+  /** Answers that come after the account has left and joined again write nothing for its new self. */
+  async function privacyIdentityMatches(
+    self: DeviceSession,
+    groupId: string,
+    signPubHex: string,
+  ): Promise<boolean> {
+    const isCurrent = () => ports.sameAccount(self) && ports.getMyGroup(groupId) !== undefined
+    if (!isCurrent()) return false
+    const gk = await ports.getGk(self.did, groupId)
+    return isCurrent() && gk !== undefined && bytesToHex(gk.sign.publicKey) === signPubHex
+  }
+
+  const adopting =
+    (self: DeviceSession, selfSignPubHex: string): AdoptKey =>
+    async (groupId, keyEpoch, opens) => {
+      const held = await ports.heldGroupKeys(self.did, groupId)
+      const chain = adoptByProof(held, keyEpoch, 'privacy', groupId, opens)
+      if (!chain || !(await privacyIdentityMatches(self, groupId, selfSignPubHex))) return
+      await ports.putGroupKeys(self.did, groupId, chain)
+      await ports.markPrivacyKeyStep(groupId, keyEpoch)
+      ports.setGroupRecovering(groupId, false)
+      ports.flushOutboxForGroup(groupId).catch((error) => {
+        console.warn('[privacy] waiting texts not sent:', messageOf(error))
+      })
+      return chain.at(-1)?.key
+    }
+
+  async function newestEpoch({ did }: DeviceSession, groupId: string): Promise<number> {
+    return (await ports.currentGroupKey(did, groupId))?.keyEpoch ?? -1
+  }
+
+  function askForKey(groupId: string, keyEpoch: number): void {
+    ports.recoverMissingGroupKey(groupId, keyEpoch).catch((error) => {
+      const about = `group=${groupId.slice(0, 8)} epoch=${keyEpoch}`
+      console.warn(`[relay-service] 补缺失代次群钥失败 ${about}`, messageOf(error))
+    })
+  }
+
+  /** By the roster that was read last. */
+  async function firstReadableSeen({ groupId, kind, signHex }: Place): Promise<number | undefined> {
+    if (kind === 'normal') return ports.groupFirstReadable(groupId)
+    const self = ports.session()
+    const gk = self && (await ports.getGk(self.did, groupId))
+    const own = (gk ? ports.cachedPrivacyRoster(groupId, gk) : []).find(
+      ({ signPub, status }) => status === 'active' && signPub === signHex,
+    )
+    return own && firstReadableEpoch(own)
+  }
+
+  async function readRoster(groupId: string): Promise<void> {
+    const self = ports.session()
+    const gk = self && (await ports.getGk(self.did, groupId))
+    if (gk) await ports.getPrivacyRoster(groupId, gk)
+  }
+  const readRosterOnce = pendingGroupWork<string, void>()
+
+  return {
+    ...senderKeys,
+    askForKey,
+    firstReadableSeen,
+
+    /** By a new roster, where the last one does not list the account. */
+    async firstReadableHere(place: Place): Promise<number | undefined> {
+      const first = await firstReadableSeen(place)
+      if (first !== undefined || place.kind === 'normal') return first
+      await readRosterOnce(place.groupId, () => readRoster(place.groupId)).catch((error) => {
+        const what = 'roster read for the readable boundary failed:'
+        console.warn(`[privacy] ${what}`, messageOf(error))
+      })
+      return firstReadableSeen(place)
+    },
+
+    privacyIdentityMatches,
+
+    parseNormalIncoming: (
+      self: DeviceSession,
+      message: Message,
+      ring?: GroupKeyRing,
+    ): Promise<ParsedGroupMessage> =>
+      wire.parseGroupMessage(message, didKey(self.did), senderKeys.resolveSenderKey, ring),
+
+    /** `selfSignPubHex` is empty where the account has no identity in the group. */
+    async parsePrivacyIncoming(
+      message: Message,
+      selfSignPubHex: string,
+      ring?: GroupKeyRing,
+    ): Promise<ParsedPrivacyGroupMessage> {
+      const self = ports.session()
+      if (!self) return
+      return wire.parsePrivacyGroupMessage(
+        message,
+        selfSignPubHex,
+        (groupId, keyEpoch) =>
+          (ring && selectGroupKey(ring, keyEpoch)) ??
+          ports.getGroupKey(self.did, groupId, keyEpoch),
+        adopting(self, selfSignPubHex),
+      )
+    },
+
+    /**
+     * What becomes of a message whose key is missing: true where it waits for the key, which is asked
+     * for. An epoch that the store does not know yet is made up, and so is a stranger's.
+     */
+    async waitsForKey(
+      round: Round,
+      senderHex: string,
+      keyEpoch: number,
+      firstReadable: number | undefined,
+    ): Promise<boolean> {
+      const { groupId, kind } = round
+      const self = ports.session()
+      if (!self || heldMessageDisposition(keyEpoch, kind, firstReadable) === 'skip') return false
+      if (keyEpoch > (await round.record()).keyEpoch) return false
+      if ((await round.standing(senderHex)) === 'unknown') return false
+
+      if (kind === 'normal') {
+        askForKey(groupId, keyEpoch)
+        return true
+      }
+      // The newest key is held: the account can write, whatever it cannot read.
+      if (keyEpoch > (await newestEpoch(self, groupId))) ports.setGroupRecovering(groupId, true)
+      ports.maybeSendPrivacyKeyReq(groupId)
+      return true
+    },
+  }
+}

@@ -1,0 +1,277 @@
+import { type PullIndex, type PullReply, withRouteSelfHeal } from '../../../gateways/index.ts'
+import {
+  bytesToB64,
+  bytesToHex,
+  didHex,
+  hasCode,
+  hexToB64,
+  type JsonRecord,
+  mapConcurrent,
+  messageOf,
+} from '../../../lib/index.ts'
+import type { Message } from '../../../lib/proto/index.ts'
+import type { DeviceSession } from '../../identity/device/index.ts'
+import { createPauses } from '../../message/chat/receive/index.ts'
+import { createLaterPulls } from '../../message/chat/runtime/index.ts'
+import { heldMessageDisposition } from '../keys/index.ts'
+import { groupKindOf } from '../records/index.ts'
+import { type KeyScan, parseKeyScan, pullGroupPages, type ScanResult } from './key-scan.ts'
+import { isGroupReceiptType } from './normal-transport.ts'
+import {
+  checkActive,
+  createPageReader,
+  type GroupPull,
+  type ReceivingParts,
+} from './page-reader.ts'
+import type { GroupTrafficPorts } from './ports.ts'
+import { privacyContentOf } from './privacy-transport.ts'
+import { originOf } from './relay.ts'
+import { createRound, UNANSWERED } from './round.ts'
+import { addressOf } from './wire-message.ts'
+
+const PAGE_SIZE = 50
+const SYNC_CONCURRENCY = 5
+
+export type GroupPulls = ReturnType<typeof createGroupPulls>
+
+/** Brings what groups said while nobody listened, from their stores to the timeline. */
+export function createGroupPulls(ports: GroupTrafficPorts, parts: ReceivingParts) {
+  const { wire, timing, sameAccount } = ports
+  const { opening } = parts
+  const reader = createPageReader(ports, parts)
+  const running = new Map<string, { again: boolean; result: Promise<boolean> }>()
+  const later = createLaterPulls(async (groupId) => {
+    await pullGroup(groupId)
+  })
+
+  function request(self: DeviceSession, groupId: string, cursor?: PullIndex): Promise<PullReply> {
+    const address = addressOf(groupId)
+    return withRouteSelfHeal(
+      () => ports.invalidateSwarmCache('session', bytesToHex(address)),
+      () => timing.timed('groupResolve', () => ports.resolveStoreForSession(address)),
+      (base) =>
+        timing.timed('groupNetwork', () =>
+          ports.pullMessages(base, {
+            did: hexToB64(didHex(self.did)),
+            deviceId: hexToB64(self.deviceId),
+            sessionId: bytesToB64(address),
+            group: true,
+            limit: PAGE_SIZE,
+            ...(cursor && { startToPullIndex: cursor }),
+          }),
+        ),
+    )
+  }
+
+  /** What makes no sense is left out: it must not keep the others from coming. */
+  const readable = (messages: readonly JsonRecord[]): Message[] =>
+    messages.flatMap((json) => {
+      try {
+        return [wire.wireToGroupMessage(json)]
+      } catch (error) {
+        console.warn('[pull] unreadable message left out:', messageOf(error))
+        return []
+      }
+    })
+
+  /** While one page is shown, this prepares the next. */
+  async function pullPage(pull: GroupPull, cursor: PullIndex | undefined) {
+    checkActive(pull)
+    const reply = await request(pull.self, pull.groupId, cursor)
+    checkActive(pull)
+    const messages = readable(reply.messages)
+    timing.countSync('pages', 1)
+    timing.countSync('msgs', messages.length)
+    const authored = messages.filter(({ messageType }) => !isGroupReceiptType(messageType))
+    const accounts = new Set(authored.map(({ sender }) => bytesToHex(sender)))
+    accounts.delete('')
+    if (pull.kind === 'normal') await opening.warmSenderKeys(accounts, pull.isActive)
+    return { messages, next: reply.maxPullIndex, end: reply.reachedEnd }
+  }
+
+  /** Under which a message would stand here, to see whether it does. */
+  function rowIdOf({ kind }: GroupPull, message: Message): string {
+    const { deviceHex, seq } = originOf(message)
+    const signPub = kind === 'privacy' ? privacyContentOf(message)?.signPub : undefined
+    return `${signPub ? bytesToHex(signPub) : deviceHex}:${seq}`
+  }
+
+  async function revisit(pull: GroupPull, held: readonly number[]): Promise<boolean> {
+    const { self, groupId, kind } = pull
+    const first = await opening.firstReadableSeen(pull)
+    for (const epoch of held) {
+      if (heldMessageDisposition(epoch, kind, first) === 'skip') return true
+      if (await ports.getGroupKey(self.did, groupId, epoch)) return true
+      if (kind === 'normal' && pull.isActive()) opening.askForKey(groupId, epoch)
+    }
+    if (kind === 'privacy' && pull.isActive()) ports.maybeSendPrivacyKeyReq(groupId)
+    return false
+  }
+
+  async function pullPages(pull: GroupPull): Promise<ScanResult> {
+    const { self, groupId, kind, signHex } = pull
+    const addressHex = bytesToHex(addressOf(groupId))
+    const scanKey = `${addressHex}.keyscan${kind === 'privacy' ? `.${signHex}` : ''}`
+    const pause = createPauses()
+    const scan = parseKeyScan(await ports.loadCursor(self.did, scanKey))
+    let hasScan = scan !== undefined
+    let wasReady = false
+
+    return pullGroupPages<Message>({
+      cursor: await ports.loadCursor(self.did, addressHex),
+      scan,
+      pull: (cursor) => pullPage(pull, cursor),
+      revisit: (held) => revisit(pull, held),
+
+      async openPage(messages) {
+        const round = createRound(ports, groupId, kind)
+        await round.findRows(messages.map((message) => rowIdOf(pull, message)))
+        const page = await reader.openPage(pull, round)
+        checkActive(pull)
+        wasReady = ports.isPersistReady()
+        ports.beginMergeBatch()
+        return {
+          async process(message) {
+            checkActive(pull)
+            await pause()
+            try {
+              return await reader.process(pull, page, message)
+            } catch (error) {
+              if (hasCode(error, UNANSWERED)) return 'unanswered'
+              throw error
+            }
+          },
+          close() {
+            ports.endMergeBatch()
+            ports.confirmSeenMessages()
+          },
+        }
+      },
+
+      async settle() {
+        // What was shown while the timeline still loaded is gone by now.
+        if (wasReady && (await ports.flushWrites())) return
+        throw new Error('group pull: not everything could be written')
+      },
+
+      async commit(cursor) {
+        if (pull.isActive()) await ports.saveCursor(self.did, addressHex, cursor)
+      },
+
+      async saveScan(next: KeyScan | undefined) {
+        if (!pull.isActive() || !(next || hasScan)) return
+        hasScan = next !== undefined
+        await ports.saveCursor(self.did, scanKey, { ...next })
+      },
+    })
+  }
+
+  /** Nothing where nobody can tell of which kind the group is, or who the account is there. */
+  async function begin(self: DeviceSession, groupId: string): Promise<GroupPull | undefined> {
+    const kind = await groupKindOf(ports, self.did, groupId)
+    const gk = kind === 'privacy' ? await ports.loadGk(self.did, groupId) : undefined
+    if (!kind || (kind === 'privacy' && !gk)) return
+    const signHex = gk ? bytesToHex(gk.sign.publicKey) : ''
+    const isActive = () => sameAccount(self) && ports.getMyGroup(groupId) !== undefined
+    return { self, groupId, kind, signHex, isActive }
+  }
+
+  /** Answers whether the same account still runs at the end of it. */
+  async function pullGroupOnce(groupId: string): Promise<boolean> {
+    const self = ports.session()
+    if (!self || !ports.deps() || !(await ports.waitForBlockList(self))) return false
+    await ports.loadGroupVisibleFrom(self.did)
+    const pull = await begin(self, groupId)
+    if (!sameAccount(self)) return false
+    if (!pull) return true
+    timing.countSync('groups', 1)
+    let result: ScanResult
+    do result = await timing.timed('groupParse', () => pullPages(pull))
+    while (result.isReadable)
+    later.note(groupId, result.isUnanswered)
+    return sameAccount(self)
+  }
+
+  /** Runs passes as long as somebody has asked for one since the last began. */
+  async function pullInTurn(key: string, groupId: string, self: DeviceSession): Promise<boolean> {
+    try {
+      for (;;) {
+        const entry = running.get(key)
+        if (entry) entry.again = false
+        const result = await pullGroupOnce(groupId)
+        if (!entry?.again || !sameAccount(self)) return result
+      }
+    } catch (error) {
+      if (sameAccount(self) && ports.getMyGroup(groupId)) later.note(groupId, true)
+      throw error
+    } finally {
+      running.delete(key)
+    }
+  }
+
+  /** Whoever joins a pull gets one that began to read after they asked. */
+  function pullGroup(groupId: string): Promise<boolean> {
+    const self = ports.session()
+    if (!self) return Promise.resolve(false)
+    const key = `${self.did}/${groupId}`
+    const current = running.get(key)
+    if (current) {
+      current.again = true
+      return current.result
+    }
+    const { promise, resolve } = Promise.withResolvers<boolean>()
+    running.set(key, { again: false, result: promise })
+    resolve(pullInTurn(key, groupId, self))
+    return promise
+  }
+
+  function inBackground(what: string, groupId: string, work: Promise<unknown>): void {
+    work.catch((error) => {
+      console.warn(`[relay-service] ${what} group=${groupId.slice(0, 8)}`, messageOf(error))
+    })
+  }
+
+  async function syncGroup(self: DeviceSession, groupId: string): Promise<void> {
+    const kind = await groupKindOf(ports, self.did, groupId)
+    if (!sameAccount(self)) return
+    if (kind === 'normal') {
+      inBackground('预先补群钥失败', groupId, ports.recoverMissingGroupKey(groupId))
+    }
+    if (!(await pullGroup(groupId)) || !sameAccount(self)) return
+    if (kind === 'normal') {
+      inBackground('group state not read', groupId, ports.refreshGroupState(groupId, self.did))
+    }
+    if (kind !== 'privacy' || ports.getMyGroup(groupId)?.role !== 'owner') return
+    const hasKey = await ports.currentGroupKey(self.did, groupId)
+    if (!sameAccount(self)) return
+    const work = hasKey ? ports.distributePrivacyGroupKey : ports.ownerRekeyPrivacyIfMissing
+    inBackground('owner key recovery failed', groupId, work(groupId))
+  }
+
+  return {
+    pullGroup,
+    pullGroupOnce,
+
+    /** Soon, for a message that could not be judged when it came live. */
+    pullLater: (groupId: string): void => later.note(groupId, true),
+
+    /** For when the account goes. */
+    forgetLaterPulls: later.forget,
+
+    /** Never fails: each group is on its own. */
+    async pullGroups(): Promise<void> {
+      const self = ports.session()
+      if (!self) return
+      ports.flushPrivacyLeaves(self.did).catch((error) => {
+        console.warn('[privacy] leaves not told:', messageOf(error))
+      })
+      await mapConcurrent(ports.getMyGroupIds(), SYNC_CONCURRENCY, async (groupId) => {
+        if (!sameAccount(self)) return
+        await syncGroup(self, groupId).catch((error) => {
+          const about = `group=${groupId.slice(0, 8)}`
+          console.warn(`[relay-service] 拉群失败 ${about}`, messageOf(error))
+        })
+      })
+    },
+  }
+}

@@ -1,0 +1,96 @@
+import type { MemberStatus } from '../../../gateways/index.ts'
+import { AppCoreError, didKey, hexToBytes } from '../../../lib/index.ts'
+import { anchorOfRowId, type ChatMessage } from '../../message/timeline/index.ts'
+import type { GroupKind } from '../membership.ts'
+import type { GroupTrafficPorts } from './ports.ts'
+
+/** Who fails with this could not judge a message, which then waits for the next pull. */
+export const UNANSWERED = 'ERR_GROUP_STORE_UNANSWERED'
+
+export async function askStore<T>(question: Promise<T>): Promise<T> {
+  try {
+    return await question
+  } catch (cause) {
+    throw new AppCoreError(UNANSWERED, 'a group could not be looked up', [cause])
+  }
+}
+
+/** Puts each question once, and only when its answer is needed. */
+function askOnce<T>(question: (of: string) => Promise<T>): (of: string) => Promise<T> {
+  const answers = new Map<string, Promise<T>>()
+  return (of) => {
+    const answer = answers.get(of) ?? askStore(question(of))
+    answers.set(of, answer)
+    return answer
+  }
+}
+
+type Standing = MemberStatus | 'unknown'
+
+export type RoundPorts = Pick<
+  GroupTrafficPorts,
+  | 'getGroup'
+  | 'getPrivacyGroup'
+  | 'getMembership'
+  | 'checkGroupMember'
+  | 'checkPrivacyMember'
+  | 'findStoredRows'
+  | 'conversationIdForGroup'
+>
+
+export type Round = ReturnType<typeof createRound>
+
+/**
+ * What the group's store and the database say of messages that came together: a live one alone, or a
+ * page. They are asked after the messages have come, so that the answers hold for them.
+ */
+export function createRound(ports: RoundPorts, groupId: string, kind: GroupKind) {
+  const rows = new Map<string, readonly ChatMessage[]>()
+
+  const records = askOnce(async () => {
+    const normal = kind === 'normal' ? await ports.getGroup(groupId) : null
+    const privacy = kind === 'privacy' ? await ports.getPrivacyGroup(groupId) : null
+    return {
+      owner: normal ? didKey(normal.ownerDid) : privacy?.ownerAnon,
+      // Without a record, nothing says that an epoch does not exist.
+      keyEpoch: (normal ?? privacy)?.keyEpoch ?? Number.POSITIVE_INFINITY,
+      muteAllUntil: (normal ?? privacy)?.muteAllUntil ?? 0,
+    }
+  })
+
+  return {
+    groupId,
+    kind,
+    record: () => records(groupId),
+
+    mutedUntil: askOnce(async (senderHex) => {
+      const member = await ports.getMembership(groupId, `did:vq:${senderHex}`)
+      return member?.muteUntil ?? 0
+    }),
+
+    /** What the sender is to the group. The owner of a privacy group need not have a row there. */
+    standing: askOnce(async (senderHex): Promise<Standing> => {
+      if (kind === 'normal') {
+        const { isMember, status } = await ports.checkGroupMember(groupId, `did:vq:${senderHex}`)
+        return isMember || status !== 'active' ? status : 'unknown'
+      }
+      const { exists, status } = await ports.checkPrivacyMember(groupId, hexToBytes(senderHex))
+      if (exists || status !== 'active') return status
+      return (await records(groupId)).owner === senderHex ? 'active' : 'unknown'
+    }),
+
+    /** Reads what the database has under these ids, at once for all of them. */
+    async findRows(ids: readonly string[]): Promise<void> {
+      const convId = ports.conversationIdForGroup(groupId)
+      const missing = ids.filter((id) => !rows.has(id))
+      if (!convId || missing.length === 0) return
+      const found = await ports.findStoredRows(convId, missing)
+      const byAnchor = Map.groupBy(found, ({ id }) => anchorOfRowId(id))
+      for (const id of missing) rows.set(id, byAnchor.get(id) ?? [])
+    },
+
+    /** By its own id, which may have a suffix. */
+    storedRow: (id: string): ChatMessage | undefined =>
+      rows.get(anchorOfRowId(id))?.find((row) => row.id === id),
+  }
+}

@@ -1,0 +1,168 @@
+import type { ArrivedMessage, IncomingMessages, IncomingPorts } from '../../message/flows/index.ts'
+import { withArrived } from '../../message/flows/index.ts'
+import {
+  type ChatMessage,
+  type Conversation,
+  conversationOf,
+  conversationOfGroup,
+  type MessageState,
+  orderOfNewRow,
+  privacyMessageRowId,
+  rowOf,
+  suffixedRowId,
+  withOwnRow,
+} from '../../message/timeline/index.ts'
+import type { MeetingRecord } from './text-frames.ts'
+
+/** What a group's message becomes a row from. */
+export interface ArrivedGroupMessage extends ArrivedMessage {
+  /** Of this account, on any of its devices. */
+  readonly fromMe?: boolean
+  readonly senderDid?: string
+  readonly senderSignPub?: string
+  readonly pseudonym?: string
+  /** A notice: the text is that of its frame. */
+  readonly system?: true
+  readonly meeting?: MeetingRecord
+}
+
+export interface GroupRowPorts
+  extends Pick<IncomingMessages, 'traceCommit' | 'applyReactionIn'>,
+    Pick<
+      IncomingPorts,
+      'writeMessage' | 'reviveConversation' | 'isForeground' | 'sendReadReceipt'
+    > {
+  addGroupConversation(groupId: string, name: string, kind: 'group' | 'privacy'): string
+}
+
+/** What the database has under an id, of rows that are not loaded. */
+export type StoredRow = (id: string) => ChatMessage | undefined
+
+/** Whether both came from the same author, as far as a group can tell. */
+const sharesAuthor = (a: ChatMessage, b: ChatMessage): boolean =>
+  a.fromMe === b.fromMe &&
+  a.senderDid === b.senderDid &&
+  Boolean(a.system || a.meeting) === Boolean(b.system || b.meeting)
+
+function rowFrom(message: ArrivedGroupMessage): ChatMessage {
+  const { id, text, ts, order, fromMe = false, meeting, system } = message
+  if (meeting) return { id, fromMe: false, text, ts, order, meeting }
+  if (system) return { id, fromMe: false, text, ts, order, system }
+  const { senderDid, senderSignPub, pseudonym } = message
+  if (!fromMe) {
+    return {
+      id,
+      fromMe,
+      text,
+      ts,
+      order,
+      ...(senderDid && { senderDid }),
+      ...(senderSignPub && { senderSignPub }),
+      ...(pseudonym && { pseudonym }),
+    }
+  }
+  // By these, receipts find it.
+  const sent = { sentSeq: order.seq, sentDev: senderSignPub ?? order.dev }
+  return { id, fromMe, text, ts, order, status: 'sent', ...sent }
+}
+
+export type GroupRows = ReturnType<typeof createIncomingGroupMessages>
+
+/** Where groups' messages become rows. One that comes again changes nothing. */
+export function createIncomingGroupMessages(state: MessageState, ports: GroupRowPorts) {
+  /** The conversations in which the user is looking at something new. */
+  const seen = new Set<string>()
+
+  /** The id that the row has here, or nothing where it is here already. */
+  function freeId(
+    conversation: Conversation | undefined,
+    row: ChatMessage,
+    stored: StoredRow,
+  ): string | undefined {
+    const find = (id: string) => rowOf(conversation, id) ?? stored(id)
+    const holder = find(row.id)
+    if (!holder || holder.undecryptable) return row.id
+    const id =
+      conversation?.kind === 'privacy'
+        ? privacyMessageRowId(row.id, row.text, holder)
+        : sharesAuthor(holder, row)
+          ? row.id
+          : suffixedRowId(row) // Anybody can claim a device id, and with it the id of a message.
+    const other = id === row.id ? holder : find(id)
+    return !other || other.undecryptable ? id : undefined
+  }
+
+  return {
+    /** `name` is for a conversation that has to be made. */
+    appendIncomingGroupMessage(
+      groupId: string,
+      message: ArrivedGroupMessage,
+      name = '',
+      stored: StoredRow = () => undefined,
+    ): void {
+      const { text, fromMe, senderSignPub, senderDid = '' } = message
+      ports.traceCommit(fromMe ? 'group-self' : 'group', groupId, message, 'seen')
+      const isNotice = Boolean(message.system || message.meeting)
+      const reactor = fromMe ? 'me' : (senderSignPub ?? senderDid)
+      const find = () => conversationOfGroup(state, groupId)
+      if (!isNotice && ports.applyReactionIn(text, find, reactor)) return
+
+      const convId = ports.addGroupConversation(groupId, name, senderSignPub ? 'privacy' : 'group')
+      if (!isNotice) ports.reviveConversation(convId)
+      const row = rowFrom(message)
+      const id = freeId(conversationOf(state, convId), row, stored)
+      if (!id) return
+      const shown = { ...row, id }
+      const active = convId === state.activeConversationId
+      state.replace(convId, (conversation) => withArrived(conversation, shown, active))
+      ports.writeMessage(convId, shown)
+      state.persistConversation(convId)
+      if (active && !fromMe && !message.system) seen.add(convId)
+    },
+
+    /** After each page or live message, so that a page is confirmed to its authors at once. */
+    confirmSeenMessages(): void {
+      for (const convId of seen) {
+        const conversation = conversationOf(state, convId)
+        const active = convId === state.activeConversationId
+        if (conversation && active && ports.isForeground()) ports.sendReadReceipt(conversation)
+      }
+      seen.clear()
+    },
+  }
+}
+
+export interface SystemRecordPorts extends Pick<IncomingPorts, 'writeMessage'> {
+  meetingRecordPreview(record: MeetingRecord): string
+}
+
+export type SystemRecords = ReturnType<typeof createSystemRecords>
+
+/** Notices that only this device has. */
+export function createSystemRecords(state: MessageState, ports: SystemRecordPorts) {
+  function append(
+    conversation: Conversation | undefined,
+    text: string,
+    kind: Pick<ChatMessage, 'system' | 'meeting'>,
+  ): void {
+    if (!conversation) return
+    const ts = state.serverTimeNow()
+    const id = state.nextLocalId('m')
+    const order = orderOfNewRow(conversation, ts, state.idSequence)
+    const row: ChatMessage = { id, fromMe: false, text, ts, order, ...kind }
+    state.replace(conversation.id, (latest) => withOwnRow(latest, row))
+    ports.writeMessage(conversation.id, row)
+    state.persistConversation(conversation.id)
+  }
+
+  return {
+    appendSystemMessage: (convId: string, text: string): void =>
+      append(conversationOf(state, convId), text, { system: true }),
+
+    appendMeetingRecord: (convId: string, meeting: MeetingRecord): void =>
+      append(conversationOf(state, convId), ports.meetingRecordPreview(meeting), { meeting }),
+
+    appendLocalGroupSystemMessage: (groupId: string, text: string): void =>
+      append(conversationOfGroup(state, groupId), text, { system: true }),
+  }
+}

@@ -1,0 +1,323 @@
+import { AccountSyncScope } from '@quorl/protocol-ts'
+import { did16 } from '../../../gateways/index.ts'
+import {
+  anchorFromLocalId,
+  bytesToHex,
+  type HlcValue,
+  hexToBytes,
+  messageOf,
+  utf8,
+} from '../../../lib/index.ts'
+import { type MessageId, MSG_TYPE } from '../../../lib/proto/index.ts'
+import type { DeviceSession } from '../../identity/device/index.ts'
+import type { SentMessage, TextSendOptions } from '../../message/chat/runtime/index.ts'
+import { type PublishPort, SentFailure } from '../../message/chat/send/index.ts'
+import {
+  encodeEnvelope,
+  type LinkPreview,
+  parseMention,
+  REACTION_OP,
+  toEnvPreview,
+} from '../../message/chat/wire/index.ts'
+import { groupSenderOf } from '../engine.ts'
+import type { GroupKey, PrivacyGroupIdentity } from '../membership.ts'
+import { groupKindOf } from '../records/index.ts'
+import type { GroupSend } from './normal-transport.ts'
+import type { GroupTrafficPorts } from './ports.ts'
+import type { PrivacySend } from './privacy-transport.ts'
+import { frameGroupSystem, frameMeetingRecord, type MeetingRecord } from './text-frames.ts'
+import { addressOf, type SendPlace } from './wire-message.ts'
+
+interface Running {
+  readonly self: DeviceSession
+  readonly transport: PublishPort
+}
+
+const { ACCOUNT_SYNC_SCOPE_MY_GROUPS } = AccountSyncScope
+
+const DEVICE_DIGITS = 32
+
+export const meetingText = (
+  ports: Pick<GroupTrafficPorts, 'meetingRecordSubtitle' | 'personDisplayName'>,
+  record: MeetingRecord,
+): string =>
+  `群会议已结束 · ${ports.meetingRecordSubtitle(record, ports.personDisplayName(record.hostDid))}`
+
+export type GroupSenders = ReturnType<typeof createGroupSenders>
+
+/** What the account says in its groups: as itself in normal ones, in others under the group's key. */
+export function createGroupSenders(ports: GroupTrafficPorts, refreshGroupSubs: () => void) {
+  const { wire, nextSeq, serverTimeNow } = ports
+
+  function running(): Running | undefined {
+    const self = ports.session()
+    const transport = ports.transport()
+    return self && transport ? { self, transport } : undefined
+  }
+
+  function started(what = ''): Running {
+    const now = running()
+    if (now) return now
+    throw new Error(`relay-service 未启动${what}`)
+  }
+
+  /** Fails when another account has come in between, or another connection. */
+  function checkCurrent({ self, transport }: Running): void {
+    if (ports.sameAccount(self) && ports.transport() === transport) return
+    throw new Error('send account changed')
+  }
+
+  async function placeOf(
+    groupId: string,
+    senderHex: string,
+    { reuseSeq, noteClock }: TextSendOptions = {},
+  ): Promise<SendPlace> {
+    const seq = reuseSeq ?? (await nextSeq(senderHex))
+    const ts = serverTimeNow()
+    const hlc = await ports.advanceSendHlc(bytesToHex(addressOf(groupId)), ts)
+    noteClock?.(hlc)
+    return { seq, hlc, ts }
+  }
+
+  async function normalSend(
+    now: Running,
+    groupId: string,
+    options?: TextSendOptions,
+  ): Promise<GroupSend> {
+    const { self, transport } = now
+    const place = await placeOf(groupId, self.deviceId, options)
+    checkCurrent(now)
+    return { transport, sender: groupSenderOf(self), groupId, ...place }
+  }
+
+  async function identityFor(
+    { self }: Running,
+    groupId: string,
+    what: string,
+  ): Promise<{ gk: PrivacyGroupIdentity; key: GroupKey }> {
+    const gk = await ports.getGk(self.did, groupId)
+    if (!gk) throw new Error(`本地无该隐私群匿名身份(gk),无法${what}`)
+    const current = await ports.currentGroupKey(self.did, groupId)
+    // The outbox knows this text, and lets the message wait.
+    if (!current) throw new Error('隐私群钥未就绪(等群主封钥)')
+    return { gk, key: { epoch: current.keyEpoch, key: current.key } }
+  }
+
+  async function privacySend(
+    now: Running,
+    groupId: string,
+    gk: PrivacyGroupIdentity,
+    options?: TextSendOptions,
+  ): Promise<PrivacySend> {
+    const place = await placeOf(groupId, bytesToHex(gk.sign.publicKey), options)
+    checkCurrent(now)
+    return { transport: now.transport, gk, groupId, ...place }
+  }
+
+  /** Once it has its number, a text must not get another: it may have arrived. */
+  async function publishText(
+    now: Running,
+    { seq }: SendPlace,
+    { rememberSeq }: TextSendOptions,
+    publish: () => Promise<unknown>,
+  ): Promise<void> {
+    try {
+      await rememberSeq?.(seq)
+      checkCurrent(now)
+      await publish()
+    } catch (error) {
+      throw new SentFailure(error, seq)
+    }
+  }
+
+  async function sendGroup(
+    groupId: string,
+    text: string,
+    options: TextSendOptions = {},
+  ): Promise<SentMessage> {
+    const now = started()
+    const send = await normalSend(now, groupId, options)
+    const mentionAll = parseMention(text)?.all ?? false
+    await publishText(now, send, options, () => wire.publishGroupMessage(send, text, mentionAll))
+    console.log(`[relay-service] ✓ 群消息已发 group=${groupId.slice(0, 8)} seq=${send.seq}`)
+    refreshGroupSubs()
+    return { seq: send.seq, deviceHex: now.self.deviceId }
+  }
+
+  async function sendPrivacyGroup(
+    groupId: string,
+    text: string,
+    options: TextSendOptions = {},
+  ): Promise<SentMessage> {
+    const now = started()
+    const { gk, key } = await identityFor(now, groupId, '发送')
+    const send = await privacySend(now, groupId, gk, options)
+    await publishText(now, send, options, () => wire.publishPrivacyGroupMessage(send, key, text))
+    console.log(`[relay-service] ✓ 隐私群消息已发 group=${groupId.slice(0, 8)} seq=${send.seq}`)
+    refreshGroupSubs()
+    return { seq: send.seq, deviceHex: bytesToHex(gk.sign.publicKey) }
+  }
+
+  /** Where members are known by their keys, the start of one stands for the device. */
+  function anchorOf(groupId: string, targetId: string): MessageId | undefined {
+    const anchor = anchorFromLocalId(targetId)
+    if (!anchor) return
+    const senderDeviceId = hexToBytes(anchor.deviceHex.slice(0, DEVICE_DIGITS))
+    return { senderDeviceId, senderSeq: anchor.seq, groupId: addressOf(groupId) }
+  }
+
+  const reactionEnvelope = (
+    anchorMsgId: MessageId,
+    targetId: string,
+    reactorDid: Uint8Array,
+    emoji: string,
+    op: 'add' | 'remove',
+  ): Uint8Array =>
+    encodeEnvelope({
+      msgType: MSG_TYPE.REACTION,
+      anchorMsgId,
+      reaction: {
+        targetMsgId: utf8(targetId),
+        reactorDid,
+        emoji,
+        op: op === 'remove' ? REACTION_OP.REMOVE : REACTION_OP.ADD,
+        hlc: { physicalTime: serverTimeNow(), logicalCounter: 0 },
+      },
+    })
+
+  const editEnvelope = (
+    anchorMsgId: MessageId,
+    bodyInline: string,
+    preview?: LinkPreview,
+  ): Uint8Array => {
+    const linkPreview = preview && toEnvPreview(preview)
+    return encodeEnvelope({ msgType: MSG_TYPE.EDIT, anchorMsgId, bodyInline, linkPreview })
+  }
+
+  /** Only normal groups have notices for all: in others, they would name the account. */
+  async function canBroadcast({ self }: Running, groupId: string): Promise<boolean> {
+    return (await groupKindOf(ports, self.did, groupId)) === 'normal'
+  }
+
+  return {
+    sendGroup,
+    sendPrivacyGroup,
+    placeOf,
+
+    async sendGroupReactionWire(
+      groupId: string,
+      targetId: string,
+      emoji: string,
+      op: 'add' | 'remove',
+    ): Promise<void> {
+      const now = running()
+      const anchor = anchorOf(groupId, targetId)
+      if (!now || !anchor) return
+      const envelope = reactionEnvelope(anchor, targetId, did16(now.self.did), emoji, op)
+      await wire.publishGroupReaction(await normalSend(now, groupId), envelope, anchor)
+      refreshGroupSubs()
+    },
+
+    async sendGroupEditWire(
+      groupId: string,
+      targetId: string,
+      newText: string,
+      anchorHlc?: HlcValue,
+      preview?: LinkPreview,
+    ): Promise<void> {
+      const now = running()
+      const anchor = anchorOf(groupId, targetId)
+      if (!now || !anchor) return
+      const envelope = editEnvelope(anchor, newText, preview)
+      await wire.publishGroupEdit(await normalSend(now, groupId), envelope, anchor, anchorHlc)
+      refreshGroupSubs()
+    },
+
+    async sendPrivacyGroupReactionWire(
+      groupId: string,
+      targetId: string,
+      emoji: string,
+      op: 'add' | 'remove',
+    ): Promise<void> {
+      const now = running()
+      if (!now) return
+      const { gk, key } = await identityFor(now, groupId, '回应')
+      const anchor = anchorOf(groupId, targetId)
+      if (!anchor) return
+      const envelope = reactionEnvelope(anchor, targetId, new Uint8Array(), emoji, op)
+      const send = await privacySend(now, groupId, gk)
+      await wire.publishPrivacyGroupReaction(send, key, envelope, anchor)
+      refreshGroupSubs()
+    },
+
+    async sendPrivacyGroupEditWire(
+      groupId: string,
+      targetId: string,
+      newText: string,
+      preview?: LinkPreview,
+    ): Promise<void> {
+      const now = running()
+      if (!now) return
+      const { gk, key } = await identityFor(now, groupId, '编辑')
+      const anchor = anchorOf(groupId, targetId)
+      if (!anchor) return
+      const envelope = editEnvelope(anchor, newText, preview)
+      await wire.publishPrivacyGroupEdit(await privacySend(now, groupId, gk), key, envelope, anchor)
+      refreshGroupSubs()
+    },
+
+    /** A notice to all members, which stands here at once. Never fails: then only this device has it. */
+    async broadcastGroupSystem(groupId: string, text: string): Promise<void> {
+      try {
+        if (!(await canBroadcast(started(), groupId))) {
+          ports.appendLocalGroupSystemMessage(groupId, text)
+          return
+        }
+        const { seq, deviceHex: dev } = await sendGroup(groupId, frameGroupSystem(text))
+        const ts = serverTimeNow()
+        const order = { l: ts, c: 0, dev, seq }
+        const notice = { id: `${dev}:${seq}`, text, ts, order, system: true } as const
+        ports.appendIncomingGroupMessage(groupId, notice)
+      } catch (error) {
+        console.warn('[relay-service] 群系统消息广播失败(仅本机显示):', messageOf(error))
+        ports.appendLocalGroupSystemMessage(groupId, text)
+      }
+    },
+
+    /** Never fails. */
+    async broadcastGroupMeetingRecord(groupId: string, meeting: MeetingRecord): Promise<void> {
+      try {
+        if (!(await canBroadcast(started(), groupId))) return
+        const { seq, deviceHex: dev } = await sendGroup(groupId, frameMeetingRecord(meeting))
+        const ts = serverTimeNow()
+        const order = { l: ts, c: 0, dev, seq }
+        const text = meetingText(ports, meeting)
+        ports.appendIncomingGroupMessage(groupId, { id: `${dev}:${seq}`, text, ts, order, meeting })
+      } catch (error) {
+        console.warn('[relay-service] 群会议记录广播失败(忽略):', messageOf(error))
+      }
+    },
+
+    async broadcastMeetingRekey(groupId: string, payload: Uint8Array): Promise<void> {
+      const now = started(',无法广播会议 rekey')
+      const send = await normalSend(now, groupId)
+      await wire.publishGroupRekey(send, payload)
+      console.log(
+        `[relay-service] ✓ 会议 rekey 已广播 group=${groupId.slice(0, 8)} seq=${send.seq}`,
+      )
+    },
+
+    /** Never fails: the other devices look at their next start. */
+    async sendMyGroupsSyncNotice(): Promise<void> {
+      const self = ports.session()
+      if (!self) return
+      try {
+        await ports.sendAccountSyncNotice(self.did, ACCOUNT_SYNC_SCOPE_MY_GROUPS)
+        console.log('[relay-service] ✓ 已通知本账号其它设备:群索引有变')
+      } catch (error) {
+        const what = '群索引变更通知发送失败(其它设备下次冷启动对账):'
+        console.warn(`[relay-service] ${what}`, messageOf(error))
+      }
+    },
+  }
+}
