@@ -88,3 +88,20 @@ it.each([
   await mend()
   await arrive(bob, alice, ['hello'])
 })
+
+it('takes a text that the user has deleted for none that is missing', async () => {
+  const { net, alice, bob } = await aliceAndBob()
+  const texts = Array.from({ length: 12 }, (_, i) => `${i}`)
+  for (const i of texts.keys()) {
+    alice.write(bob.did, texts[i])
+    await arrive(bob, alice, texts.slice(0, i + 1))
+    bob.write(alice.did, texts[i])
+    await arrive(alice, bob, texts.slice(0, i + 1))
+  }
+  bob.messages.deleteMessageLocal(bob.messages.addConversation(alice.did), `${alice.deviceId}:1`)
+  await bob.stop()
+
+  const back = await comeBack(net, bob)
+  await back.caughtUp()
+  await arrive(back, alice, texts.slice(1))
+}, 60_000)

@@ -17,7 +17,10 @@ export interface JournalEntry {
   readonly plaintext: Uint8Array | null
   /** Why it did not open. */
   readonly reason: string | null
-  /** The generation of the sending device's session when the message came, or -1. */
+  /**
+   * The generation of the sending device's session when the message came; or -1, where it opened, or
+   * where later ones had opened before. Most of these are copies of what the user has deleted.
+   */
   readonly gen: number
 }
 

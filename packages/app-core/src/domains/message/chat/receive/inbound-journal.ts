@@ -73,8 +73,11 @@ export function createInboundJournal(ports: JournalPorts) {
   const settlements: (() => void)[] = []
 
   /** Which of the sender's sessions should have opened the message. */
-  function genOf({ sessions }: DecryptorDeps, { plaintext, sender, deviceId }: ReceivedMessage) {
-    return plaintext ? -1 : sessions.loadSessionGen(bytesToHex(sender), bytesToHex(deviceId))
+  async function genOf({ sessions }: DecryptorDeps, message: ReceivedMessage): Promise<number> {
+    const { plaintext, seq, sender, deviceId } = message
+    const device = [bytesToHex(sender), bytesToHex(deviceId)] as const
+    const isLate = async () => seq <= ((await sessions.loadPeerSeq(...device)) ?? -1)
+    return plaintext || (await isLate()) ? -1 : sessions.loadSessionGen(...device)
   }
 
   const entryOf = async (deps: DecryptorDeps, message: ReceivedMessage): Promise<JournalEntry> => ({
