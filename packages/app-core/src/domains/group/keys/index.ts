@@ -1,4 +1,6 @@
 /** Which key each epoch of a group has, who may have it, and how it gets there. */
+
+export { createGroupKeys, type GroupKeys } from './group-keys.ts'
 export {
   adoptByProof,
   chainPosition,

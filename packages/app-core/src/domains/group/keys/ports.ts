@@ -1,8 +1,10 @@
 import type { GroupGateway, GroupRecord, PrivacyGroupGateway } from '../../../gateways/index.ts'
+import type { DeviceSession } from '../../identity/device/index.ts'
 import type { GroupState } from '../../message/chat/runtime/index.ts'
 import type { GroupEngine } from '../engine.ts'
 import type { GroupKey } from '../membership.ts'
 import type {
+  AnnouncementState,
   createAnnouncedJoinState,
   GroupKeyring,
   GroupKindPorts,
@@ -33,6 +35,16 @@ export interface AnnouncementWork {
     epoch: number,
     key: Uint8Array,
   ): Promise<boolean>
+}
+
+/** What groups' messages do that keys depend on, or that depends on keys. */
+export interface TrafficWork {
+  /** Whether the account is still in the group, under this signing key. */
+  privacyIdentityMatches(self: DeviceSession, groupId: string, signPubHex: string): Promise<boolean>
+  /** False where it could not run. */
+  pullGroup(groupId: string): Promise<unknown>
+  refreshGroupSubs(): void
+  broadcastGroupSystem(groupId: string, text: string): Promise<unknown>
 }
 
 /** All that the groups' keys need of the account around them. */
@@ -78,17 +90,15 @@ export interface GroupKeyPorts
       | 'removePrivacyMember'
       | 'rekeyPrivacyGroup'
     >,
-    AnnouncementWork {
+    Pick<AnnouncementState, 'getAnnouncement'>,
+    AnnouncementWork,
+    TrafficWork {
   readonly wire: GroupTransport
   /** The same that the groups' state clears. */
   readonly keyRecoveryGate: RecoveryGate
 
-  /** False where it could not run. */
-  pullGroup(groupId: string): Promise<unknown>
-  refreshGroupSubs(): void
   /** The texts that waited for the group's key can go. */
   flushOutboxForGroup(groupId: string): Promise<unknown>
-  broadcastGroupSystem(groupId: string, text: string): Promise<unknown>
   /** Turns an application that was accepted into a row of the conversation. */
   confirmInviteApplication(ownDid: string, groupId: string, groupName: string): Promise<unknown>
   /** A conversation that is there already stays as it is. */

@@ -1,0 +1,177 @@
+import type { GroupRecord } from '../../../gateways/index.ts'
+import { AppCoreError, bytesToHex, messageOf } from '../../../lib/index.ts'
+import type { DeviceSession } from '../../identity/device/index.ts'
+import { pendingGroupWork } from '../pending-group-work.ts'
+import { GroupKeyConflictError, groupKindOf } from '../records/index.ts'
+import { decodeKeyDistFrame, type KeyDistFrame } from '../traffic/index.ts'
+import type { KeyExchange } from './key-exchange.ts'
+import { JOIN_NEED, type KeyRequests } from './key-requests.ts'
+import type { GroupKeyPorts } from './ports.ts'
+import { gateKeyOf, scopeOf } from './recovery.ts'
+import { isSameAccount } from './serving.ts'
+
+const KEY_BYTES = 32
+const GROUP_ID = /^[0-9a-f]{32}$/
+
+function readFrame(body: Uint8Array): KeyDistFrame | undefined {
+  try {
+    const frame = decodeKeyDistFrame(body)
+    return GROUP_ID.test(frame.groupId) && frame.key.length === KEY_BYTES ? frame : undefined
+  } catch {
+    return undefined
+  }
+}
+
+export type KeyAcceptance = ReturnType<typeof createKeyAcceptance>
+
+/** Takes the keys of normal groups that members send, and brings the group up to date with them. */
+export function createKeyAcceptance(
+  ports: GroupKeyPorts,
+  requests: KeyRequests,
+  { requestGroupKey }: KeyExchange,
+) {
+  const { appliedKeyRecovery: applied } = ports
+  /** Keys of one group come in numbers. */
+  const groupOnce = pendingGroupWork<string, GroupRecord | null>()
+
+  const refuse = (groupId: string, why: unknown): void =>
+    console.warn(`[relay-service] GroupKeyDist 拒收 group=${groupId.slice(0, 8)}`, why)
+
+  /**
+   * The owner's word counts. A member may pass on a key that is missing here, and none that the group
+   * has not reached: it would stay the newest one for good.
+   */
+  async function isTrusted(
+    senderDid: string,
+    { ownerDid, keyEpoch }: GroupRecord,
+    frame: KeyDistFrame,
+    isHeld: boolean,
+  ): Promise<boolean> {
+    if (isSameAccount(senderDid, ownerDid)) return true
+    if (isHeld || frame.keyEpoch > keyEpoch) return false
+    try {
+      return (await ports.checkGroupMember(frame.groupId, senderDid)).isMember
+    } catch {
+      return false
+    }
+  }
+
+  /** A key that was on its way when the account left does not bring the group back. */
+  async function belongs({ did }: DeviceSession, groupId: string): Promise<boolean> {
+    if (ports.getMyGroup(groupId)) return true
+    return (await ports.checkGroupMember(groupId, did)).isMember
+  }
+
+  async function readAnnouncement(
+    self: DeviceSession,
+    group: GroupRecord,
+    { groupId, announcement }: KeyDistFrame,
+  ): Promise<void> {
+    if (!announcement) return
+    await ports.applyAnnouncement(self.did, groupId, group)
+    const { epoch, key } = announcement
+    if (await ports.acceptAnnouncementKey(self.did, groupId, epoch, key)) {
+      await ports.applyAnnouncement(self.did, groupId, group)
+    }
+  }
+
+  /** What waited for the key: texts to be sent, and messages to be read. */
+  function followKey(recordKey: string, groupId: string): void {
+    const forget = () => {
+      if (applied.get(recordKey) === work) applied.delete(recordKey)
+    }
+    const work: Promise<void> = Promise.all([
+      ports.pullGroup(groupId),
+      ports.flushOutboxForGroup(groupId),
+    ]).then(
+      ([hasPulled]) => {
+        if (hasPulled === false) forget()
+      },
+      (error) => {
+        forget()
+        console.warn('[relay-service] group key recovery failed:', messageOf(error))
+      },
+    )
+    applied.set(recordKey, work)
+  }
+
+  return {
+    /** Fails where the store cannot be asked: the message is then tried again. */
+    async ingestGroupKey(sender16: Uint8Array, body: Uint8Array): Promise<void> {
+      const self = ports.session()
+      const frame = readFrame(body)
+      if (!self || !frame) return
+      const { groupId, keyEpoch, key } = frame
+      const kind = await groupKindOf(ports, self.did, groupId)
+      if (!kind) throw new AppCoreError('ERR_GROUP_KIND', 'the group cannot be told now')
+      if (kind !== 'normal') return refuse(groupId, 'a key for a privacy group')
+
+      const scope = scopeOf(self, groupId)
+      const group = await groupOnce(scope, () => ports.getGroup(groupId))
+      if (!ports.sameAccount(self)) return
+      if (!group) return refuse(groupId, 'no such group')
+      if (!(await belongs(self, groupId))) return refuse(groupId, 'the account is no member')
+
+      const recordKey = `${scope}/${keyEpoch}`
+      const record = applied.get(recordKey)
+      const held = await ports.readGroupKeys(self.did, groupId)
+      // What a program that died in between had kept of the group still has to be followed.
+      const isHeld =
+        ports.getMyGroup(groupId) !== undefined && held.some(({ epoch }) => epoch === keyEpoch)
+      if (record !== undefined && !isHeld && applied.get(recordKey) === record) {
+        applied.delete(recordKey)
+      }
+      const sender = `did:vq:${bytesToHex(sender16)}`
+      if (!(await isTrusted(sender, group, frame, isHeld))) {
+        return refuse(groupId, '[group-key-dist] 群钥非本群群主/在册成员下发,拒收')
+      }
+      if (!ports.sameAccount(self)) return
+      try {
+        await ports.putGroupKeys(self.did, groupId, [{ epoch: keyEpoch, key }])
+      } catch (error) {
+        if (error instanceof GroupKeyConflictError) return refuse(groupId, error.message)
+        throw error
+      }
+      if (!ports.sameAccount(self)) return
+      await readAnnouncement(self, group, frame)
+      if (!ports.sameAccount(self)) return
+      void ports.confirmInviteApplication(self.did, groupId, group.name).catch(() => {})
+      if (applied.has(recordKey)) return
+
+      const role = isSameAccount(group.ownerDid, self.did) ? 'owner' : 'member'
+      ports.upsertMyGroup({ groupId, role, joinedAt: 0 })
+      ports.addGroupConversation(groupId, group.name)
+      ports.clearKeyRecovery(groupId)
+      ports.keyRecoveryGate.clear(gateKeyOf(self, groupId, keyEpoch))
+      void requests
+        .received(scope, keyEpoch)
+        .catch((error) => console.warn('[group-key-requests]', messageOf(error)))
+      ports.refreshGroupSubs()
+      followKey(recordKey, groupId)
+    },
+
+    /** After the account has joined by an invitation: its messages can be read once the owner answers. */
+    async onGroupJoined(groupId: string, ownerDid?: string): Promise<void> {
+      ports.refreshGroupSubs()
+      const self = ports.session()
+      if (!self) return
+      const scope = scopeOf(self, groupId)
+      await requests.rejoined(scope)
+      if (ownerDid) {
+        await requests.round({
+          scope,
+          need: JOIN_NEED,
+          candidates: [ownerDid],
+          stillNeeded: () => ports.sameAccount(self),
+          publish: (peer) => requestGroupKey(self, groupId, peer),
+        })
+      }
+      if (!ports.sameAccount(self)) return
+      void ports
+        .pullGroup(groupId)
+        .catch((error: unknown) =>
+          console.warn('[relay-service] 入群后拉群失败:', messageOf(error)),
+        )
+    },
+  }
+}

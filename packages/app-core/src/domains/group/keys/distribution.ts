@@ -1,0 +1,226 @@
+import { newGroupKey } from '../../../crypto/index.ts'
+import type { GroupMember } from '../../../gateways/index.ts'
+import { AppCoreError, createKeyedQueue, didKey, messageOf } from '../../../lib/index.ts'
+import type { DeviceSession } from '../../identity/device/index.ts'
+import type { GroupKey } from '../membership.ts'
+import { chainPosition } from './key-chain.ts'
+import { EVERYONE, type KeyDebtBook, type NotedMember } from './key-debts.ts'
+import type { GroupKeyPorts } from './ports.ts'
+import { type KeyServing, membershipOf } from './serving.ts'
+
+const NOBODY: ReadonlySet<string> = new Set()
+
+/** The members as the store has them now, and the keys that were here before it was asked. */
+interface View {
+  readonly held: readonly GroupKey[]
+  readonly members: readonly GroupMember[]
+  /** Those who may have the keys, by account. */
+  readonly active: ReadonlyMap<string, GroupMember>
+}
+
+export type KeyDistribution = ReturnType<typeof createKeyDistribution>
+
+/** What the owner of a normal group does so that its members, and they alone, have its keys. */
+export function createKeyDistribution(
+  ports: GroupKeyPorts,
+  debts: KeyDebtBook,
+  { planFor, give, logFailure }: KeyServing,
+) {
+  const inTurn = createKeyedQueue()
+  /** By group and account: the epoch since which somebody is out. A store may answer late. */
+  const outSince = new Map<string, number>()
+  const outKey = (groupId: string, did: string): string => `${groupId}/${didKey(did)}`
+
+  function checkAccount(self: DeviceSession): void {
+    if (!ports.sameAccount(self)) throw new Error('group key account changed')
+  }
+
+  /**
+   * A new key never stays at epoch 1: there it stands beside that of epoch 0, from which the next
+   * member's key would be derived.
+   */
+  async function raiseEpoch(groupId: string, from: number): Promise<number> {
+    let epoch = from
+    do {
+      const { newEpoch } = await ports.rekeyGroup(groupId, epoch)
+      if (newEpoch <= epoch) throw new AppCoreError('ERR_GROUP_EPOCH', 'the epoch was not raised')
+      epoch = newEpoch
+    } while (epoch < 2)
+    return epoch
+  }
+
+  /** A key that nobody can derive from an older one. These removals are then done with. */
+  async function putFreshKey(
+    self: DeviceSession,
+    groupId: string,
+    epoch: number,
+    removals: readonly NotedMember[] = [],
+  ): Promise<void> {
+    checkAccount(self)
+    await ports.putGroupKeys(self.did, groupId, [{ epoch, key: newGroupKey() }])
+    await debts.keyReplaced(self.did, groupId, removals)
+  }
+
+  /** The keys are read first: whoever is a member after that may have all of them. */
+  async function look(self: DeviceSession, groupId: string): Promise<View> {
+    const held = await ports.readGroupKeys(self.did, groupId)
+    const members = await ports.listMembers(groupId)
+    checkAccount(self)
+    const active = members.filter(
+      ({ status, memberRef, joinedEpoch }) =>
+        status === 'active' && joinedEpoch >= (outSince.get(outKey(groupId, memberRef)) ?? 0),
+    )
+    return { held, members, active: new Map(active.map((row) => [didKey(row.memberRef), row])) }
+  }
+
+  const planIn = (self: DeviceSession, groupId: string, { held, members }: View, to: GroupMember) =>
+    planFor(self, groupId, held, { did: to.memberRef, member: membershipOf(to) }, members)
+
+  /** Nobody's key leads to the one that the member came in with. */
+  function isStranded(self: DeviceSession, groupId: string, view: View, to: GroupMember): boolean {
+    const positions = view.held.map(({ epoch }) => chainPosition('normal', epoch))
+    if (to.joinedEpoch <= Math.max(...positions)) return false
+    return planIn(self, groupId, view, to).derived.length === 0
+  }
+
+  async function replaceKey(
+    self: DeviceSession,
+    groupId: string,
+    removals: readonly NotedMember[],
+  ): Promise<void> {
+    const group = await ports.getGroup(groupId)
+    if (!group || group.dissolved) throw new AppCoreError('ERR_GROUP_GONE', 'no new key for it')
+    await putFreshKey(self, groupId, await raiseEpoch(groupId, group.keyEpoch), removals)
+  }
+
+  /** Answers who has been given their keys. */
+  async function payDebts(self: DeviceSession, groupId: string): Promise<ReadonlySet<string>> {
+    const { owed, removed } = await debts.read(self.did, groupId)
+    if (owed.size + removed.size === 0) return NOBODY
+    const view = await look(self, groupId)
+    if (view.held.length === 0) return NOBODY
+    const { active } = view
+    const due = [...active].filter(([member]) => owed.has(member) || owed.has(EVERYONE))
+
+    const gone = [...removed].filter(([member]) => !active.has(member))
+    if (gone.length > 0 || due.some(([, member]) => isStranded(self, groupId, view, member))) {
+      try {
+        await replaceKey(self, groupId, gone)
+        return payDebts(self, groupId)
+      } catch (error) {
+        // The others need the present key all the same.
+        logFailure(groupId, error)
+      }
+    }
+
+    const paid = new Set<string>()
+    for (const [member, row] of due) {
+      checkAccount(self)
+      const plan = planIn(self, groupId, view, row)
+      // Whoever was there before has the older keys.
+      const entries = owed.has(member) ? plan.give : plan.give.slice(-1)
+      try {
+        const isPaid = await give(self, groupId, row.memberRef, { ...plan, give: entries })
+        if (isPaid) paid.add(member)
+      } catch (error) {
+        logFailure(groupId, error)
+      }
+    }
+    const unpaid = due.map(([member]) => member).filter((member) => !paid.has(member))
+    await debts.settle(self.did, groupId, {
+      owed: [...owed].filter(
+        (note) =>
+          note[0] === EVERYONE || paid.has(note[0]) || (!active.has(note[0]) && debts.isOver(note)),
+      ),
+      removed: [...removed].filter((note) => active.has(note[0]) && debts.isOver(note)),
+      stillOwed: unpaid,
+    })
+    return paid
+  }
+
+  /** Never fails: what could not be done is done at the next sync. */
+  async function settleDebts(self: DeviceSession, groupId: string): Promise<ReadonlySet<string>> {
+    try {
+      return await inTurn(`${didKey(self.did)}/${groupId}`, () => payDebts(self, groupId))
+    } catch (error) {
+      logFailure(groupId, error)
+      return NOBODY
+    }
+  }
+
+  return {
+    settleDebts,
+
+    /**
+     * To be called before the store is asked to let them in, or the group is made: then they get its
+     * keys whatever happens. Without a key, a member never learns of the group.
+     */
+    async oweGroupKeys(groupId: string, memberDids: readonly string[]): Promise<void> {
+      const self = ports.session()
+      if (self) await debts.owe(self.did, groupId, memberDids.map(didKey))
+    },
+
+    /** To be called before the store is asked to remove the member, of a group of either kind. */
+    async noteMemberRemoval(groupId: string, memberDid: string): Promise<void> {
+      const self = ports.session()
+      if (self) await debts.noteRemoval(self.did, groupId, didKey(memberDid))
+    },
+
+    /** Gives the newest key to these accounts. Never fails. */
+    async distributeGroupKey(
+      groupId: string,
+      memberDids: readonly string[],
+      includeSelf = false,
+    ): Promise<void> {
+      const self = ports.session()
+      if (!self) return console.warn('[relay-service] 未启动,群钥未下发')
+      const own = didKey(self.did)
+      const members = memberDids.map(didKey).filter((member) => includeSelf || member !== own)
+      try {
+        await debts.owe(self.did, groupId, members)
+      } catch (error) {
+        logFailure(groupId, error)
+      }
+      await settleDebts(self, groupId)
+    },
+
+    /** After the store has removed a member: `newEpoch` is what it answered. */
+    async rotateGroupKeyAfterKick(
+      groupId: string,
+      newEpoch: number,
+      removedDid: string,
+    ): Promise<void> {
+      const self = ports.session()
+      if (!self) return
+      const removed = didKey(removedDid)
+      outSince.set(outKey(groupId, removed), newEpoch)
+      await debts.noteRemoval(self.did, groupId, removed)
+      const notes = [...(await debts.read(self.did, groupId)).removed]
+      const done = notes.filter(([member]) => member === removed)
+      try {
+        const epoch = newEpoch < 2 ? await raiseEpoch(groupId, newEpoch) : newEpoch
+        await putFreshKey(self, groupId, epoch, done)
+      } catch (error) {
+        if (newEpoch >= 2) throw error
+        // Better than the old key until the next sync raises the epoch.
+        console.warn('[relay-service] 群钥代次未能再升(下次同步重试):', messageOf(error))
+        await putFreshKey(self, groupId, newEpoch)
+      }
+      await settleDebts(self, groupId)
+    },
+
+    /** For want of any key. Of several devices that try, one succeeds. Never fails. */
+    async ownerRekey(groupId: string, currentEpoch: number): Promise<void> {
+      const self = ports.session()
+      if (!self) return
+      try {
+        await putFreshKey(self, groupId, await raiseEpoch(groupId, currentEpoch))
+        await settleDebts(self, groupId)
+        void ports.resealAnnouncementIfNeeded(self.did, groupId, false).catch(() => {})
+        ports.clearKeyRecovery(groupId)
+      } catch (error) {
+        console.warn('[relay-service] 群主重钥失败(下轮重试):', messageOf(error))
+      }
+    },
+  }
+}

@@ -1,0 +1,66 @@
+import { createKeyAcceptance } from './acceptance.ts'
+import { createKeyDistribution } from './distribution.ts'
+import { createKeyDebts } from './key-debts.ts'
+import { createKeyExchange } from './key-exchange.ts'
+import { createKeyRequests } from './key-requests.ts'
+import type { GroupKeyPorts } from './ports.ts'
+import { createPrivacyClaims } from './privacy-claims.ts'
+import { createPrivacyKeys } from './privacy-keys.ts'
+import { createPrivacyMemberships } from './privacy-member.ts'
+import { createPrivacyMembershipChecks } from './privacy-membership.ts'
+import { createPrivacyRequests } from './privacy-requests.ts'
+import { createKeyRecovery } from './recovery.ts'
+import { createKeyServing } from './serving.ts'
+
+export type GroupKeys = ReturnType<typeof createGroupKeys>
+
+/** How the keys of the account's groups come to be, and get to their members. */
+export function createGroupKeys(ports: GroupKeyPorts) {
+  const debts = createKeyDebts(ports)
+  const requests = createKeyRequests(ports)
+
+  const serving = createKeyServing(ports)
+  const distribution = createKeyDistribution(ports, debts, serving)
+  const exchange = createKeyExchange(ports, serving, distribution)
+  const recovery = createKeyRecovery(ports, requests, exchange, distribution)
+  const acceptance = createKeyAcceptance(ports, requests, exchange)
+
+  const memberships = createPrivacyMemberships(ports, debts)
+  const privacyKeys = createPrivacyKeys(ports, debts, memberships)
+  const claims = createPrivacyClaims(ports, memberships)
+  const privacyRequests = createPrivacyRequests(ports, memberships, privacyKeys)
+  const checks = createPrivacyMembershipChecks(ports, debts, memberships, privacyKeys)
+
+  return {
+    // Normal groups: what their owners call, then what comes from others, then what is missing.
+    oweGroupKeys: distribution.oweGroupKeys,
+    noteMemberRemoval: distribution.noteMemberRemoval,
+    distributeGroupKey: distribution.distributeGroupKey,
+    rotateGroupKeyAfterKick: distribution.rotateGroupKeyAfterKick,
+    serveGroupKey: exchange.serveGroupKey,
+    onGroupKeyReq: exchange.onGroupKeyReq,
+    ingestGroupKey: acceptance.ingestGroupKey,
+    onGroupJoined: acceptance.onGroupJoined,
+    recoverMissingGroupKey: recovery.recoverMissingGroupKey,
+    recoverRestoredGroupKeys: recovery.recoverRestoredGroupKeys,
+
+    // Privacy groups.
+    distributePrivacyGroupKey: privacyKeys.distributePrivacyGroupKey,
+    claimPrivacyKeyUpdate: claims.claimPrivacyKeyUpdate,
+    takePrivacyAnnouncementKey: claims.takePrivacyAnnouncementKey,
+    sendPrivacyKeyReq: privacyRequests.sendPrivacyKeyReq,
+    maybeSendPrivacyKeyReq: privacyRequests.maybeSendPrivacyKeyReq,
+    answerPrivacyKeyReq: privacyRequests.answerPrivacyKeyReq,
+    ownerRekeyPrivacyIfMissing: privacyRequests.ownerRekeyPrivacyIfMissing,
+    detectPrivacyKickedOnce: checks.detectPrivacyKickedOnce,
+    sweepDissolvedPrivacyGroups: checks.sweepDissolvedPrivacyGroups,
+    checkPrivacyMembership: checks.checkPrivacyMembership,
+    kickAndRotatePrivacyGroup: checks.kickAndRotatePrivacyGroup,
+
+    /** Notes from which epoch on this device's keys of a privacy group follow each other. */
+    async markPrivacyKeyStep(groupId: string, epoch: number): Promise<void> {
+      const self = ports.session()
+      if (self) await memberships.markStep(self, groupId, epoch)
+    },
+  }
+}

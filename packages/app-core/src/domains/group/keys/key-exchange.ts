@@ -1,0 +1,140 @@
+import { bytesToHex, didKey, messageOf } from '../../../lib/index.ts'
+import { MSG_TYPE } from '../../../lib/proto/index.ts'
+import type { DeviceSession } from '../../identity/device/index.ts'
+import { groupKindOf } from '../records/index.ts'
+import { decodeKeyReqFrame, encodeKeyReqFrame } from '../traffic/index.ts'
+import type { KeyDistribution } from './distribution.ts'
+import { chainPosition, isJoinSource, type Membership } from './key-chain.ts'
+import type { GroupKeyPorts } from './ports.ts'
+import { isSameAccount, type KeyServing, membershipOf } from './serving.ts'
+
+const NOTHING = { sent: 0 } as const
+
+export type KeyExchange = ReturnType<typeof createKeyExchange>
+
+/** Members of a normal group ask each other for its keys, and answer. */
+export function createKeyExchange(
+  ports: GroupKeyPorts,
+  { planFor, give, logFailure }: KeyServing,
+  { oweGroupKeys, settleDebts }: Pick<KeyDistribution, 'oweGroupKeys' | 'settleDebts'>,
+) {
+  const isOwner = (groupId: string): boolean => ports.getMyGroup(groupId)?.role === 'owner'
+
+  async function serve(
+    self: DeviceSession,
+    groupId: string,
+    did: string,
+    known?: Membership,
+    onlyEpoch?: number,
+  ): Promise<{ sent: number }> {
+    // In this order: what is here before the store says yes is what the member may have.
+    const held = await ports.readGroupKeys(self.did, groupId)
+    if (held.length === 0) return NOTHING
+    const row = known ? undefined : await ports.getMembership(groupId, did)
+    const member = known ?? (row ? membershipOf(row) : undefined)
+    if (!member || !ports.sameAccount(self)) return NOTHING
+
+    const requester = { did, member, onlyEpoch }
+    const { active, joinedEpoch, source } = member
+    const isNewcomer = active && !isSameAccount(did, self.did) && joinedEpoch > 0
+    const isAtJoin = ({ epoch }: { epoch: number }) =>
+      chainPosition('normal', epoch) === joinedEpoch
+    let plan = planFor(self, groupId, held, requester)
+    if (isNewcomer && isJoinSource(source) && !plan.give.some(isAtJoin)) {
+      const roster = ports.cachedGroupMembers(groupId, self.did)
+      plan = planFor(self, groupId, held, requester, roster)
+    }
+    const isBeyond = held.every(({ epoch }) => chainPosition('normal', epoch) < joinedEpoch)
+    if (isNewcomer && isBeyond && plan.derived.length === 0 && isOwner(groupId)) {
+      if (onlyEpoch !== undefined) return NOTHING
+      // Somebody came in between who is gone again: then the members get a new key.
+      await oweGroupKeys(groupId, [did])
+      return { sent: (await settleDebts(self, groupId)).has(didKey(did)) ? 1 : 0 }
+    }
+    const isPublished = await give(self, groupId, did, plan)
+    if (!isPublished && plan.give.length > 0) throw new Error('the keys reached no device')
+    return { sent: plan.give.length }
+  }
+
+  /** Never fails. An owner tries again at the next sync. */
+  async function answer(
+    groupId: string,
+    did: string,
+    known?: Membership,
+    onlyEpoch?: number,
+  ): Promise<{ sent: number }> {
+    const self = ports.session()
+    if (!self) return NOTHING
+    try {
+      return await serve(self, groupId, did, known, onlyEpoch)
+    } catch (error) {
+      logFailure(groupId, error)
+      if (isOwner(groupId) && onlyEpoch === undefined) {
+        await oweGroupKeys(groupId, [did]).catch((failure) => logFailure(groupId, failure))
+      }
+      return NOTHING
+    }
+  }
+
+  /** The owner's first answer to somebody is when the group learns of them. */
+  async function announceJoin(self: DeviceSession, groupId: string, did: string): Promise<void> {
+    const group = await ports.getGroup(groupId)
+    if (!group || !ports.sameAccount(self) || !isSameAccount(group.ownerDid, self.did)) return
+    if (isSameAccount(did, self.did)) return
+    if (await ports.hasAnnouncedJoin(self.did, groupId, did)) return
+    await ports.markAnnouncedJoin(self.did, groupId, did)
+    if (!ports.sameAccount(self)) return
+    const text = `${ports.memberLabel(did)} 通过邀请链接加入群组`
+    void ports
+      .broadcastGroupSystem(groupId, text)
+      .catch((error: unknown) => logFailure(groupId, error))
+  }
+
+  return {
+    /** For somebody whom the owner lets in, and tells the group of. */
+    async serveGroupKey(
+      groupId: string,
+      did: string,
+      known?: Membership,
+      onlyEpoch?: number,
+    ): Promise<{ sent: number }> {
+      const self = ports.session()
+      const served = await answer(groupId, did, known, onlyEpoch)
+      if (self && isOwner(groupId)) await ports.markAnnouncedJoin(self.did, groupId, did)
+      return served
+    },
+
+    async onGroupKeyReq(sender16: Uint8Array, body: Uint8Array): Promise<void> {
+      const self = ports.session()
+      if (!self) return
+      const { groupId, epoch } = decodeKeyReqFrame(body)
+      // A privacy group's keys are not for whoever made a normal group of the same id.
+      if ((await groupKindOf(ports, self.did, groupId)) !== 'normal') return
+      if ((await ports.readGroupKeys(self.did, groupId)).length === 0) return
+      const did = `did:vq:${bytesToHex(sender16)}`
+      if (epoch === undefined && isOwner(groupId)) {
+        await ports.upgradeLegacyAnnouncement(self.did, groupId, false)
+      }
+      if (!ports.sameAccount(self)) return
+      const { sent } = await answer(groupId, did, undefined, epoch)
+      if (sent > 0 && epoch === undefined) await announceJoin(self, groupId, did)
+    },
+
+    /** Answers the message's number, -1 where nobody was there to ask, null where it failed. */
+    async requestGroupKey(
+      self: DeviceSession,
+      groupId: string,
+      peerDid: string,
+      epoch?: number,
+    ): Promise<number | null> {
+      if (!ports.sameAccount(self)) return null
+      try {
+        const frame = encodeKeyReqFrame(groupId, epoch)
+        return await ports.sendPlaintext(peerDid, frame, { messageType: MSG_TYPE.GROUP_KEY_REQ })
+      } catch (error) {
+        console.warn('[relay-service] 群钥请求发送失败:', messageOf(error))
+        return null
+      }
+    },
+  }
+}

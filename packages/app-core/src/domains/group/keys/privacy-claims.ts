@@ -1,0 +1,135 @@
+import { bytesToHex, hexToBytes, messageOf } from '../../../lib/index.ts'
+import { decodeKeyUpdate, type KeyUpdate, type Message } from '../../../lib/proto/index.ts'
+import type { GroupKey } from '../membership.ts'
+import type { GroupKeyPorts } from './ports.ts'
+import type { PrivacyMember, PrivacyMemberships } from './privacy-member.ts'
+
+const KEY_BYTES = 32
+
+function readUpdate({ messageContent }: Message): KeyUpdate | undefined {
+  try {
+    return decodeKeyUpdate(messageContent)
+  } catch {
+    return undefined
+  }
+}
+
+/** Who sealed an update, by signing key. */
+interface Signer {
+  readonly signPub: string
+  readonly isOwner: boolean
+}
+
+export type PrivacyClaims = ReturnType<typeof createPrivacyClaims>
+
+/** Takes the keys that a privacy group's owner, or another member, has sealed to this account. */
+export function createPrivacyClaims(
+  ports: GroupKeyPorts,
+  { isStill, memberOf, markStep }: PrivacyMemberships,
+) {
+  /** 'wait' where nobody can be asked now. */
+  async function signerOf(
+    { self, groupId, gk, signPub }: PrivacyMember,
+    { messageId }: Message,
+    ownerAnon: string,
+  ): Promise<Signer | 'wait' | undefined> {
+    const prefix = bytesToHex(messageId?.senderDeviceId ?? new Uint8Array())
+    if (ownerAnon.startsWith(prefix)) return { signPub: ownerAnon, isOwner: true }
+    const find = () => {
+      const active = ports.cachedPrivacyRoster(groupId, gk).filter((row) => row.status === 'active')
+      const signer = active.find((row) => row.signPub.startsWith(prefix))
+      return { signer, own: active.find((row) => row.signPub === signPub) }
+    }
+    let { signer, own } = find()
+    if (!signer || !own) {
+      try {
+        await ports.getPrivacyRoster(groupId, gk)
+      } catch (error) {
+        const what = 'roster read to authenticate a member seal failed:'
+        console.warn(`[privacy] ${what}`, messageOf(error))
+        return 'wait'
+      }
+      if (!ports.sameAccount(self)) return
+      ;({ signer, own } = find())
+    }
+    return signer && own && { signPub: signer.signPub, isOwner: false }
+  }
+
+  /**
+   * The newest key is the one that is written with for good, so a member's word counts only for an
+   * epoch that the group has reached, and only while they are one.
+   */
+  async function mayGive(
+    groupId: string,
+    { signPub }: Signer,
+    epoch: number,
+  ): Promise<boolean | 'wait'> {
+    try {
+      const row = await ports.checkPrivacyMember(groupId, hexToBytes(signPub))
+      return row.exists && row.status === 'active' && epoch <= row.keyEpoch
+    } catch (error) {
+      console.warn('[privacy] membership check of a member seal failed:', messageOf(error))
+      return 'wait'
+    }
+  }
+
+  /** Whatever waited for the key can go on. */
+  async function keep(member: PrivacyMember, { epoch, key }: GroupKey): Promise<void> {
+    const { self, groupId, gk } = member
+    await ports.putGroupKeys(self.did, groupId, [{ epoch, key }])
+    ports.clearKeyRecovery(groupId)
+    const roster = ports.cachedPrivacyRoster(groupId, gk)
+    const lastJoin = Math.max(1, ...roster.map(({ joinedEpoch }) => joinedEpoch))
+    if (roster.length > 0 && epoch >= lastJoin) await markStep(self, groupId, epoch)
+    ports.setGroupRecovering(groupId, false)
+    void ports
+      .flushOutboxForGroup(groupId)
+      .catch((error: unknown) => console.warn('[privacy] waiting texts:', messageOf(error)))
+    const group = groupId.slice(0, 8)
+    console.log(`[relay-service] ✓ 隐私群封钥认领 group=${group} epoch=${epoch}`)
+  }
+
+  return {
+    /** 'wait' where nobody can tell yet whether its sender may give out keys. */
+    async claimPrivacyKeyUpdate(message: Message, repull: boolean): Promise<'wait' | undefined> {
+      const update = readUpdate(message)
+      const groupId = bytesToHex(update?.groupId ?? new Uint8Array())
+      if (!update || !ports.getMyGroup(groupId)) return
+      const member = await memberOf(groupId)
+      const ownerAnon = member && (await ports.getGroupOwnerAnon(member.self.did, groupId))
+      if (!member || !ownerAnon) return
+      const { self, gk, signPub } = member
+      const boxPub = bytesToHex(gk.box.publicKey)
+      if (!update.entries.some((entry) => bytesToHex(entry.boxPub) === boxPub)) return
+      const { keyEpoch: epoch } = update
+      if ((await ports.readGroupKeys(self.did, groupId)).some((key) => key.epoch === epoch)) return
+
+      const signer = await signerOf(member, message, ownerAnon)
+      if (signer === 'wait') return 'wait'
+      if (!signer) return
+      const claim = ports.wire.claimKeyUpdate(message, gk.box, hexToBytes(signer.signPub))
+      if (claim.status !== 'ok' || claim.key.length !== KEY_BYTES) return
+      const own = ports
+        .cachedPrivacyRoster(groupId, gk)
+        .find((row) => row.status === 'active' && row.signPub === signPub)
+      if (own && epoch < own.joinedEpoch) return
+      const isAllowed = signer.isOwner || (await mayGive(groupId, signer, epoch))
+      if (isAllowed === 'wait') return 'wait'
+      if (!isAllowed || !(await isStill(member))) return
+
+      await keep(member, { epoch, key: claim.key })
+      if (repull) void ports.pullGroup(groupId).catch(() => {})
+    },
+
+    /** What opens the announcement for somebody who came after it was sealed. */
+    async takePrivacyAnnouncementKey(groupId: string, { epoch, key }: GroupKey): Promise<void> {
+      const self = ports.session()
+      if (!self || !ports.getMyGroup(groupId)) return
+      const isTaken = await ports.acceptAnnouncementKey(self.did, groupId, epoch, key)
+      const { hasEnc, plain } = ports.getAnnouncement(groupId)
+      if (isTaken && ports.sameAccount(self) && hasEnc && !plain) {
+        await ports.refreshAnnouncement(self.did, groupId, true)
+      }
+    },
+  }
+}

@@ -1,0 +1,229 @@
+import type { PrivacyRosterMember } from '../../../gateways/index.ts'
+import { bytesToHex, didKey, hexToBytes } from '../../../lib/index.ts'
+import type { GroupKey } from '../membership.ts'
+import { pendingGroupWork } from '../pending-group-work.ts'
+import { frameAnnouncementKey } from '../traffic/index.ts'
+import { EVERYONE, type KeyDebtBook, type KeyDebts, type NotedMember } from './key-debts.ts'
+import type { GroupKeyPorts } from './ports.ts'
+import type { PrivacyMember, PrivacyMemberships } from './privacy-member.ts'
+import { planServe, type ServePlan } from './serve-plan.ts'
+import { makeRoom } from './small-table.ts'
+
+const REPLY_SPACING_MS = 20_000
+const MAX_REPLIES_NOTED = 256
+const BOX_KEY = /^[0-9a-f]{64}$/
+const NO_DEBTS: KeyDebts = { owed: new Map(), removed: new Map() }
+
+/** Who is to get keys: the one who asked, all, or else those who are owed some. */
+interface Audience {
+  readonly requester?: string
+  readonly forceAll?: boolean
+}
+
+/** To whom the keys go, and which. */
+interface Service {
+  readonly targets: readonly PrivacyRosterMember[]
+  readonly isForAll: boolean
+  planOf(target: PrivacyRosterMember): ServePlan
+}
+
+interface Batch extends GroupKey {
+  readonly boxPubs: Set<string>
+}
+
+const newestEpoch = (held: readonly GroupKey[]): number =>
+  Math.max(0, ...held.map(({ epoch }) => epoch))
+
+export type PrivacyKeys = ReturnType<typeof createPrivacyKeys>
+
+/**
+ * Gives the keys of privacy groups to their members, who know nothing of each other but keys: each
+ * travels in the group itself, sealed to those who may have it.
+ */
+export function createPrivacyKeys(
+  ports: GroupKeyPorts,
+  debts: KeyDebtBook,
+  { isStill, isOwner, memberOf, alignedFrom, nextSend, rekey }: PrivacyMemberships,
+) {
+  const distributeOnce = pendingGroupWork<string, void>()
+  const repliedAt = new Map<string, number>()
+  /** By group: which key went to whom last. */
+  const privacySealed = new Map<string, string>()
+
+  /** The store need not list an owner, whose other devices want the keys like anybody's. */
+  function activeIn(
+    { groupId, gk, signPub }: PrivacyMember,
+    roster: readonly PrivacyRosterMember[],
+  ): PrivacyRosterMember[] {
+    const boxPub = bytesToHex(gk.box.publicKey)
+    const active = roster
+      .filter(({ status }) => status === 'active')
+      .map((row) => (row.signPub === signPub ? { ...row, boxPub } : row))
+    if (!isOwner(groupId) || active.some((row) => row.signPub === signPub)) return active
+    return [
+      ...active,
+      { groupId, signPub, boxPub, pseudonym: '', joinedEpoch: 1, status: 'active' },
+    ]
+  }
+
+  async function planning(
+    member: PrivacyMember,
+    held: readonly GroupKey[],
+    active: readonly PrivacyRosterMember[],
+  ): Promise<Service['planOf']> {
+    const from = await alignedFrom(member)
+    const joins = new Set(active.map(({ joinedEpoch }) => joinedEpoch))
+    return ({ signPub, joinedEpoch }) =>
+      planServe({
+        kind: 'privacy',
+        groupId: member.groupId,
+        held,
+        requester: { sameAccount: signPub === member.signPub, active: true, joinedEpoch },
+        isJoinEpoch: (epoch) => from !== undefined && epoch > from && joins.has(epoch),
+      })
+  }
+
+  /** Undefined where nobody is to get anything, or this account may not give it. */
+  async function findService(
+    member: PrivacyMember,
+    { requester, forceAll = false }: Audience,
+  ): Promise<Service | undefined> {
+    const { self, groupId, gk, signPub } = member
+    // Before the members: whoever is one after that may have all of them.
+    const held = await ports.readGroupKeys(self.did, groupId)
+    if (held.length === 0) return
+    const active = activeIn(member, (await ports.getPrivacyRoster(groupId, gk)).members)
+    if (!(await isStill(member)) || !active.some((row) => row.signPub === signPub)) return
+
+    const owns = isOwner(groupId)
+    const { owed, removed } = owns ? await debts.read(self.did, groupId) : NO_DEBTS
+    const isPending = (row: PrivacyRosterMember) => row.joinedEpoch > newestEpoch(held)
+    const targets = active.filter((row) => {
+      if (requester) return row.signPub === requester
+      return forceAll || owed.has(EVERYONE) || owed.has(row.signPub) || isPending(row)
+    })
+    const isActive = ([key]: NotedMember) => active.some((row) => row.signPub === key)
+    const gone = [...removed].filter((note) => !isActive(note))
+    const undone = [...removed].filter((note) => isActive(note) && debts.isOver(note))
+    if (undone.length > 0) await debts.settle(self.did, groupId, { removed: undone })
+    if (targets.length + gone.length === 0) return
+    if (owns && !forceAll) await ports.upgradeLegacyAnnouncement(self.did, groupId, true)
+
+    const planOf = await planning(member, held, active)
+    const isStranded = (row: PrivacyRosterMember) => isPending(row) && planOf(row).give.length === 0
+    if (!owns || (gone.length === 0 && !targets.some(isStranded))) {
+      return { targets, isForAll: targets.length === active.length, planOf }
+    }
+    const fresh = await rekey(member, gone)
+    if (!fresh) return
+    return { targets: active, isForAll: true, planOf: await planning(member, [fresh], active) }
+  }
+
+  /** Undefined once the account may not give them any more. */
+  async function batchesFor(
+    member: PrivacyMember,
+    { targets, planOf }: Service,
+    hasAsked: boolean,
+  ): Promise<Batch[] | undefined> {
+    const batches = new Map<number, Batch>()
+    for (const row of targets) {
+      const { give, derived } = planOf(row)
+      if (derived.length > 0) {
+        if (!(await isStill(member))) return
+        await ports.putGroupKeys(member.self.did, member.groupId, derived)
+      }
+      if (!BOX_KEY.test(row.boxPub)) continue
+      for (const key of hasAsked ? give : give.slice(-1)) {
+        const batch = batches.get(key.epoch) ?? { ...key, boxPubs: new Set() }
+        batch.boxPubs.add(row.boxPub)
+        batches.set(key.epoch, batch)
+      }
+    }
+    return [...batches.values()]
+  }
+
+  /** Whether anything was published. */
+  async function publish(
+    member: PrivacyMember,
+    batches: readonly Batch[],
+    hasAsked: boolean,
+  ): Promise<boolean> {
+    let hasPublished = false
+    for (const batch of batches) {
+      const boxPubs = [...batch.boxPubs].sort()
+      const signature = `${batch.epoch}|${boxPubs.join(',')}`
+      if (!hasAsked && signature === privacySealed.get(member.groupId)) continue
+      const send = await nextSend(member)
+      if (!send) return hasPublished
+      await ports.wire.publishKeyUpdate(send, batch, boxPubs.map(hexToBytes))
+      privacySealed.set(member.groupId, signature)
+      hasPublished = true
+    }
+    return hasPublished
+  }
+
+  /** For those who came after the announcement was sealed. */
+  async function handOverAnnouncement(
+    member: PrivacyMember,
+    targets: readonly PrivacyRosterMember[],
+    key: GroupKey,
+  ): Promise<void> {
+    const shared = await ports.announcementKeyToShare(member.self.did, member.groupId)
+    if (!shared || !targets.some(({ joinedEpoch }) => joinedEpoch > shared.epoch)) return
+    const send = await nextSend(member)
+    if (!send) return
+    await ports.wire.publishPrivacyGroupMessage(send, key, frameAnnouncementKey(shared))
+  }
+
+  async function sendPrivacyKeys(groupId: string, audience: Audience): Promise<boolean> {
+    if (!ports.transport() || !ports.getMyGroup(groupId)) return false
+    const member = await memberOf(groupId)
+    const service = member && (await findService(member, audience))
+    if (!service) return false
+    const { did } = member.self
+    const { targets, isForAll } = service
+    const hasAsked = audience.requester !== undefined
+    const names = isForAll ? [EVERYONE] : targets.map(({ signPub }) => signPub)
+    const owns = isOwner(groupId)
+    // Once a newcomer's key is kept here, nothing else tells that they do not have it.
+    if (owns && !hasAsked) await debts.owe(did, groupId, names)
+    const due = owns ? [...(await debts.read(did, groupId)).owed] : []
+
+    const batches = await batchesFor(member, service, hasAsked)
+    if (!batches) return false
+    const hasPublished = await publish(member, batches, hasAsked)
+    if (due.length > 0 && (await isStill(member))) {
+      const owed = due.filter(([name]) => isForAll || names.includes(name))
+      await debts.settle(did, groupId, { owed })
+    }
+    const newest = batches.find(({ epoch }) => epoch === newestEpoch(batches))
+    if (hasPublished && !audience.forceAll && newest) {
+      await handOverAnnouncement(member, targets, newest)
+    }
+    return hasPublished
+  }
+
+  return {
+    /** Without a requester, an owner looks after all who wait for a key. */
+    async distributePrivacyGroupKey(
+      groupId: string,
+      requester?: string,
+      forceAll = false,
+    ): Promise<void> {
+      const self = ports.session()
+      if (!self) return
+      const key = `${didKey(self.did)}:${groupId}:${requester ?? (forceAll ? 'all' : '*')}`
+      await distributeOnce(key, async () => {
+        const last = requester ? repliedAt.get(key) : undefined
+        if (last !== undefined && ports.serverTimeNow() - last < REPLY_SPACING_MS) return
+        const hasPublished = await sendPrivacyKeys(groupId, { requester, forceAll })
+        if (!hasPublished || !ports.sameAccount(self)) return
+        makeRoom(repliedAt, MAX_REPLIES_NOTED)
+        repliedAt.set(key, ports.serverTimeNow())
+      })
+    },
+
+    /** The next keys go out, whoever had the last ones. */
+    forgetSealed: (groupId: string): void => void privacySealed.delete(groupId),
+  }
+}

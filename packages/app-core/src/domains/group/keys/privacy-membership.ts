@@ -1,0 +1,188 @@
+import { bytesToHex, didKey, hexToBytes, messageOf } from '../../../lib/index.ts'
+import type { DeviceSession } from '../../identity/device/index.ts'
+import { pendingGroupWork } from '../pending-group-work.ts'
+import { wasPrivacyMemberAtDissolution } from '../traffic/index.ts'
+import type { KeyDebtBook } from './key-debts.ts'
+import type { GroupKeyPorts } from './ports.ts'
+import type { PrivacyKeys } from './privacy-keys.ts'
+import type { PrivacyMember, PrivacyMemberships } from './privacy-member.ts'
+import { GROUP_KEY_RECOVERY_RETRY_MS } from './recovery-gate.ts'
+import { makeRoom } from './small-table.ts'
+
+const MAX_KICK_CHECKS = 256
+/** The store has confirmed the membership: this epoch needs no other look. */
+const SETTLED = Number.POSITIVE_INFINITY
+
+type KickCheck = 'skipped' | 'failed' | 'active' | 'removed'
+
+export type PrivacyMembershipChecks = ReturnType<typeof createPrivacyMembershipChecks>
+
+/**
+ * Finds out that the account is no longer in a privacy group, of which nobody tells it. An identity
+ * that is dropped cannot be had back, so only a clear answer of the store drops one.
+ */
+export function createPrivacyMembershipChecks(
+  ports: GroupKeyPorts,
+  debts: KeyDebtBook,
+  { isStill, isOwner, memberOf, keepFreshKey, forgetStep }: PrivacyMemberships,
+  { distributePrivacyGroupKey, forgetSealed }: PrivacyKeys,
+) {
+  const { serverTimeNow } = ports
+  const privacyKickChecks = new Map<string, Promise<void> | number>()
+  const privacyDissolution = pendingGroupWork<string, boolean>()
+
+  /** The conversation stays, and with it what was said. */
+  function dropPrivacyGroupLocally(did: string, groupId: string, reason: string): void {
+    ports.removeMyGroup(groupId)
+    ports.clearMySignPub(did, groupId)
+    void ports.clearGk(did, groupId).catch(() => {})
+    void ports.clearGroupKeyRing(did, groupId).catch(() => {})
+    forgetStep(did, groupId).catch((error) =>
+      console.warn('[privacy] clearing key-step marker failed:', messageOf(error)),
+    )
+    ports.clearKeyRecovery(groupId)
+    forgetSealed(groupId)
+    console.warn(`[relay-service] ⚠️ ${reason} group=${groupId.slice(0, 8)} → 本地清理`)
+  }
+
+  /** A store that does not know the group says nothing about its members; nor is its owner one. */
+  async function isMember({ groupId, gk, signPub }: PrivacyMember): Promise<boolean | undefined> {
+    const row = await ports.checkPrivacyMember(groupId, gk.sign.publicKey)
+    if (row.exists && row.status === 'active') return true
+    const group = await ports.getPrivacyGroup(groupId)
+    return group ? group.ownerAnon === signPub : undefined
+  }
+
+  async function detectPrivacyKicked(groupId: string, keyEpoch: number): Promise<KickCheck> {
+    const member = await memberOf(groupId)
+    if (!member) return 'skipped'
+    const { did } = member.self
+    const held = await ports.readGroupKeys(did, groupId)
+    if (held.some(({ epoch }) => epoch >= keyEpoch)) return 'skipped'
+    let isActive: boolean | undefined
+    try {
+      isActive = await isMember(member)
+    } catch (error) {
+      const group = groupId.slice(0, 8)
+      console.warn('[privacy] membership check failed:', group, messageOf(error))
+    }
+    if (isActive === undefined) return 'failed'
+    if (!(await isStill(member))) return 'skipped'
+    if (isActive) return 'active'
+    dropPrivacyGroupLocally(did, groupId, '本机已被移出隐私群')
+    ports.refreshGroupSubs()
+    return 'removed'
+  }
+
+  async function checkOnce(key: string, groupId: string, keyEpoch: number): Promise<void> {
+    let outcome: KickCheck = 'failed'
+    try {
+      outcome = await detectPrivacyKicked(groupId, keyEpoch)
+    } catch (error) {
+      console.warn('[privacy] membership check failed:', messageOf(error))
+    }
+    if (outcome === 'failed') privacyKickChecks.set(key, serverTimeNow())
+    else if (outcome === 'active') privacyKickChecks.set(key, SETTLED)
+    else privacyKickChecks.delete(key)
+  }
+
+  async function dropIfDissolved(self: DeviceSession, groupId: string): Promise<boolean> {
+    const row = ports.getMyGroup(groupId)
+    if (!row) return false
+    const isCurrent = () => ports.sameAccount(self) && ports.getMyGroup(groupId) === row
+    const group = await ports.getPrivacyGroup(groupId).catch(() => null)
+    if (!isCurrent() || !group?.dissolved) return false
+    const wasMember = await wasPrivacyMemberAtDissolution(
+      row.role,
+      () => ports.loadGk(self.did, groupId),
+      (signPub) => ports.checkPrivacyMember(groupId, signPub),
+    )
+    if (wasMember === undefined || !isCurrent()) return false
+    if (wasMember) ports.setGroupDissolved(groupId, true)
+    const reason = wasMember ? '隐私群已解散' : '本机已被移出隐私群'
+    dropPrivacyGroupLocally(self.did, groupId, reason)
+    return true
+  }
+
+  /** Whether it was dropped. */
+  const cleanupIfPrivacyGroupDissolved = (self: DeviceSession, groupId: string): Promise<boolean> =>
+    privacyDissolution(`${didKey(self.did)}/${self.deviceId}/${groupId}`, () =>
+      dropIfDissolved(self, groupId),
+    )
+
+  /** Those of the account's groups in which it has an identity that can be read. */
+  async function* privacyMemberships(self: DeviceSession): AsyncGenerator<PrivacyMember> {
+    for (const { groupId } of ports.allMyGroups()) {
+      const member = await memberOf(groupId).catch(() => undefined)
+      if (!ports.sameAccount(self)) return
+      if (member) yield member
+    }
+  }
+
+  async function reconcile(member: PrivacyMember): Promise<void> {
+    const { self, groupId, signPub } = member
+    if (await cleanupIfPrivacyGroupDissolved(self, groupId)) return
+    const row = ports.getMyGroup(groupId)
+    if (!row || row.role === 'owner' || !(await isStill(member))) return
+    if ((await ports.getGroupOwnerAnon(self.did, groupId)) === signPub) return
+    const isActive = await isMember(member).catch(() => undefined)
+    if (isActive !== false || !(await isStill(member)) || ports.getMyGroup(groupId) !== row) return
+    dropPrivacyGroupLocally(self.did, groupId, '对账:本机已不在隐私群')
+  }
+
+  return {
+    dropPrivacyGroupLocally,
+    cleanupIfPrivacyGroupDissolved,
+
+    /** For a message that does not open. However many there are, the store is asked once by epoch. */
+    async detectPrivacyKickedOnce(groupId: string, keyEpoch: number): Promise<void> {
+      const member = await memberOf(groupId)
+      if (!member || isOwner(groupId)) return
+      const key = `${didKey(member.self.did)}:${groupId}:${member.signPub}:${keyEpoch}`
+      const known = privacyKickChecks.get(key)
+      if (typeof known === 'object') return known
+      if (known !== undefined && serverTimeNow() - known < GROUP_KEY_RECOVERY_RETRY_MS) return
+      makeRoom(privacyKickChecks, MAX_KICK_CHECKS)
+      const check = checkOnce(key, groupId, keyEpoch)
+      privacyKickChecks.set(key, check)
+      await check
+    },
+
+    async sweepDissolvedPrivacyGroups(): Promise<void> {
+      const self = ports.session()
+      if (!self) return
+      let hasDropped = false
+      for await (const { groupId } of privacyMemberships(self)) {
+        hasDropped = (await cleanupIfPrivacyGroupDissolved(self, groupId)) || hasDropped
+      }
+      if (hasDropped) ports.refreshGroupSubs()
+    },
+
+    /** Finds what was missed while this device was away. */
+    async checkPrivacyMembership(self: DeviceSession): Promise<void> {
+      for await (const member of privacyMemberships(self)) await reconcile(member)
+      if (ports.sameAccount(self)) ports.refreshGroupSubs()
+    },
+
+    /** Removes somebody from an own group, and gives the others a key that they cannot have. */
+    async kickAndRotatePrivacyGroup(groupId: string, targetSignPubHex: string): Promise<void> {
+      if (!ports.session() || !ports.transport()) throw new Error('relay-service 未启动')
+      if (!isOwner(groupId)) throw new Error('仅群主可移出隐私群成员')
+      const member = await memberOf(groupId)
+      if (!member) throw new Error('本地无该隐私群匿名身份(gk),无法移出成员')
+      const { self, gk } = member
+      const target = bytesToHex(hexToBytes(targetSignPubHex))
+      // If the program dies after the store's answer, the next sync still gives out a new key.
+      await debts.noteRemoval(self.did, groupId, target)
+      const { updatedEpoch } = await ports.removePrivacyMember(groupId, hexToBytes(target), gk)
+      if (!(await isStill(member))) return
+      const { removed } = await debts.read(self.did, groupId)
+      const notes = [...removed].filter(([key]) => key === target)
+      await keepFreshKey(member, updatedEpoch, notes)
+      await distributePrivacyGroupKey(groupId, undefined, true)
+      void ports.resealAnnouncementIfNeeded(self.did, groupId, true).catch(() => {})
+      const what = `group=${groupId.slice(0, 8)} target=${target.slice(0, 8)} epoch=${updatedEpoch}`
+      console.log(`[relay-service] ✓ 隐私群踢人+轮换 ${what}`)
+    },
+  }
+}

@@ -1,0 +1,147 @@
+import { messageOf, sleep } from '../../../lib/index.ts'
+import type { Message } from '../../../lib/proto/index.ts'
+import type { PrivacyKeyReq } from '../traffic/index.ts'
+import type { GroupKeyPorts } from './ports.ts'
+import type { PrivacyKeys } from './privacy-keys.ts'
+import type { PrivacyMember, PrivacyMemberships } from './privacy-member.ts'
+import {
+  GROUP_REKEY_FALLBACK_MS,
+  gateKeyOf,
+  missingSince,
+  ROUNDS_BEFORE_REKEY,
+} from './recovery.ts'
+import { makeRoom } from './small-table.ts'
+
+const REQUEST_SPACING_MS = 20_000
+const PRIVACY_KEY_REQ_FRESH_MS = 60_000
+const PRIVACY_KEY_REQ_MEMBER_WAIT_MS = 1_000
+const PRIVACY_KEY_REQ_MEMBER_JITTER_MS = 3_000
+const MAX_ANSWERED = 512
+
+const requestId = (groupId: string, signPub: string, seq: number): string =>
+  `${groupId}:${signPub}:${seq}`
+
+export type PrivacyRequests = ReturnType<typeof createPrivacyRequests>
+
+/** Members of a privacy group ask the whole group for its keys, and one of those who have them answers. */
+export function createPrivacyRequests(
+  ports: GroupKeyPorts,
+  { isStill, isOwner, memberOf, nextSend, rekey }: PrivacyMemberships,
+  { distributePrivacyGroupKey, forgetSealed }: PrivacyKeys,
+) {
+  const { serverTimeNow } = ports
+  /** Each request comes live and again by pull. The own ones are not for this device to answer. */
+  const answered = new Set<string>()
+  const requestedAt = new Map<string, number>()
+
+  function isNew(id: string): boolean {
+    if (answered.has(id)) return false
+    makeRoom(answered, MAX_ANSWERED)
+    answered.add(id)
+    return true
+  }
+
+  /** Never fails. */
+  async function sendPrivacyKeyReq(groupId: string): Promise<void> {
+    const group = `group=${groupId.slice(0, 8)}`
+    try {
+      const member = await memberOf(groupId)
+      const send = member && (await nextSend(member))
+      if (!send) return
+      isNew(requestId(groupId, member.signPub, send.seq))
+      await ports.wire.publishPrivacyKeyReq(send)
+      console.log(`[relay-service] ↗ 已发隐私群补钥请求信标 ${group}`)
+    } catch (error) {
+      console.warn(`[relay-service] 补钥请求信标发送失败(忽略): ${group}`, messageOf(error))
+    }
+  }
+
+  function maybeSendPrivacyKeyReq(groupId: string): void {
+    const now = serverTimeNow()
+    const last = requestedAt.get(groupId)
+    if (last !== undefined && now - last < REQUEST_SPACING_MS) return
+    requestedAt.set(groupId, now)
+    void sendPrivacyKeyReq(groupId)
+  }
+
+  /** Members let the owner go first, and each other: one answer is enough. */
+  async function answer({ gid, signPubHex }: PrivacyKeyReq): Promise<void> {
+    if (!isOwner(gid)) {
+      const heardAt = serverTimeNow()
+      const jitter = Math.random() * PRIVACY_KEY_REQ_MEMBER_JITTER_MS
+      await sleep(PRIVACY_KEY_REQ_MEMBER_WAIT_MS + jitter)
+      const seenAt = ports.privacyKeyUpdateSeenAt.get(gid)
+      if (seenAt !== undefined && seenAt >= heardAt) return
+    }
+    await distributePrivacyGroupKey(gid, signPubHex)
+  }
+
+  const hasKey = async ({ self, groupId }: PrivacyMember): Promise<boolean> =>
+    (await ports.readGroupKeys(self.did, groupId)).length > 0
+
+  /** With this key, all can go on; what was sealed under lost ones stays closed. */
+  async function rekeyPrivacyOwner(groupId: string): Promise<void> {
+    const member = isOwner(groupId) ? await memberOf(groupId) : undefined
+    if (!member || (await hasKey(member))) return
+    try {
+      if (!(await rekey(member))) return
+    } catch (error) {
+      const what = '群主换机重钥失败(CAS 冲突/未部署?下轮重试):'
+      console.warn(`[relay-service] ${what}`, messageOf(error))
+      return
+    }
+    ports.clearKeyRecovery(groupId)
+    ports.setGroupRecovering(groupId, false)
+    void ports
+      .flushOutboxForGroup(groupId)
+      .catch((error: unknown) => console.warn('[privacy] waiting texts:', messageOf(error)))
+    forgetSealed(groupId)
+    await distributePrivacyGroupKey(groupId, undefined, true)
+    void ports.resealAnnouncementIfNeeded(member.self.did, groupId, true).catch(() => {})
+    console.log(`[relay-service] ✓ 群主换机自动重钥 group=${groupId.slice(0, 8)}`)
+  }
+
+  async function recoverOwner(member: PrivacyMember): Promise<void> {
+    const { groupId } = member
+    if (!(await isStill(member)) || (await hasKey(member))) return
+    const { keyRecovery } = ports
+    if (!keyRecovery.has(groupId)) {
+      const since = await missingSince(ports, groupId)
+      if (!(await isStill(member))) return
+      keyRecovery.set(groupId, { since, rounds: 0 })
+    }
+    const progress = keyRecovery.get(groupId)
+    if (!progress) return
+    ports.setGroupRecovering(groupId, true)
+    maybeSendPrivacyKeyReq(groupId)
+    progress.rounds++
+    const hasWaited = serverTimeNow() - progress.since >= GROUP_REKEY_FALLBACK_MS
+    if (hasWaited && progress.rounds >= ROUNDS_BEFORE_REKEY && (await isStill(member))) {
+      await rekeyPrivacyOwner(groupId)
+    }
+  }
+
+  return {
+    sendPrivacyKeyReq,
+    /** However often it is called, the group hears it rarely. */
+    maybeSendPrivacyKeyReq,
+    rekeyPrivacyOwner,
+
+    answerPrivacyKeyReq(message: Message, request: PrivacyKeyReq, isLive: boolean): void {
+      const { messageId, serverTimestamp = 0, timestamp } = message
+      const sentAt = serverTimestamp || timestamp
+      if (!isLive && serverTimeNow() - sentAt > PRIVACY_KEY_REQ_FRESH_MS) return
+      if (!isNew(requestId(request.gid, request.signPubHex, messageId?.senderSeq ?? 0))) return
+      answer(request).catch((error) =>
+        console.warn('[privacy] key reply failed:', messageOf(error)),
+      )
+    },
+
+    /** For an owner without any key: asks the own devices and the members, and at last makes a new one. */
+    async ownerRekeyPrivacyIfMissing(groupId: string): Promise<void> {
+      const member = isOwner(groupId) ? await memberOf(groupId) : undefined
+      if (!member) return
+      await ports.keyRecoveryGate.run(gateKeyOf(member.self, groupId), () => recoverOwner(member))
+    },
+  }
+}

@@ -1,0 +1,154 @@
+import { didKey, mapConcurrent, messageOf } from '../../../lib/index.ts'
+import type { DeviceSession } from '../../identity/device/index.ts'
+import { groupKindOf } from '../records/index.ts'
+import type { KeyDistribution } from './distribution.ts'
+import type { KeyExchange } from './key-exchange.ts'
+import { currentNeed, type KeyRequests, MAX_REPLY_WAIT } from './key-requests.ts'
+import type { GroupKeyPorts } from './ports.ts'
+
+const GROUP_KEY_RECOVERY_CONCURRENCY = 2
+/** So long a key must be missing before its owner makes a new one, and so often it was asked for. */
+export const GROUP_REKEY_FALLBACK_MS = 300_000
+export const ROUNDS_BEFORE_REKEY = 2
+const OWNER_REPLY_WAIT = GROUP_REKEY_FALLBACK_MS / 2
+const MEMBERS_ASKED = 5
+
+export const scopeOf = ({ did, deviceId }: DeviceSession, groupId: string): string =>
+  `${did}/${deviceId}/${groupId}`
+
+/** What `keyRecoveryGate` knows a group by. */
+export const gateKeyOf = ({ did }: DeviceSession, groupId: string, epoch?: number): string =>
+  `${didKey(did)}:${groupId}${epoch === undefined ? '' : `:${epoch}`}`
+
+/** Since when a key is missing: restarts do not begin the wait anew. Noted here at the latest. */
+export async function missingSince(
+  { chatKv, recoverSinceKey, serverTimeNow }: GroupKeyPorts,
+  groupId: string,
+): Promise<number> {
+  const key = recoverSinceKey(groupId)
+  const stored = await chatKv().get(key)
+  if (typeof stored === 'number') return stored
+  const now = serverTimeNow()
+  void chatKv()
+    .set(key, now)
+    .catch(() => {})
+  return now
+}
+
+export type KeyRecovery = ReturnType<typeof createKeyRecovery>
+
+/** How a device gets back the keys of a normal group that it lacks. */
+export function createKeyRecovery(
+  ports: GroupKeyPorts,
+  requests: KeyRequests,
+  { requestGroupKey }: KeyExchange,
+  { ownerRekey, settleDebts }: KeyDistribution,
+) {
+  const isEligible = (self: DeviceSession, groupId: string): boolean =>
+    ports.sameAccount(self) && ports.getMyGroup(groupId) !== undefined
+
+  /** Fails where the keys cannot be read: nothing is known to be missing then. */
+  async function hasKey({ did }: DeviceSession, groupId: string, epoch?: number): Promise<boolean> {
+    const held = await ports.readGroupKeys(did, groupId)
+    return epoch === undefined ? held.length > 0 : held.some((key) => key.epoch === epoch)
+  }
+
+  function requestGroupKeys(
+    self: DeviceSession,
+    groupId: string,
+    ownerDid: string,
+    need: string,
+    epoch?: number,
+  ): Promise<boolean> {
+    const own = didKey(self.did)
+    const peers = ports
+      .getGroupMembers(groupId)
+      .filter(({ status, memberRef }) => status === 'active' && didKey(memberRef) !== own)
+      .slice(0, MEMBERS_ASKED)
+    const mustRekeySoon = epoch === undefined && didKey(ownerDid) === own
+    return requests.round({
+      scope: scopeOf(self, groupId),
+      need,
+      candidates: [ownerDid, self.did, ...peers.map(({ memberRef }) => memberRef)],
+      waitCap: mustRekeySoon ? OWNER_REPLY_WAIT : MAX_REPLY_WAIT,
+      stillNeeded: async () =>
+        !(await hasKey(self, groupId, epoch)) && isEligible(self, groupId) && ports.connected(),
+      publish: (peer) => requestGroupKey(self, groupId, peer, epoch),
+    })
+  }
+
+  async function recoverGroupKeyIfMissing(self: DeviceSession, groupId: string): Promise<void> {
+    if (!isEligible(self, groupId)) return
+    if (await hasKey(self, groupId)) {
+      ports.clearKeyRecovery(groupId)
+      if (ports.getMyGroup(groupId)?.role === 'owner') await settleDebts(self, groupId)
+      return
+    }
+    const group = await ports.getGroup(groupId)
+    if (!group?.ownerDid || group.dissolved || !isEligible(self, groupId)) return
+    const { keyRecovery } = ports
+    if (!keyRecovery.has(groupId)) {
+      const since = await missingSince(ports, groupId)
+      if (!isEligible(self, groupId)) return
+      keyRecovery.set(groupId, { since, rounds: 0 })
+    }
+    ports.setGroupRecovering(groupId, true)
+
+    const { ownerDid, keyEpoch } = group
+    const hasTried = await requestGroupKeys(self, groupId, ownerDid, currentNeed(keyEpoch))
+    if (!isEligible(self, groupId) || (await hasKey(self, groupId))) return
+    const progress = keyRecovery.get(groupId)
+    if (!progress || !isEligible(self, groupId)) return
+    if (hasTried) progress.rounds++
+    const hasWaited = ports.serverTimeNow() - progress.since >= GROUP_REKEY_FALLBACK_MS
+    if (didKey(ownerDid) !== didKey(self.did)) return
+    if (hasWaited && progress.rounds >= ROUNDS_BEFORE_REKEY) await ownerRekey(groupId, keyEpoch)
+  }
+
+  async function requestEpochKey(
+    self: DeviceSession,
+    groupId: string,
+    epoch: number,
+  ): Promise<void> {
+    if (!isEligible(self, groupId) || (await hasKey(self, groupId, epoch))) return
+    const known = ports
+      .getGroupMembers(groupId)
+      .find(({ role, status }) => role === 'owner' && status === 'active')?.memberRef
+    const group = known ? undefined : await ports.getGroup(groupId)
+    const ownerDid = known ?? (group?.dissolved ? undefined : group?.ownerDid)
+    if (ownerDid) await requestGroupKeys(self, groupId, ownerDid, `${epoch}`, epoch)
+  }
+
+  /** Asks for the group's key, or for that of one epoch. However often it is called, rarely. */
+  async function recoverMissingGroupKey(groupId: string, epoch?: number): Promise<void> {
+    const self = ports.session()
+    const canAsk = () =>
+      self !== null && isEligible(self, groupId) && ports.connected() && ports.deps() !== null
+    if (!self || !canAsk()) return
+    await ports.keyRecoveryGate.run(gateKeyOf(self, groupId, epoch), async () => {
+      if ((await groupKindOf(ports, self.did, groupId)) !== 'normal' || !canAsk()) return
+      if (epoch === undefined) await recoverGroupKeyIfMissing(self, groupId)
+      else if (await hasKey(self, groupId)) await requestEpochKey(self, groupId, epoch)
+      else await recoverMissingGroupKey(groupId)
+    })
+  }
+
+  return {
+    recoverMissingGroupKey,
+
+    /** Nobody waits for it. */
+    recoverRestoredGroupKeys(groupIds: readonly string[]): void {
+      const self = ports.session()
+      if (!self || !ports.connected()) return
+      void mapConcurrent(groupIds, GROUP_KEY_RECOVERY_CONCURRENCY, async (groupId) => {
+        if (!ports.sameAccount(self)) return
+        try {
+          await recoverMissingGroupKey(groupId)
+        } catch (error) {
+          const group = groupId.slice(0, 8)
+          console.warn(`[relay-service] 恢复群钥失败 group=${group}`, messageOf(error))
+        }
+      })
+    },
+  }
+}
