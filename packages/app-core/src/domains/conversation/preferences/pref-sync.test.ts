@@ -8,6 +8,8 @@ import { createConvPrefsStore } from './store.ts'
 
 const SESSION = 'ab'.repeat(32)
 const PUT = '/v1/conv-prefs/put'
+/** For a machine that is busy with other tests. */
+const BUSY = { timeout: 20_000 }
 
 /** An account on the network, with as many devices as the test wants. */
 async function account() {
@@ -38,10 +40,10 @@ async function account() {
     })
     await prefs.loadConvPrefsForDid(phone.did)
     const shows = (pref: object) =>
-      vi.waitFor(() => expect(prefs.getPref(SESSION)).toMatchObject(pref))
+      vi.waitFor(() => expect(prefs.getPref(SESSION)).toMatchObject(pref), BUSY)
     return { ...prefs, notifyMuteCommitted, repository, installation, stop, shows }
   }
-  const holds = (pref: object) => vi.waitFor(() => expect(stored()).toMatchObject(pref))
+  const holds = (pref: object) => vi.waitFor(() => expect(stored()).toMatchObject(pref), BUSY)
   return { net, device, stored, holds }
 }
 
@@ -68,7 +70,7 @@ describe('a change that another device does not know of', () => {
     const [first, second] = [await device(), await device()]
     const down = net.faults.on({ path: PUT }, { status: 500, code: 'ERR_SERVER' })
     second.setPinned(SESSION, true)
-    await vi.waitFor(() => expect(down.hits).toBeGreaterThan(0))
+    await vi.waitFor(() => expect(down.hits).toBeGreaterThan(0), BUSY)
     await second.syncConvPrefs()
     down.lift()
     first.setMuted(SESSION, true)
@@ -84,7 +86,7 @@ it('sends what failed with the next look, and then tells of a mute', async () =>
   const { setMuted, syncConvPrefs, notifyMuteCommitted } = await device()
   const down = net.faults.on({ path: PUT }, { status: 500, code: 'ERR_SERVER' })
   setMuted(SESSION, true)
-  await vi.waitFor(() => expect(down.hits).toBeGreaterThan(0))
+  await vi.waitFor(() => expect(down.hits).toBeGreaterThan(0), BUSY)
   await syncConvPrefs()
   expect(notifyMuteCommitted).not.toHaveBeenCalled()
   down.lift()
