@@ -1,6 +1,6 @@
 import type { Page } from 'playwright-core'
 import type { BenchRow } from '../../../tools/bench/compare.ts'
-import { fakeHistory } from '../testing/fake-chat.ts'
+import { fakeHistory, livelyHistory } from '../testing/fake-chat.ts'
 import { openChat } from '../testing/open-chat.ts'
 import { ACCOUNT, type Browser, openBrowser } from '../testing/open-page.ts'
 import { inTurns, timeToPaint } from '../testing/time-to-paint.ts'
@@ -17,7 +17,7 @@ async function openBare(browser: Browser, body: string): Promise<Page> {
 
 async function typing(browser: Browser): Promise<BenchRow> {
   const chat = await browser.open('usual', { account: ACCOUNT })
-  await openChat(chat, fakeHistory(10_000), 10_000)
+  await openChat(chat, livelyHistory(10_000), 10_000)
   const bare = await openBare(browser, '<textarea cols="100" rows="5"></textarea>')
   for (const page of [chat, bare]) await page.focus('textarea')
 

@@ -9,6 +9,7 @@ export {
   PLACEHOLDER,
   TEXT_MESSAGE,
 } from './message-bodies.ts'
+export { MessageFileMenu } from './message-file-menu.tsx'
 export { MessageMeta } from './message-meta.tsx'
 export type { ChatMake, ChatPart, CreateChatPart, OpenChat } from './open-chat.ts'
 export type { ThreadOpener, ThreadPage, ThreadRow } from './thread-page.ts'

@@ -20,6 +20,21 @@ interface Run<R extends Row> {
 const sameRecords = (a: readonly unknown[], b: readonly unknown[]): boolean =>
   a.length === b.length && a.every((record, index) => record === b[index])
 
+/** How many blocks at the start hold just the rows there, but for the last of them. */
+function countUnchanged<R extends Row>(
+  rows: readonly R[],
+  blocks: readonly MessageBlock<R>[],
+): number {
+  let start = 0
+  const isChanged = ({ rows: own }: MessageBlock<R>) => {
+    const isSame = own.every((row, index) => row === rows[start + index])
+    start += own.length
+    return !isSame
+  }
+  const changed = blocks.findIndex(isChanged)
+  return Math.max(0, (changed < 0 ? blocks.length : changed) - 1)
+}
+
 /**
  * A row stays in the block that it was in `before`, so that it lives on, and with it the reader's
  * place and selection. A block that did not change is the same record.
@@ -28,12 +43,21 @@ export function intoBlocks<R extends Row>(
   rows: readonly R[],
   before: readonly MessageBlock<R>[] = [],
 ): MessageBlock<R>[] {
+  // Most changes are at the end of a long chat: all that stands above is passed over.
+  const kept = before.slice(0, countUnchanged(rows, before))
+  const keptRows = kept.reduce((sum, block) => sum + block.rows.length, 0)
+  const lastKey = before.reduce((last, { key }) => Math.max(last, key), 0)
+  return [...kept, ...regroup(rows.slice(keptRows), before.slice(kept.length), lastKey)]
+}
+
+function regroup<R extends Row>(
+  rows: readonly R[],
+  before: readonly MessageBlock<R>[],
+  usedKey: number,
+): MessageBlock<R>[] {
   const homes = new Map<string, MessageBlock<R>>()
-  let lastKey = 0
-  for (const block of before) {
-    for (const { id } of block.rows) homes.set(id, block)
-    lastKey = Math.max(lastKey, block.key)
-  }
+  let lastKey = usedKey
+  for (const block of before) for (const { id } of block.rows) homes.set(id, block)
 
   const runs: Run<R>[] = []
   const begun = new Set<MessageBlock<R>>()

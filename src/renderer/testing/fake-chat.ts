@@ -60,7 +60,10 @@ function fakeThread(
     return messages.status === 'ready' ? messages.value : []
   }
   const show = (value: readonly ChatMessageView[]) => ({ status: 'ready', value }) as const
-  const without = (ids: readonly string[]) => show(messages().filter(({ id }) => !ids.includes(id)))
+  const without = (ids: readonly string[]) => {
+    const gone = new Set(ids)
+    return show(messages().filter(({ id }) => !gone.has(id)))
+  }
   const select = (ids: readonly string[], active = true, confirmingDelete = false) => ({
     selection: { active, ids, confirmingDelete },
   })
@@ -164,6 +167,17 @@ export const fakeHistory = (count: number): ChatMessageView[] =>
       status: fromMe ? 'read' : null,
     })
   })
+
+/** Every fifth message answers one and has reactions, and the user may do all with each. */
+export const livelyHistory = (count: number): ChatMessageView[] =>
+  fakeHistory(count).map((message, index) => ({
+    ...message,
+    actions: ['delete-local', 'reply', 'copy', 'forward', 'select', 'react'],
+    ...(index % 5 === 0 && {
+      reactions: [{ emoji: '👍', count: 2, mine: true }],
+      reply: { messageId: 'm0', author: '你', summary: PHRASES[2], available: true },
+    }),
+  }))
 
 export function fakeChat(
   session: DesktopSession,
