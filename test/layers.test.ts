@@ -85,7 +85,7 @@ const LAYERS: Readonly<Record<string, Layer>> = {
   'src/renderer/workspace': page('conversations', 'chat'),
   'src/renderer/login': page(),
   'src/renderer/settings': page('workspace'),
-  'src/renderer/contacts': page('workspace', 'conversations'),
+  'src/renderer/contacts': page('workspace', 'conversations', 'chat'),
   'src/renderer/conversations': page(),
   'src/renderer/chat': page(),
   'src/renderer/product-ui': page(),

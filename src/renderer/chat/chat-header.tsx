@@ -9,9 +9,15 @@ interface ChatHeaderProps
   extends Pick<ConversationEntry, 'kind' | 'name' | 'avatarUrl' | 'groupId'> {
   /** The second line. */
   subtitle?: string
+  /** The peer is there just now. */
+  online?: boolean
+  groupInfoOpen?: boolean
+  directInfoOpen?: boolean
   onVoice: () => void
   onVideo: () => void
   onInfo: () => void
+  /** Gets what was pressed, for what opens there to hang on. */
+  onOpenPeerAvatar?: (avatar: Element) => void
 }
 
 /** Whom the chat is with, and what can be done together besides writing. */
@@ -21,28 +27,54 @@ export const ChatHeader = memo(function ChatHeader({
   avatarUrl,
   groupId,
   subtitle,
+  online = false,
+  groupInfoOpen = false,
+  directInfoOpen = false,
   onVoice,
   onVideo,
   onInfo,
+  onOpenPeerAvatar,
 }: ChatHeaderProps) {
-  const button = (label: string, icon: ShellAssetName, onClick: () => void) => (
-    <IconButton label={label} icon={shellAsset(icon)} size={36} onClick={onClick} />
+  const isDirect = kind === 'direct'
+  const avatar = isDirect ? (
+    <Avatar url={avatarUrl} size={36} />
+  ) : (
+    <GroupAvatar kind={kind} size={36} url={avatarUrl} groupId={groupId} />
+  )
+  const button = (label: string, icon: ShellAssetName, onClick: () => void, expanded?: boolean) => (
+    <IconButton
+      label={label}
+      icon={shellAsset(icon)}
+      size={36}
+      aria-expanded={expanded}
+      onClick={onClick}
+    />
   )
 
   return (
     <header className="chat-header">
-      {kind === 'direct' ? (
-        <Avatar url={avatarUrl} size={36} />
+      {onOpenPeerAvatar ? (
+        <button
+          type="button"
+          className="chat-header-avatar"
+          aria-label={name}
+          {...(isDirect ? { 'aria-haspopup': 'dialog' } : { 'aria-expanded': groupInfoOpen })}
+          onClick={({ currentTarget }) => onOpenPeerAvatar(currentTarget)}
+        >
+          {avatar}
+        </button>
       ) : (
-        <GroupAvatar kind={kind} size={36} url={avatarUrl} groupId={groupId} />
+        avatar
       )}
       <div className="chat-header-lines">
         <h1 title={name}>{name}</h1>
-        {subtitle && <p>{subtitle}</p>}
+        {subtitle && <p data-online={isDirect && online}>{subtitle}</p>}
       </div>
-      {kind === 'direct' && button(t('语音通话'), 'chatVoice', onVoice)}
-      {kind === 'direct' && button(t('视频通话'), 'chatVideo', onVideo)}
-      {button(kind === 'direct' ? chatText.info : chatText.groupInfo, 'chatInfo', onInfo)}
+      {isDirect && button(t('语音通话'), 'chatVoice', onVoice)}
+      {isDirect && button(t('视频通话'), 'chatVideo', onVideo)}
+      {isDirect
+        ? button(chatText.info, 'chatInfo', onInfo, directInfoOpen)
+        : button(chatText.groupInfo, 'chatInfo', onInfo, groupInfoOpen)}
     </header>
   )
 })

@@ -3,8 +3,9 @@ import { R } from '@quorl/ui-shared/theme'
 import { type ReactNode, useId } from 'react'
 import type { ContactProfile } from '../../bridge/contacts/index.ts'
 import { Avatar, DesktopDialog, WORKSPACE_LOCALE } from '../product-ui/index.ts'
-import { ADD_BUTTON, MORE_BUTTON } from './contact-profile-card.tsx'
+import { ADD_BUTTON } from './contact-profile-card.tsx'
 import { contactLabels } from './contacts-text.ts'
+import { MORE_BUTTON } from './profile-actions.tsx'
 import { type RemarkFormProps, useRemarkForm } from './use-remark-form.ts'
 import './contact-dialogs.css'
 
@@ -60,12 +61,15 @@ export function ContactAddDialog({ profile, busy, toast, ...rest }: ContactAddDi
 interface ContactRemarkDialogProps extends RemarkFormProps {
   /** Where more than the remark can be changed. */
   contactManagement?: { title: string; removeLabel: string; onRemove?: () => void }
+  /** Beside a chat, its field has another look. */
+  variant?: 'chat-info'
   toast?: ReactNode
 }
 
 /** Changes a contact's remark. Another contact is another dialog: give it a key. */
 export function ContactRemarkDialog({
   contactManagement,
+  variant,
   busy,
   toast,
   ...rest
@@ -88,7 +92,7 @@ export function ContactRemarkDialog({
       primary={{ label: contactLabels.save, disabled: busy, onPress: form.submit }}
       onClose={form.cancel}
     >
-      <div className="contact-dialog-body">
+      <div className="contact-dialog-body" data-variant={variant}>
         <AppTextInput
           {...form.input}
           aria-label={contactLabels.editRemark}

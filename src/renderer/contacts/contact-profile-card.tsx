@@ -1,22 +1,14 @@
-import { type ShellAssetName, shellAsset } from '@quorl/ui-shared/assets'
 import { AppText, PrimaryButton } from '@quorl/ui-shared/components'
 import { C, R } from '@quorl/ui-shared/theme'
-import { type HTMLAttributes, type ReactNode, useId, useState } from 'react'
-import type {
-  ContactProfile,
-  ContactProfileCommand,
-  ProfileEntryState,
-} from '../../bridge/contacts/index.ts'
+import { type HTMLAttributes, type ReactNode, useId } from 'react'
+import type { ContactProfile, ContactProfileCommand } from '../../bridge/contacts/index.ts'
 import type { LoadState } from '../../bridge/index.ts'
-import { Avatar, Picture, waitingText } from '../product-ui/index.ts'
+import { Avatar, waitingText } from '../product-ui/index.ts'
 import { latest } from '../state/index.ts'
-import {
-  ContactProfileMenu,
-  contactCopyProps,
-  type ManageAction,
-  type ProfileMenuTarget,
-} from './contact-profile-menu.tsx'
+import { ContactProfileMenu, type ManageAction } from './contact-profile-menu.tsx'
 import { contactLabels } from './contacts-text.ts'
+import { ProfileActions } from './profile-actions.tsx'
+import { useProfileMenu } from './use-profile-menu.ts'
 import './contact-profile-card.css'
 
 interface ContactProfileCardProps {
@@ -25,12 +17,11 @@ interface ContactProfileCardProps {
   defaultAvatarUrl?: string
   onCommand: (command: ContactProfileCommand) => void
   onUnavailable: () => void
-  onAction: (action: ManageAction | 'call' | 'search' | 'more', trigger: Element) => void
+  onAction: (action: ManageAction) => void
 }
 
 /** Where the focus goes when a dialog closes whose opener is gone. */
 export const ADD_BUTTON = '[data-profile-add] button'
-export const MORE_BUTTON = '[data-profile-action="more"]'
 
 /** Everything about somebody. */
 export function ContactProfileCard({
@@ -69,43 +60,18 @@ interface CardProps extends Omit<ContactProfileCardProps, 'load'> {
 }
 
 function Card({ profile, defaultAvatarUrl, onCommand, onUnavailable, onAction }: CardProps) {
-  const { did, relation, muted, presence, entries } = profile
+  const { did, relation, presence, entries } = profile
   const username = profile.username?.trim()
   const isStranger = relation === 'stranger'
   const isBlocked = relation === 'blocked'
-  const [menu, setMenu] = useState<{ target: ProfileMenuTarget; instance: number }>()
+  const menu = useProfileMenu(profile)
   const titleId = useId()
-
-  const target = menu?.target
-  const isMenuValid =
-    target?.did === did && !(target.kind === 'copy' && target.field === 'username' && !username)
-  const isOpen = (kind: string, field?: string) =>
-    isMenuValid && target?.kind === kind && (!('field' in target) || target.field === field)
-  const show = (next: ProfileMenuTarget) =>
-    setMenu({ target: next, instance: (menu?.instance ?? 0) + 1 })
-
-  const run = (entry: ProfileEntryState, action: () => void) =>
-    entry.state === 'available' ? action() : onUnavailable()
-
-  function toggleMore(trigger: HTMLElement): void {
-    if (isOpen('more')) {
-      setMenu(undefined)
-      return
-    }
-    trigger.focus({ preventScroll: true })
-    show({ kind: 'more', did, trigger })
-    onAction('more', trigger)
-  }
 
   const presenceText = isBlocked ? contactLabels.blocked : contactLabels.presence(presence)
   const isOnline = !isBlocked && presence.kind === 'seen' && presence.bucket === 'online'
   const hasMore = [entries.editRemark, entries.block, entries.remove].some(
     ({ state }) => state !== 'hidden',
   )
-  const copyProps = (field: 'did' | 'username') => ({
-    ...contactCopyProps(field, did, show, 'center'),
-    'aria-expanded': isOpen('copy', field),
-  })
 
   return (
     <article className="contact-card" aria-labelledby={titleId}>
@@ -126,49 +92,22 @@ function Card({ profile, defaultAvatarUrl, onCommand, onUnavailable, onAction }:
           <WideButton label={contactLabels.unblock} onPress={onUnavailable} />
         )
       ) : (
-        <div className="contact-actions">
-          <Tile
-            name="message"
-            icon="contactProfileMessage"
-            entry={entries.message}
-            onPress={() => run(entries.message, () => onCommand({ action: 'open-chat' }))}
-          />
-          <Tile
-            name="call"
-            icon="contactProfileCall"
-            entry={entries.call}
-            onPress={(tile) => run(entries.call, () => onAction('call', tile))}
-          />
-          <Tile
-            name={muted ? 'unmute' : 'mute'}
-            icon={muted ? 'contactProfileUnmute' : 'contactProfileMute'}
-            entry={entries.mute}
-            aria-pressed={muted}
-            onPress={() =>
-              run(entries.mute, () => onCommand({ action: 'set-muted', value: !muted }))
-            }
-          />
-          <Tile
-            name="search"
-            icon="contactProfileSearch"
-            entry={entries.search}
-            onPress={(tile) => run(entries.search, () => onAction('search', tile))}
-          />
-          <Tile
-            name="more"
-            icon="contactProfileMore"
-            entry={{ state: hasMore ? 'available' : 'hidden' }}
-            aria-haspopup="menu"
-            aria-expanded={isOpen('more')}
-            onPress={toggleMore}
-          />
-        </div>
+        <ProfileActions
+          profile={profile}
+          menu={menu}
+          hasMore={hasMore}
+          onCommand={onCommand}
+          onUnavailable={onUnavailable}
+        />
       )}
       {entries.add.state !== 'hidden' && (
         <div data-profile-add>
           <WideButton
             label={contactLabels.addToContacts}
-            onPress={() => run(entries.add, () => onCommand({ action: 'begin-add' }))}
+            onPress={() => {
+              if (entries.add.state === 'available') onCommand({ action: 'begin-add' })
+              else onUnavailable()
+            }}
           />
         </div>
       )}
@@ -178,49 +117,27 @@ function Card({ profile, defaultAvatarUrl, onCommand, onUnavailable, onAction }:
         <Field
           caption={contactLabels.username}
           value={username && `@${username}`}
-          {...(username && copyProps('username'))}
+          {...(username && menu.copyProps('username', 'center'))}
         />
-        <Field caption="DID" value={did} monospaced {...copyProps('did')} />
+        <Field caption="DID" value={did} monospaced {...menu.copyProps('did', 'center')} />
         {!isStranger && <Field caption={contactLabels.remark} value={profile.remark} />}
       </div>
 
-      {menu && isMenuValid && (
+      {menu.open && (
         <ContactProfileMenu
-          key={menu.instance}
-          target={menu.target}
+          key={menu.open.instance}
+          target={menu.open.target}
           entries={entries}
           stranger={isStranger}
           onCopy={(field) => onCommand({ action: 'copy', field })}
           onManage={onAction}
           onUnavailable={onUnavailable}
-          onClose={() => setMenu(undefined)}
+          onClose={menu.close}
         />
       )}
     </article>
   )
 }
-
-interface TileProps
-  extends Pick<HTMLAttributes<HTMLElement>, 'aria-pressed' | 'aria-haspopup' | 'aria-expanded'> {
-  name: 'message' | 'call' | 'mute' | 'unmute' | 'search' | 'more'
-  icon: ShellAssetName
-  entry: ProfileEntryState
-  onPress: (tile: HTMLElement) => void
-}
-
-const Tile = ({ name, icon, entry, onPress, ...rest }: TileProps) =>
-  entry.state !== 'hidden' && (
-    <button
-      type="button"
-      title={contactLabels[name]}
-      data-profile-action={name}
-      onClick={({ currentTarget }) => onPress(currentTarget)}
-      {...rest}
-    >
-      <Picture {...shellAsset(icon)} />
-      {contactLabels[name]}
-    </button>
-  )
 
 const WideButton = ({ label, onPress }: { label: ReactNode; onPress: () => void }) => (
   <PrimaryButton

@@ -1,5 +1,5 @@
 import { fill, localeTable, type TextKey, text, type UiLocale } from '@quorl/ui-shared/i18n'
-import type { ContactPresence } from '../../bridge/contacts/index.ts'
+import type { ContactPresence, ContactProfileSnapshot } from '../../bridge/contacts/index.ts'
 import { WORKSPACE_LOCALE } from '../product-ui/index.ts'
 
 const CONTACTS = localeTable('DESKTOP_CONTACTS_TEXT')
@@ -93,3 +93,14 @@ export function contactsText(locale: UiLocale) {
 
 /** The screens about people speak the workspace's language. */
 export const contactLabels = contactsText(WORKSPACE_LOCALE)
+
+type Notice = NonNullable<ContactProfileSnapshot['notice']>
+
+/** What the user hears when something was done with a profile. */
+export const PROFILE_NOTICES: Readonly<Record<Notice['kind'], string>> = {
+  'did-copied': contactLabels.didCopied,
+  'username-copied': contactLabels.usernameCopied,
+  'remark-saved': contactLabels.remarkSaved,
+  removed: contactLabels.removed,
+  added: contactLabels.added,
+}

@@ -5,21 +5,16 @@ import type {
   ContactsClients,
 } from '../../bridge/contacts/index.ts'
 import type { DesktopSession } from '../../bridge/index.ts'
-import {
-  DesktopDeleteDialog,
-  DialogToast,
-  type Toasts,
-  WORKSPACE_LOCALE,
-} from '../product-ui/index.ts'
+import { DialogToast, type Toasts, WORKSPACE_LOCALE } from '../product-ui/index.ts'
 import { latest, useController, useStore } from '../state/index.ts'
-import { ContactAddDialog, ContactRemarkDialog } from './contact-dialogs.tsx'
+import { ContactEditorDialogs } from './contact-editor-dialogs.tsx'
 import {
   type ContactProfileControl,
   type ContactProfileEvents,
   createContactProfile,
 } from './contact-profile.ts'
-import { ContactProfileCard, MORE_BUTTON } from './contact-profile-card.tsx'
-import { contactLabels } from './contacts-text.ts'
+import { ContactProfileCard } from './contact-profile-card.tsx'
+import { contactLabels, PROFILE_NOTICES } from './contacts-text.ts'
 
 interface WorkspaceContactProfileProps {
   api: ContactsClients['profile']
@@ -34,14 +29,6 @@ interface WorkspaceContactProfileProps {
   onRemoved: () => void
   onOpened: (conversationId: string, profile?: ContactProfile) => void
   onInvalidated: () => void
-}
-
-const NOTICES = {
-  'did-copied': contactLabels.didCopied,
-  'username-copied': contactLabels.usernameCopied,
-  'remark-saved': contactLabels.remarkSaved,
-  removed: contactLabels.removed,
-  added: contactLabels.added,
 }
 
 /** The profile beside the contacts: a contact's, or that of somebody who was looked up. */
@@ -77,7 +64,7 @@ function openProfile({
       if (target.kind === 'contact') host.onEditorChange(target.contactId, isEditing)
     },
     onNotice(kind, requestId) {
-      toasts.show(NOTICES[kind], requestId)
+      toasts.show(PROFILE_NOTICES[kind], requestId)
       if (kind === 'removed') host.onRemoved()
     },
     onError(code, action) {
@@ -99,61 +86,23 @@ interface ProfileScreenProps {
 }
 
 function ProfileScreen({ control, title, toasts }: ProfileScreenProps) {
-  const { snapshot, draft, retryKey } = useStore(control.view)
-  const { editor } = snapshot
-  const profile = latest(snapshot.profile)
-  const busy = editor.status !== 'closed' && editor.phase === 'saving'
-  const toast = <DialogToast toasts={toasts} locale={WORKSPACE_LOCALE} />
-
-  /** A new step makes what was said about the last one old. */
-  const step = (action: 'submit-editor' | 'cancel-editor' | 'confirm-remove') => () => {
-    toasts.clear()
-    void control.execute({ action })
-  }
-  const form = {
-    busy,
-    retryKey,
-    toast,
-    onDraftChange: (remark: string) => void control.execute({ action: 'set-remark', remark }),
-    onSubmit: step('submit-editor'),
-    onCancel: step('cancel-editor'),
-  }
-
+  const view = useStore(control.view)
+  const { profile, editor } = view.snapshot
+  const execute = (command: ContactProfileCommand) => void control.execute(command)
   return (
     <>
       <ContactProfileCard
-        load={snapshot.profile}
-        onCommand={(command) => void control.execute(command)}
+        load={profile}
+        onCommand={execute}
         onUnavailable={() => toasts.show(contactLabels.unavailable)}
         onAction={(action) => {
-          if (action !== 'edit-remark' && action !== 'remove') return
+          if (action === 'block') return
           toasts.clear()
-          void control.execute({
-            action: action === 'remove' ? 'request-remove' : 'begin-edit-remark',
-          })
+          execute({ action: action === 'remove' ? 'request-remove' : 'begin-edit-remark' })
         }}
       />
-      {editor.status === 'closed' && toast}
-      {editor.status === 'adding' && profile && (
-        <ContactAddDialog {...form} profile={profile} value={draft ?? editor.remark} />
-      )}
-      {editor.status === 'editing-remark' && (
-        <ContactRemarkDialog {...form} value={draft ?? editor.remark} />
-      )}
-      {editor.status === 'confirming-remove' && (
-        <DesktopDeleteDialog
-          targetKey="remove"
-          title={contactLabels.remove}
-          description={contactLabels.removeQuestion(title ?? profile?.title ?? '')}
-          cancelLabel={contactLabels.cancel}
-          deleteLabel={contactLabels.deleteLabel}
-          canDelete={!busy}
-          fallbackFocus={MORE_BUTTON}
-          contact={{ closeLabel: contactLabels.close, busy, retryKey, toast }}
-          onConfirm={step('confirm-remove')}
-          onCancel={step('cancel-editor')}
-        />
-      )}
+      {editor.status === 'closed' && <DialogToast toasts={toasts} locale={WORKSPACE_LOCALE} />}
+      <ContactEditorDialogs view={view} title={title} toasts={toasts} onCommand={execute} />
     </>
   )
 }

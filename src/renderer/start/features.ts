@@ -1,5 +1,5 @@
 import { PLACEHOLDER, TEXT_MESSAGE } from '../chat/index.ts'
-import { contactsPart } from '../contacts/index.ts'
+import { chatProfilePart, contactsPart } from '../contacts/index.ts'
 import { settingsPart } from '../settings/index.ts'
 import { conversationsPart, type WorkspaceMake } from '../workspace/index.ts'
 
@@ -23,5 +23,5 @@ export const WORKSPACE: WorkspaceMake = {
     undecryptable: PLACEHOLDER,
     unsupported: PLACEHOLDER,
   },
-  parts: [conversationsPart, contactsPart, settingsPart],
+  parts: [conversationsPart, contactsPart, chatProfilePart, settingsPart],
 }

@@ -1,4 +1,6 @@
 import type {
+  ContactBannerCommand,
+  ContactBannerScope,
   ContactEditor,
   ContactListCommand,
   ContactListRow,
@@ -12,6 +14,7 @@ import type {
   ContactProfileSnapshot,
   ContactProfileTarget,
   ContactsClients,
+  StrangerBannerState,
 } from '../../bridge/contacts/index.ts'
 import type { CommandReceipt, DesktopSession, ErrorCode } from '../../bridge/index.ts'
 import { fakeQuery } from './fake-query.ts'
@@ -24,6 +27,7 @@ export interface FakePerson {
   readonly remark?: string
   readonly online?: boolean
   readonly isContact: boolean
+  readonly blocked?: boolean
   readonly muted?: boolean
 }
 
@@ -63,6 +67,9 @@ const PEOPLE: readonly FakePerson[] = [
   { did: didOf('f6'), letter: 'X', nickname: '小红', username: 'xiaohong', isContact: false },
 ]
 
+/** Whom some of the conversations are with. Of the others, nobody has a profile. */
+const PEERS = { 1: 'b2', 2: 'a1', 6: 'c3', 7: 'f6' }
+
 const available = { state: 'available' } as const
 const hidden = { state: 'hidden' } as const
 const unavailable = { state: 'unavailable', message: '暂未开放' } as const
@@ -73,11 +80,23 @@ const titleOf = ({ remark, nickname, username, did }: FakePerson): string =>
 const presenceOf = ({ online }: FakePerson): ContactPresence =>
   online ? { kind: 'seen', bucket: 'online' } : { kind: 'unknown' }
 
+const BLOCKED = {
+  message: hidden,
+  call: hidden,
+  mute: hidden,
+  search: hidden,
+  add: hidden,
+  editRemark: hidden,
+  remove: hidden,
+  block: hidden,
+  unblock: unavailable,
+}
+
 const profileOf = (person: FakePerson): ContactProfile => {
-  const { did, nickname, username, remark, muted = false, isContact } = person
+  const { did, nickname, username, remark, muted = false, isContact, blocked } = person
   const forContacts = isContact ? available : hidden
   return {
-    relation: isContact ? 'contact' : 'stranger',
+    relation: blocked ? 'blocked' : isContact ? 'contact' : 'stranger',
     contactId: isContact ? did : undefined,
     title: titleOf(person),
     nickname,
@@ -86,17 +105,19 @@ const profileOf = (person: FakePerson): ContactProfile => {
     did,
     presence: presenceOf(person),
     muted,
-    entries: {
-      message: available,
-      call: unavailable,
-      mute: available,
-      search: unavailable,
-      add: isContact ? hidden : available,
-      editRemark: forContacts,
-      remove: forContacts,
-      block: unavailable,
-      unblock: hidden,
-    },
+    entries: blocked
+      ? BLOCKED
+      : {
+          message: available,
+          call: unavailable,
+          mute: available,
+          search: unavailable,
+          add: isContact ? hidden : available,
+          editRemark: forContacts,
+          remove: forContacts,
+          block: unavailable,
+          unblock: hidden,
+        },
   }
 }
 
@@ -140,6 +161,10 @@ export function fakeContacts(session: DesktopSession) {
   let sort: ContactListSnapshot['sort'] = 'last-seen'
   let lookup = fakeQuery<ContactLookupSnapshot>(session, { state: { status: 'idle' } })
   const log: string[] = []
+  const dismissed = new Set<string>()
+  const peers = new Map(Object.entries(PEERS).map(([id, digits]) => [id, didOf(digits)]))
+  /** How what is open follows the people. */
+  const publishers = new Map<string, () => void>()
 
   const fake = {
     /** What the windows have opened, asked for and closed, in this order. */
@@ -148,11 +173,9 @@ export function fakeContacts(session: DesktopSession) {
     refuse: (_: { readonly action: string }): ErrorCode | undefined => undefined,
     setPeople(next: readonly FakePerson[]): void {
       people = next
-      republish()
+      for (const publish of publishers.values()) publish()
     },
   }
-
-  let republish = () => {}
 
   const change = (did: string, changes: Partial<FakePerson>) =>
     fake.setPeople(
@@ -190,7 +213,7 @@ export function fakeContacts(session: DesktopSession) {
     let searched = ''
     const query = fakeQuery(session, listOf(people, sort, ''))
     const publish = () => query.publish(listOf(people, sort, searched))
-    republish = publish
+    publishers.set('list', publish)
     return handle('list', query, (command: ContactListCommand) => {
       if (command.action === 'set-sort') sort = command.sort
       if (command.action === 'search') searched = command.query
@@ -227,9 +250,31 @@ export function fakeContacts(session: DesktopSession) {
     return handle('lookup', lookup, run)
   }
 
+  function openBanner({ conversationId }: ContactBannerScope) {
+    const did = peers.get(conversationId)
+    const read = (): StrangerBannerState => {
+      const person = people.find((person) => person.did === did)
+      return {
+        visible: !!person && !person.isContact && !person.blocked && !dismissed.has(person.did),
+        name: `@${person?.username}`,
+      }
+    }
+    const query = fakeQuery(session, read())
+    publishers.set('banner', () => query.publish(read()))
+    return handle('banner', query, (_: ContactBannerCommand) => {
+      if (did) dismissed.add(did)
+      query.publish(read())
+      return undefined
+    })
+  }
+
   function openProfile(target: ContactProfileTarget) {
     const did =
-      'resultId' in target ? target.resultId : 'contactId' in target ? target.contactId : ''
+      'resultId' in target
+        ? target.resultId
+        : 'contactId' in target
+          ? target.contactId
+          : (peers.get(target.conversationId) ?? '')
     const read = () => {
       const person = people.find((person) => person.did === did)
       if (!person) throw new Error('Nobody is there')
@@ -244,6 +289,9 @@ export function fakeContacts(session: DesktopSession) {
     const update = (changes: Partial<ContactProfileSnapshot>) =>
       query.publish({ ...query.get(), profile: { status: 'ready', value: read() }, ...changes })
     const edit = (editor: ContactEditor) => update({ editor })
+    publishers.set('profile', () => {
+      if (people.some((person) => person.did === did)) update({})
+    })
 
     return handle('profile', query, (command: ContactProfileCommand, requestId) => {
       const { editor } = query.get()
@@ -282,19 +330,26 @@ export function fakeContacts(session: DesktopSession) {
         case 'copy':
           update({ notice: { kind: `${command.field}-copied`, requestId } })
           break
-        case 'open-chat':
-          update({ opened: { requestId, conversationId: 'new' } })
+        case 'open-chat': {
+          const conversationId = 'conversationId' in target ? target.conversationId : 'new'
+          peers.set(conversationId, did)
+          update({ opened: { requestId, conversationId } })
           break
+        }
         default:
       }
       return undefined
     })
   }
 
-  const client: Omit<ContactsClients, 'banner'> = {
+  const client: ContactsClients = {
     list: async () => ({ ok: true, value: openList() }),
     lookup: async () => ({ ok: true, value: openLookup() }),
-    profile: async ({ target }) => ({ ok: true, value: { ...openProfile(target), target } }),
+    banner: async (scope) => ({ ok: true, value: { ...openBanner(scope), scope } }),
+    profile: async ({ target }) =>
+      'conversationId' in target && !peers.has(target.conversationId)
+        ? { ok: false, error: { code: 'ERR_CAPABILITY_UNAVAILABLE' } }
+        : { ok: true, value: { ...openProfile(target), target } },
   }
-  return Object.assign(fake, { client })
+  return Object.assign(fake, { client, change })
 }

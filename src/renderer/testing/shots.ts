@@ -157,6 +157,37 @@ async function contacts(page: Page, shoot: Shoot): Promise<void> {
   await shoot('contact-add')
 }
 
+/** The people of open chats. */
+async function people(page: Page, shoot: Shoot): Promise<void> {
+  const chat = (name: string) => page.getByRole('button', { name: new RegExp(name) }).click()
+  await chat('韩梅梅')
+  await press(page, '聊天信息')
+  await shoot('chat-info')
+  await page.getByRole('complementary').getByRole('button', { name: '更多' }).click()
+  await shoot('chat-info-menu')
+  await page.keyboard.press('Escape')
+  await press(page, '编辑')
+  await shoot('chat-info-edit')
+  await press(page, '取消')
+  await page.getByRole('complementary').getByRole('button', { name: '关闭' }).click()
+  await press(page, '韩梅梅')
+  await shoot('chat-card')
+  await chat('新朋友')
+  await shoot('chat-stranger')
+  await press(page, '小红')
+  await shoot('chat-card-stranger')
+  await press(page, '聊天信息')
+  await shoot('chat-info-stranger')
+  await page.getByRole('complementary').getByRole('button', { name: '关闭' }).click()
+  await page
+    .getByRole('button', { name: /为联系人$/ })
+    .first()
+    .click()
+  await shoot('chat-page')
+  await page.evaluate(() => program.contacts.change('f6'.padEnd(32, '0'), { blocked: true }))
+  await shoot('chat-blocked')
+}
+
 const arabic = (_: Page, shoot: Shoot) => shoot('arabic')
 
 const [, , folder = '.'] = process.argv
@@ -167,6 +198,7 @@ for (const size of ['usual', 'least'] as const) {
     [workspace, { account: ACCOUNT }],
     [contacts, { account: ACCOUNT }],
     [messages, { account: ACCOUNT }],
+    [people, { account: ACCOUNT }],
     [arabic, { locale: 'ar' }],
   ] as const) {
     const page = await browser.open(size, options)

@@ -4,6 +4,7 @@ export { DesktopWorkspace } from './desktop-workspace.tsx'
 export { DetailsPanel, DetailsPanelHeader } from './details-panel.tsx'
 export type {
   CreateWorkspacePart,
+  MemberTarget,
   OpenWorkspace,
   TabView,
   WorkspaceMake,

@@ -1,5 +1,6 @@
 import type { UiLocale } from '@quorl/ui-shared/i18n'
 import type { ComponentType } from 'react'
+import type { ContactProfileTarget } from '../../bridge/contacts/index.ts'
 import type { ConversationEntry } from '../../bridge/conversations/index.ts'
 import type { DesktopGlobals, DesktopSession } from '../../bridge/index.ts'
 import type { CreateChatPart, MessageBodies, ThreadOpener } from '../chat/index.ts'
@@ -29,6 +30,12 @@ export const OVERLAYS = [
   'conversation-delete',
 ] as const
 
+/** Somebody in a group. */
+export type MemberTarget = Extract<
+  ContactProfileTarget,
+  { kind: 'group-member' | 'message-author' }
+>
+
 interface InWorkspace {
   workspace: OpenWorkspace
 }
@@ -56,6 +63,8 @@ export interface WorkspacePart {
   }
   /** What it adds to each chat that is opened. */
   readonly chat?: CreateChatPart
+  /** Somebody's picture in a group's chat was pressed, or their row among its members. */
+  openMember?(member: MemberTarget, trigger: Element): void
   /** The sidebar's button for accounts was pressed. */
   openAccounts?(button: Element): void
   close?(): void
