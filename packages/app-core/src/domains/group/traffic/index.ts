@@ -14,7 +14,7 @@ export {
   type KeyDistFrame,
   type KeyReqFrame,
 } from './key-frames.ts'
-export { createLearntTimes, type LearntTimes } from './learnt-times.ts'
+export { createKeyTimes, type LearntTimes } from './learnt-times.ts'
 export { makeRealNameStrategy, wasPrivacyMemberAtDissolution } from './members.ts'
 export type {
   GroupMessageItem,

@@ -1,11 +1,7 @@
 import { asRecord, createKeyedQueue, didHex } from '../../../lib/index.ts'
-import type { Kv } from '../../../storage/index.ts'
+import type { GroupEngine } from '../engine.ts'
 
-export interface LearntTimesPorts {
-  kv(): Pick<Kv, 'get' | 'set'>
-  /** The time by which relays stamp messages. */
-  serverTimeNow(): number
-}
+export type LearntTimesPorts = Pick<GroupEngine, 'chatKv' | 'serverTimeNow'>
 
 type Times = ReadonlyMap<string, number>
 
@@ -17,7 +13,7 @@ export type LearntTimes = ReturnType<typeof createLearntTimes>
  * When this device learnt something of its groups. It holds against what was written later, and not
  * against what was on its way already, however often the program has ended in between.
  */
-export function createLearntTimes(prefix: string, { kv, serverTimeNow }: LearntTimesPorts) {
+function createLearntTimes(prefix: string, { chatKv, serverTimeNow }: LearntTimesPorts) {
   const inTurn = createKeyedQueue()
   const known = new Map<string, Times>()
 
@@ -25,7 +21,7 @@ export function createLearntTimes(prefix: string, { kv, serverTimeNow }: LearntT
 
   async function read(key: string): Promise<Times> {
     const times =
-      known.get(key) ?? new Map(Object.entries(asRecord(await kv().get(key))).filter(isTime))
+      known.get(key) ?? new Map(Object.entries(asRecord(await chatKv().get(key))).filter(isTime))
     known.set(key, times)
     return times
   }
@@ -40,7 +36,7 @@ export function createLearntTimes(prefix: string, { kv, serverTimeNow }: LearntT
         const after = new Map(names.map((name) => [`${name}`, before.get(`${name}`) ?? now]))
         if (after.size === before.size && [...after.keys()].every((name) => before.has(name)))
           return
-        await kv().set(key, Object.fromEntries(after))
+        await chatKv().set(key, Object.fromEntries(after))
         known.set(key, after)
       })
     },
@@ -51,3 +47,11 @@ export function createLearntTimes(prefix: string, { kv, serverTimeNow }: LearntT
     },
   }
 }
+
+/** Since when this device has each key of its groups, by epoch. The key ring notes it. */
+export const createKeyTimes = (ports: LearntTimesPorts): LearntTimes =>
+  createLearntTimes('group-key-times.v1', ports)
+
+/** Since when this device knows of each mute in its groups. */
+export const createMuteTimes = (ports: LearntTimesPorts): LearntTimes =>
+  createLearntTimes('group-mute-times.v1', ports)

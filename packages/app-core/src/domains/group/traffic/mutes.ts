@@ -1,16 +1,12 @@
 import { didKey, messageOf } from '../../../lib/index.ts'
 import type { GroupMember } from '../membership.ts'
+import { createMuteTimes } from './learnt-times.ts'
 import type { GroupTrafficPorts } from './ports.ts'
 import type { Round } from './round.ts'
 
 type MutePorts = Pick<
   GroupTrafficPorts,
-  | 'session'
-  | 'serverTimeNow'
-  | 'getMyGroupIds'
-  | 'getGroupMembers'
-  | 'getMuteAllUntil'
-  | 'muteTimes'
+  'session' | 'serverTimeNow' | 'getMyGroupIds' | 'getGroupMembers' | 'getMuteAllUntil' | 'chatKv'
 >
 
 const EVERYONE = 'all'
@@ -22,7 +18,8 @@ export type GroupMutes = ReturnType<typeof createGroupMutes>
  * it, because what was on its way by then was allowed.
  */
 export function createGroupMutes(ports: MutePorts) {
-  const { serverTimeNow, muteTimes } = ports
+  const { serverTimeNow } = ports
+  const muteTimes = createMuteTimes(ports)
   const looked = new Map<string, { roster: readonly GroupMember[]; all: number }>()
 
   function mutesOf(roster: readonly GroupMember[], all: number): string[] {

@@ -32,8 +32,6 @@ export interface KeyWork {
   /** The group has a key that this device was not given: perhaps the account was removed. */
   detectPrivacyKickedOnce(groupId: string, keyEpoch: number): Promise<unknown>
   takePrivacyAnnouncementKey(groupId: string, key: AnnouncementKey): Promise<unknown>
-  /** Notes from which epoch on this device's keys follow each other. */
-  markPrivacyKeyStep(groupId: string, epoch: number): Promise<unknown>
 }
 
 /** What the groups' services do beside a pull. */
@@ -95,8 +93,6 @@ export interface GroupTrafficPorts
     Pick<CallPorts, 'callEventIngress'> {
   /** The messages themselves; `transport` is the connection that they go over. */
   readonly wire: GroupTransport
-  /** When each group's keys came. The key ring notes it. */
+  /** The same that the key ring tells of its epochs. */
   readonly keyTimes: LearntTimes
-  /** Since when this device knows of each mute. */
-  readonly muteTimes: LearntTimes
 }

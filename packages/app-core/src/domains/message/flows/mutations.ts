@@ -187,7 +187,16 @@ export function createMessageMutations(state: MessageState, ports: MutationPorts
     applyIncomingGroupEdit(groupId: string, targetId: string, ...edit: Edit): void {
       const conversation = conversationOfGroup(state, groupId)
       if (!conversation || ambiguousPrivacyAnchor(conversation, targetId)) return
-      applyIncomingEdit(conversation.id, targetId, ...edit)
+      const [, , { did }] = edit
+      const isTheirs = (row: ChatMessage) =>
+        editorMatchesAuthor({ editorDid: did, authorDid: authorOf(conversation, row) })
+      const holder = rowOf(conversation, targetId)
+      // Another member may have taken the id of the author's message.
+      const beside =
+        did && holder && !isTheirs(holder)
+          ? conversation.messages.find((row) => anchorOfRowId(row.id) === targetId && isTheirs(row))
+          : undefined
+      applyIncomingEdit(conversation.id, beside?.id ?? targetId, ...edit)
     },
 
     applyIncomingReaction(

@@ -84,11 +84,14 @@ export function createMessageReads(state: MessageState, ports: ReadPorts) {
   /** What is new to them, which counts as told from now on. */
   function newMarks(scope: string, rows: readonly ChatMessage[]): ReceiptMark[] {
     const marks: ReceiptMark[] = []
-    for (const [deviceHex, seq] of highestBy(rows, deviceOf)) {
-      const key = `${scope}|${deviceHex}`
-      if (seq <= (told.get(key) ?? -1)) continue
-      told.set(key, seq)
-      marks.push({ deviceHex, seq })
+    // Anybody can claim a device id: what was said of one author's messages holds for no other's.
+    for (const [author, written] of Map.groupBy(rows, ({ senderDid = '' }) => senderDid)) {
+      for (const [deviceHex, seq] of highestBy(written, deviceOf)) {
+        const key = `${scope}|${author}|${deviceHex}`
+        if (seq <= (told.get(key) ?? -1)) continue
+        told.set(key, seq)
+        marks.push({ deviceHex, seq })
+      }
     }
     return marks
   }
