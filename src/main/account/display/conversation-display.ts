@@ -4,6 +4,7 @@ import { createPeerProfiles } from '@quorl/app-core/domains/conversation/display
 import type { Conversation } from '@quorl/app-core/domains/message'
 import {
   type AvatarFiles,
+  type AvatarTarget,
   avatarTargetKey,
   createAvatarDisplayCache,
 } from '@quorl/app-core/domains/message/avatars'
@@ -20,12 +21,11 @@ import {
   type ConversationData,
   type ConversationDisplay,
   conversationName,
-  listedConversationPref,
   oncePerTurn,
   type SystemEvents,
 } from '../data/index.ts'
 import type { DesktopMyProfile } from '../profile/index.ts'
-import { nothingSeen, type Sights, seeConversation, seePerson, showsSame } from './sights.ts'
+import { createWatchedAvatars } from './watched-avatars.ts'
 
 export interface ConversationDisplayPorts {
   readonly core: AppCore
@@ -40,14 +40,7 @@ export interface ConversationDisplayPorts {
   readonly systemLifecycle: SystemEvents
 }
 
-type Kind = 'user' | 'group'
-
 type Look = ReturnType<ConversationDisplay['project']>
-
-interface Watch {
-  readonly ref: string
-  release(): void
-}
 
 /** Everybody has a picture: of those who chose none it is the one that their DID picks. */
 const defaultRef = (key: string) => builtinAvatarRef(builtinAvatarIdFor(`did:vq:${key}`))
@@ -71,121 +64,56 @@ export function createConversationDisplay(ports: ConversationDisplayPorts) {
     serverTimeNow,
   })
   const cache = createAvatarDisplayCache(files)
-  const watches = new Map<string, Watch>()
-  /** How often each conversation is open. */
-  const openThreads = new Map<string, number>()
-  const peerSets = new Set<ReadonlyMap<string, string | undefined>>()
-  let forwardPickers = 0
   let isClosed = false
   let hasNews = false
   /** Until something new is known of anybody: the list asks for all of them at each change. */
   let looks = new WeakMap<Conversation, Look>()
-  /** Whose pictures were in sight, when nothing has to be looked for again but new conversations. */
-  let seen: readonly Conversation[] | undefined
 
-  const shownRef = (kind: Kind, id: string) => cache.displayedRef(avatarTargetKey({ kind, id }))
-  const publishedRef = (key: string) =>
-    shownRef('user', key) ?? (key === account ? defaultRef(key) : null)
+  const shownRef = (target: AvatarTarget) => cache.displayedRef(avatarTargetKey(target))
+  const publishedRef = (id: string) =>
+    shownRef({ kind: 'user', id }) ?? (id === account ? defaultRef(id) : null)
 
   /** Undefined where nobody knows one, and empty for the own account if it has none. */
-  function knownRef(key: string, hint?: string): string | undefined {
-    if (key === account) {
-      const { avatarRef, version } = myProfile.profileSnapshot()
-      if (avatarRef && isDesktopAvatarRef(avatarRef)) return avatarRef
-      return version === undefined ? undefined : ''
+  function knownRef({ kind, id }: AvatarTarget, hint?: string): string | undefined {
+    if (kind === 'group') return data.groupAvatarRef?.(id)
+    if (id !== account) {
+      const refs = [profiles.getPeerCard(id)?.avatarRef, hint, contacts.getContact(id)?.avatarRef]
+      return refs.find((ref) => ref && isDesktopAvatarRef(ref))
     }
-    const refs = [profiles.getPeerCard(key)?.avatarRef, hint, contacts.getContact(key)?.avatarRef]
-    return refs.find((ref) => ref && isDesktopAvatarRef(ref))
+    const { avatarRef, version } = myProfile.profileSnapshot()
+    return avatarRef ?? (version === undefined ? undefined : '')
   }
 
-  function look(): Sights {
-    const sights = nothingSeen()
-    if (forwardPickers > 0) {
-      for (const { did, state } of contacts.getContacts()) {
-        if (state !== 'blocked') seePerson(sights, did)
-      }
-    }
-    for (const peers of peerSets) for (const [did, ref] of peers) seePerson(sights, did, ref)
-    seePerson(sights, account)
-    const owner = messages.ownerDid()
-    for (const conversation of messages.snapshot()) {
-      if (!listedConversationPref(conversation, owner, data)) continue
-      seeConversation(sights, conversation, openThreads.has(conversation.id))
-    }
-    for (const author of sights.authors) seePerson(sights, author)
-    return sights
-  }
+  const watched = createWatchedAvatars({
+    account,
+    messages,
+    data,
+    contacts,
+    cache,
+    refOf(target, hint) {
+      const ref = knownRef(target, hint) ?? shownRef(target)
+      if (ref && isDesktopAvatarRef(ref)) return ref
+      return target.kind === 'user' ? defaultRef(target.id) : undefined
+    },
+    warmPeerCards: profiles.warmPeerCards,
+    onLook: () => follow(),
+    onGroupChange: noteNews,
+  })
 
   function noteNews(): void {
     hasNews = true
     looks = new WeakMap()
   }
 
-  function watch(kind: Kind, id: string, ref: string, token: object): void {
-    const key = avatarTargetKey({ kind, id })
-    const before = watches.get(key)
-    if (before?.ref === ref) return
-    before?.release()
-    watches.delete(key)
-    const release = cache.watch({ kind, id }, ref, token)
-    if (release) watches.set(key, { ref, release })
-    if (kind === 'group') noteNews() // it is shown only while it is watched
-  }
-
-  /** A text in a chat brings nobody new into sight, most of the time. */
-  function isAsSeen(now: readonly Conversation[]): boolean {
-    const before = seen
-    if (before?.length !== now.length) return false
-    const owner = messages.ownerDid()
-    const isListed = (each: Conversation) => !!listedConversationPref(each, owner, data)
-    return now.every((conversation, index) => {
-      const earlier = before[index]
-      if (conversation === earlier) return true
-      const isOpen = openThreads.has(conversation.id)
-      return (
-        isListed(conversation) === isListed(earlier) && showsSame(earlier, conversation, isOpen)
-      )
-    })
-  }
-
-  function refresh(): void {
-    const token = cache.contextToken()
-    if (isClosed || !token || !messages.isLoaded()) return
-    const conversations = messages.snapshot()
-    const isSeen = isAsSeen(conversations)
-    seen = conversations
-    if (isSeen) return
-    const { people, groups, authors } = look()
-    void profiles.warmPeerCards([...authors])
-    const inSight = new Set<string>()
-    for (const [id, hint] of people) {
-      const ref = knownRef(id, hint) ?? shownRef('user', id)
-      watch('user', id, ref || defaultRef(id), token)
-      inSight.add(avatarTargetKey({ kind: 'user', id }))
-    }
-    for (const id of groups) {
-      const ref = data.groupAvatarRef?.(id) ?? shownRef('group', id)
-      if (!ref || !isDesktopAvatarRef(ref)) continue
-      watch('group', id, ref, token)
-      inSight.add(avatarTargetKey({ kind: 'group', id }))
-    }
-    for (const [key, { release }] of watches) {
-      if (inSight.has(key)) continue
-      noteNews()
-      watches.delete(key)
-      release()
-    }
-  }
-
   const follow = oncePerTurn(() => {
-    refresh()
+    if (!isClosed) watched.refresh()
     if (!hasNews) return
     hasNews = false
     listeners.emit()
   })
 
   function lookAgain(): void {
-    seen = undefined
+    watched.lookAgain()
     follow()
   }
 
@@ -209,21 +137,8 @@ export function createConversationDisplay(ports: ConversationDisplayPorts) {
   ]
 
   function reset(): void {
-    for (const { release } of watches.values()) release()
-    watches.clear()
+    watched.reset()
     cache.reset()
-  }
-
-  /** What is given back ends it once, however often it is called. */
-  function looking(end: () => void): () => void {
-    let isLooking = true
-    lookAgain()
-    return () => {
-      if (!isLooking) return
-      isLooking = false
-      end()
-      lookAgain()
-    }
   }
 
   function peerName(did: string, fallback = shortDid(did)): string {
@@ -241,11 +156,10 @@ export function createConversationDisplay(ports: ConversationDisplayPorts) {
       : builtinAvatarUrl(account, builtinAvatarIdFor(`did:vq:${key}`))
   }
 
+  /** Of a group, its picture is known for as long as it is in sight. */
   function groupAvatarUrl(id: string): string | undefined {
-    const ref =
-      isClosed || !watches.has(avatarTargetKey({ kind: 'group', id }))
-        ? null
-        : shownRef('group', id)
+    const target = { kind: 'group', id } as const
+    const ref = !isClosed && watched.isWatched(target) && shownRef(target)
     return ref ? shownAvatarUrl(account, 'group', id, ref) : undefined
   }
 
@@ -291,37 +205,19 @@ export function createConversationDisplay(ports: ConversationDisplayPorts) {
       if (!isClosed && didKey(did) !== account) void profiles.ensureFresh(did)
     },
 
-    watchThreadAvatars(conversationId) {
-      openThreads.set(conversationId, (openThreads.get(conversationId) ?? 0) + 1)
-      return looking(() => {
-        const others = (openThreads.get(conversationId) ?? 1) - 1
-        if (others > 0) openThreads.set(conversationId, others)
-        else openThreads.delete(conversationId)
-      })
-    },
-
-    watchForwardContacts() {
-      forwardPickers++
-      const isShown = contacts.getContacts().filter(({ state }) => state !== 'blocked')
-      void profiles.warmPeerCards(isShown.map(({ did }) => did))
-      return looking(() => {
-        forwardPickers--
-      })
-    },
-
-    watchPeerAvatars(peers) {
-      const set = new Map(peers)
-      peerSets.add(set)
-      return looking(() => peerSets.delete(set))
-    },
-
+    watchThreadAvatars: watched.watchThreadAvatars,
+    watchForwardContacts: watched.watchForwardContacts,
+    watchPeerAvatars: watched.watchPeerAvatars,
     refreshGroupAvatars: tell,
 
     resource(kind, id, ref) {
-      const isWatched = kind === 'user' || watches.has(avatarTargetKey({ kind, id }))
-      const shown = kind === 'user' ? publishedRef(id) : shownRef(kind, id)
-      if (isClosed || !isWatched || shown !== ref) return null
-      return ref.startsWith('avatar/') ? cache.displayedUri(avatarTargetKey({ kind, id })) : ref
+      const target = { kind, id }
+      const isShown =
+        kind === 'user'
+          ? publishedRef(id) === ref
+          : watched.isWatched(target) && shownRef(target) === ref
+      if (isClosed || !isShown) return null
+      return ref.startsWith('avatar/') ? cache.displayedUri(avatarTargetKey(target)) : ref
     },
   }
 
