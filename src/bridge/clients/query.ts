@@ -52,12 +52,16 @@ export function handleQuery<T>(source: QuerySource<T>): Query<T> & { close(): vo
   async function subscribe(listener: (change: SnapshotChange<T>) => void): Promise<() => void> {
     if (isClosed) throw new DesktopBridgeError('ERR_STALE_SESSION')
     const sieve = createSieve<T>(session)
+    // A listener of the other world may hold the `release` below, which would hold it in turn: no
+    // collection sees through both worlds, so the end has to part them.
+    let told: typeof listener | undefined = listener
     const deliver = (change: SnapshotChange<T>) => {
       const passed = isClosed ? undefined : sieve.pass(change)
-      if (passed) listener(passed)
+      if (passed) told?.(passed)
     }
     const stop = listen(deliver)
     const release = () => {
+      told = undefined
       releases.delete(release)
       stop()
     }
