@@ -1,0 +1,230 @@
+import { beforeEach, expect, it } from 'vitest'
+import { newGroupKey } from '../../../crypto/index.ts'
+import { didKey } from '../../../lib/index.ts'
+import { MSG_TYPE } from '../../../lib/proto/index.ts'
+import { mortal } from '../../../storage/testing/life.ts'
+import { quiet as silence } from '../../message/chat/receive/testing/scenes.ts'
+import { encodeKeyDistFrame } from '../traffic/index.ts'
+import { adoptByProof } from './index.ts'
+import { type Device, groupPeople } from './testing/members.ts'
+
+beforeEach(silence)
+
+const newGroupId = () => crypto.randomUUID().replaceAll('-', '')
+
+/** The owner has made a group with these people, and each of them has its key. */
+async function makeGroup(owner: Device, ...members: Device[]): Promise<string> {
+  const groupId = newGroupId()
+  const dids = members.map(({ did }) => did)
+  const group = { groupId, ownerDid: owner.did, name: 'walks', memberCap: 500 }
+  await owner.createGroup({ ...group, initialMemberDids: dids })
+  await owner.putGroupKey(owner.did, groupId, 0, newGroupKey())
+  owner.upsertMyGroup({ groupId, role: 'owner', joinedAt: 0 })
+  await owner.distributeGroupKey(groupId, dids)
+  return groupId
+}
+
+async function remove(owner: Device, groupId: string, did: string): Promise<void> {
+  await owner.noteMemberRemoval(groupId, did)
+  const { updatedEpoch } = await owner.updateMembership(groupId, did, 'remove')
+  await owner.rotateGroupKeyAfterKick(groupId, updatedEpoch, did)
+}
+
+async function add(owner: Device, groupId: string, did: string): Promise<void> {
+  await owner.oweGroupKeys(groupId, [did])
+  const { updatedEpoch } = await owner.updateMembership(groupId, did, 'add', 'member')
+  const known = { active: true, joinedEpoch: updatedEpoch, source: 'owner-add' }
+  await owner.admitMembers(groupId, [{ did, known }])
+}
+
+const newest = async (device: Device, groupId: string): Promise<string | undefined> =>
+  Object.values(await device.keysOf(groupId)).at(-1)
+
+/** Whether somebody gets to the newest key of another one by what they have. */
+async function reaches(device: Device, groupId: string, other: Device): Promise<boolean> {
+  const goal = (await other.readGroupKeys(other.did, groupId)).at(-1)
+  const held = await device.readGroupKeys(device.did, groupId)
+  if (!goal) return false
+  const isGoal = (key: Uint8Array) => `${key}` === `${goal.key}`
+  return (
+    held.some(({ key }) => isGoal(key)) ||
+    adoptByProof(held, goal.epoch, 'normal', groupId, isGoal) !== null
+  )
+}
+
+it('shuts out whoever was removed, also as the first change, and lets the next one in', async () => {
+  const { start, quiet } = await groupPeople()
+  const [alice, bob, carol, dave] = [start(), start(), start(), start()]
+  const groupId = await makeGroup(alice, bob, carol)
+  await quiet()
+  expect(await newest(bob, groupId)).toBe(await newest(alice, groupId))
+
+  await remove(alice, groupId, bob.did)
+  await add(alice, groupId, dave.did)
+  await quiet()
+
+  expect(await reaches(bob, groupId, alice)).toBe(false)
+  expect(await newest(dave, groupId)).toBe(await newest(alice, groupId))
+  expect(await reaches(carol, groupId, alice)).toBe(true)
+})
+
+it.each(['before', 'after'] as const)(
+  'gives the others a new key although the owner dies %s any write of a removal',
+  async (side) => {
+    const { start, quiet } = await groupPeople()
+    const [first, bob, carol] = [start(), start(), start()]
+    first.leaveNetwork()
+    let hasEnded = false
+    for (let writes = 0; !hasEnded; writes++) {
+      const before = start(first.account, first.disk)
+      const groupId = await makeGroup(before, bob, carol)
+      before.leaveNetwork()
+      const { life, death } = mortal(writes, side)
+      const dying = start(first.account, first.disk, life)
+      dying.upsertMyGroup({ groupId, role: 'owner', joinedAt: 0 })
+      const removal = remove(dying, groupId, bob.did).then(() => 'done')
+      const end = await Promise.race([death, removal])
+      hasEnded = end === 'done'
+      dying.leaveNetwork()
+
+      const alice = start(first.account, first.disk)
+      alice.upsertMyGroup({ groupId, role: 'owner', joinedAt: 0 })
+      await alice.recoverMissingGroupKey(groupId)
+      await quiet()
+      const { isMember } = await alice.checkGroupMember(groupId, bob.did)
+      expect([end, await reaches(bob, groupId, alice)]).toEqual([end, isMember])
+      expect([end, await reaches(carol, groupId, alice)]).toEqual([end, true])
+      alice.leaveNetwork()
+    }
+  },
+)
+
+it('gives a key to whoever comes after somebody who never got one', async () => {
+  const { start, quiet } = await groupPeople()
+  const [alice, bob, carol, dave] = [start(), start(), start(), start()]
+  const groupId = await makeGroup(alice, bob)
+  // Carol was let in, and gone before anybody could give her a key. The first time, that was key 1.
+  for (let time = 0; time < 2; time++) {
+    await alice.updateMembership(groupId, carol.did, 'add', 'member')
+    await carol.leaveGroup(groupId, carol.did)
+  }
+
+  await add(alice, groupId, dave.did)
+  await quiet()
+
+  expect(await newest(dave, groupId)).toBeDefined()
+  expect(await newest(dave, groupId)).toBe(await newest(alice, groupId))
+  expect(await reaches(bob, groupId, alice)).toBe(true)
+})
+
+it('sends at the next sync what did not get through, and only then', async () => {
+  const { start, quiet, unreachable, sent } = await groupPeople()
+  const [alice, bob, carol] = [start(), start(), start()]
+  unreachable.add(didKey(bob.did))
+  const groupId = await makeGroup(alice, bob, carol)
+  await quiet()
+  expect(bob.getMyGroup(groupId)).toBeUndefined()
+
+  unreachable.clear()
+  await alice.recoverMissingGroupKey(groupId)
+  await quiet()
+  expect(bob.getMyGroup(groupId)).toMatchObject({ role: 'member' })
+  expect(await newest(bob, groupId)).toBe(await newest(alice, groupId))
+
+  const before = sent.length
+  await alice.recoverMissingGroupKey(groupId)
+  expect(sent.length).toBe(before)
+})
+
+interface Sent {
+  readonly keyEpoch: number
+  readonly length?: number
+}
+
+type People = Record<'alice' | 'bob' | 'carol', Device>
+
+it.each<[string, (people: People, groupId: string) => Sent | Promise<Sent>, epochs: string[]]>([
+  ['that is missing here', () => ({ keyEpoch: 0 }), ['0']],
+  ['of an epoch that the group has not reached', () => ({ keyEpoch: 7 }), []],
+  ['that is too short', () => ({ keyEpoch: 0, length: 31 }), []],
+  [
+    'who was removed',
+    async ({ alice, bob }, groupId) => {
+      await alice.updateMembership(groupId, bob.did, 'remove')
+      return { keyEpoch: 1 }
+    },
+    [],
+  ],
+  [
+    'of a normal group for a privacy group',
+    ({ carol }, groupId) => {
+      carol.privacyConversations.add(groupId)
+      return { keyEpoch: 0 }
+    },
+    [],
+  ],
+  [
+    'that comes after the account has left',
+    async ({ carol }, groupId) => {
+      await carol.leaveGroup(groupId, carol.did)
+      return { keyEpoch: 0 }
+    },
+    [],
+  ],
+])('takes a key from a member, or not: one %s', async (_, prepare, epochs) => {
+  const { start, quiet, unreachable } = await groupPeople()
+  const people = { alice: start(), bob: start(), carol: start() }
+  const { alice, bob, carol } = people
+  unreachable.add(didKey(carol.did))
+  const groupId = await makeGroup(alice, bob, carol)
+  await quiet()
+  unreachable.clear()
+
+  const { keyEpoch, length = 32 } = await prepare(people, groupId)
+  const frame = encodeKeyDistFrame({ groupId, keyEpoch, key: new Uint8Array(length).fill(7) })
+  await bob.sendPlaintext(carol.did, frame, { messageType: MSG_TYPE.GROUP_KEY_DIST })
+  await quiet()
+  expect(Object.keys(await carol.keysOf(groupId))).toEqual(epochs)
+  expect(carol.getMyGroup(groupId) !== undefined).toBe(epochs.length > 0)
+})
+
+it('answers members who ask, tells the group of a newcomer once, and tells strangers nothing', async () => {
+  const { start, quiet } = await groupPeople()
+  const [alice, bob, carol, eve] = [start(), start(), start(), start()]
+  const groupId = await makeGroup(alice, bob)
+  await quiet()
+  await alice.updateMembership(groupId, carol.did, 'add', 'member')
+  for (const device of [carol, eve, carol]) {
+    device.upsertMyGroup({ groupId, role: 'member', joinedAt: 0 })
+    await device.onGroupJoined(groupId, alice.did)
+    await quiet()
+  }
+  expect(await newest(carol, groupId)).toBe(await newest(alice, groupId))
+  expect(await eve.keysOf(groupId)).toEqual({})
+  expect(alice.notices).toEqual([`${carol.account.did.slice(7, 10)} 通过邀请链接加入群组`])
+})
+
+it('makes a new key for an owner who has lost all, but not for one whose keys cannot be read', async () => {
+  const { start, quiet, clock } = await groupPeople()
+  const [first, bob] = [start(), start()]
+  const groupId = await makeGroup(first, bob)
+  await quiet()
+  bob.leaveNetwork()
+  first.leaveNetwork()
+
+  async function comeBack(secrets: Map<string, string>) {
+    const disk = { preferences: new Map<string, string>(), secrets }
+    const alice = start(first.account, disk)
+    alice.upsertMyGroup({ groupId, role: 'owner', joinedAt: 0 })
+    for (let round = 0; round < 3; round++) {
+      await alice.recoverMissingGroupKey(groupId).catch(() => {})
+      clock.ahead += 200_000
+    }
+    return { alice, disk }
+  }
+  const [name = ''] = [...first.disk.secrets.keys()].filter((key) => key.startsWith('groupkeys.'))
+  const damaged = await comeBack(new Map([[name, '{"0":']]))
+  expect(damaged.disk.secrets.get(name)).toBe('{"0":')
+  const { alice } = await comeBack(new Map())
+  expect(Object.keys(await alice.keysOf(groupId))).toEqual(['2'])
+})

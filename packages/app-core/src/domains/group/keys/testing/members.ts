@@ -1,0 +1,229 @@
+import { vi } from 'vitest'
+import { gatewaysOver } from '../../../../gateways/testing/gateways.ts'
+import { testNetwork } from '../../../../gateways/testing/network.ts'
+import type { SignedIn } from '../../../../gateways/testing/signed-in.ts'
+import { signIn } from '../../../../gateways/testing/signed-in.ts'
+import { bytesToHex, didKey, groupTopic, hexToBytes } from '../../../../lib/index.ts'
+import { decodeMessage, type Message, MSG_TYPE } from '../../../../lib/proto/index.ts'
+import { createDisk } from '../../../../storage/testing/disk.ts'
+import { immortal, type Life } from '../../../../storage/testing/life.ts'
+import type { DeviceSession } from '../../../identity/device/index.ts'
+import { createGroupState } from '../../../message/chat/runtime/index.ts'
+import {
+  createConversationClocks,
+  createSequences,
+  type SendOptions,
+} from '../../../message/chat/send/index.ts'
+import { memoryStorage } from '../../../message/chat/session/testing/storage.ts'
+import {
+  createAnnouncedJoinState,
+  createGroupKeyring,
+  createGroupsStore,
+  createPrivacyGk,
+} from '../../records/index.ts'
+import { createGroupRelay, createGroupTransport } from '../../traffic/index.ts'
+import { createGroupKeys, createRecoveryGate, type GroupKeyPorts } from '../index.ts'
+
+const nothing = async () => {}
+const never = async (): Promise<never> => {
+  throw new Error('not in this test')
+}
+
+interface Mail {
+  readonly from: string
+  readonly to: string
+  readonly messageType: number
+  readonly body: Uint8Array
+}
+
+interface Listener {
+  readonly account: string
+  receive(mail: Mail): Promise<void>
+  hear(message: Message): Promise<void>
+}
+
+export type Device = ReturnType<Awaited<ReturnType<typeof groupPeople>>['start']>
+
+/** People over one service network, whose messages arrive at once, or when their device is there. */
+export async function groupPeople() {
+  const net = await testNetwork()
+  const devices = new Set<Listener>()
+  const clock = { ahead: 0 }
+  /** What arrives just now, by device. */
+  const underWay = new Map<Promise<unknown>, Listener>()
+  /** Accounts that nothing can be sent to. */
+  const unreachable = new Set<string>()
+  const sent: Mail[] = []
+  const heard: Message[] = []
+
+  function begin(device: Listener, work: Promise<unknown>): void {
+    const tracked = work
+      .catch((error) => console.warn(error))
+      .finally(() => underWay.delete(tracked))
+    underWay.set(tracked, device)
+  }
+
+  /** When nothing is on its way any more. */
+  async function quiet(): Promise<void> {
+    while (underWay.size > 0) await Promise.all(underWay.keys())
+  }
+
+  function start(
+    account: SignedIn['account'] = net.phone.createAccount(),
+    disk = createDisk(),
+    life: Life = immortal,
+    deviceId = account.device.deviceId,
+  ) {
+    const signedIn = signIn(net, account)
+    const self = { ...signedIn.session, deviceId } as DeviceSession
+    const { kv, secure } = memoryStorage(disk, life)
+    const gateways = gatewaysOver(signedIn.store)
+    const serverTimeNow = () => signedIn.clock.serverTimeNow() + clock.ahead
+    const chatKv = () => kv
+    const groups = createGroupsStore({
+      repository: {
+        getAccountDb: () => null,
+        openAccountDb: never,
+        loadMyGroups: never,
+        loadDissolvedGroupIds: never,
+        loadGroupMembers: never,
+        upsertMyGroup: nothing,
+        removeMyGroup: nothing,
+        replaceGroupMembers: nothing,
+        upsertGroupMember: nothing,
+        removeGroupMember: nothing,
+      },
+      serverTimeNow,
+    })
+    const privacyConversations = new Set<string>()
+    const notices: string[] = []
+
+    async function sendPlaintext(
+      to: string,
+      body: Uint8Array,
+      { messageType = 0 }: SendOptions = {},
+    ): Promise<number> {
+      if (unreachable.has(didKey(to))) throw new Error('unreachable')
+      const mail = { from: self.did, to, messageType, body }
+      await life.write(`mail to ${to}`, async () => {
+        sent.push(mail)
+        for (const device of devices) {
+          if (device !== own && [didKey(to), didKey(self.did)].includes(device.account)) {
+            begin(device, device.receive(mail))
+          }
+        }
+      })
+      return sent.length
+    }
+
+    const publish = (_: string, payload: Uint8Array) =>
+      life.write('group message', async () => {
+        const message = { ...decodeMessage(payload), serverTimestamp: serverTimeNow() }
+        heard.push(message)
+        for (const device of devices) begin(device, device.hear(message))
+      })
+
+    const keyRecoveryGate = createRecoveryGate({ serverTimeNow })
+    const ports = {
+      ...createSequences({ chatKv }),
+      ...createConversationClocks({ chatKv }),
+      ...createAnnouncedJoinState(kv),
+      ...createGroupKeyring(secure),
+      ...createPrivacyGk(secure, nothing),
+      ...groups,
+      ...gateways,
+      updateMembership: (...change: Parameters<typeof gateways.updateMembership>) =>
+        life.write('membership', () => gateways.updateMembership(...change)),
+      rekeyGroup: (groupId: string, epoch: number) =>
+        life.write('rekey', () => gateways.rekeyGroup(groupId, epoch)),
+      rekeyPrivacyGroup: (...rekey: Parameters<typeof gateways.rekeyPrivacyGroup>) =>
+        life.write('rekey', () => gateways.rekeyPrivacyGroup(...rekey)),
+      removePrivacyMember: (...removal: Parameters<typeof gateways.removePrivacyMember>) =>
+        life.write('removal', () => gateways.removePrivacyMember(...removal)),
+      keyRecoveryGate,
+      chatKv,
+      serverTimeNow,
+      session: () => self,
+      sameAccount: () => true,
+      connected: () => true,
+      deps: () => ({}),
+      transport: () => ({ state: 'connected', publish }),
+      sendPlaintext,
+      wire: createGroupTransport(
+        createGroupRelay({ sealGroupOutgoing: never, openGroupIncoming: never }),
+        { parseMsgType: () => 0 },
+      ),
+      conversationKind: (groupId: string) =>
+        privacyConversations.has(groupId) ? ('privacy' as const) : undefined,
+      upgradeLegacyAnnouncement: nothing,
+      resealAnnouncementIfNeeded: nothing,
+      applyAnnouncement: nothing,
+      refreshAnnouncement: nothing,
+      announcementKeyToShare: async () => undefined,
+      acceptAnnouncementKey: async () => false,
+      getAnnouncement: () => ({ hasEnc: false, plain: null, metaVersion: 0 }),
+      confirmInviteApplication: nothing,
+      addGroupConversation() {},
+      memberLabel: (did: string) => didKey(did).slice(0, 3),
+      flushOutboxForGroup: vi.fn(nothing),
+      pullGroup: vi.fn(async () => true),
+      refreshGroupSubs() {},
+      broadcastGroupSystem: async (_: string, text: string) => void notices.push(text),
+      async privacyIdentityMatches(_: DeviceSession, groupId: string, signPub: string) {
+        const gk = groups.getMyGroup(groupId) && (await ports.getGk(self.did, groupId))
+        return gk !== undefined && bytesToHex(gk.sign.publicKey) === signPub
+      },
+    }
+    const state = createGroupState({
+      ...ports,
+      firstReadableEpoch: ({ joinedEpoch }) => joinedEpoch,
+      checkPrivacyMembership: (session) => keys.checkPrivacyMembership(session),
+      sendPrivacyKeyReq: (groupId) => keys.sendPrivacyKeyReq(groupId),
+      serveGroupKey: (...admission) => keys.serveGroupKey(...admission),
+    })
+    const keys = createGroupKeys({ ...ports, ...state } as unknown as GroupKeyPorts)
+
+    const own: Listener = {
+      account: didKey(self.did),
+      async receive({ from, to, messageType, body }: Mail): Promise<void> {
+        const sender = hexToBytes(didKey(from))
+        if (messageType === MSG_TYPE.GROUP_KEY_DIST) await keys.ingestGroupKey(sender, body)
+        else if (didKey(to) === own.account) await keys.onGroupKeyReq(sender, body)
+      },
+      async hear(message: Message): Promise<void> {
+        if (message.messageType === MSG_TYPE.PRIVACY_KEY_UPDATE) {
+          state.notePrivacyKeyUpdateSeen(message)
+          await keys.claimPrivacyKeyUpdate(message, true)
+          return
+        }
+        const request = ports.wire.parsePrivacyKeyReq(message)
+        if (request) keys.answerPrivacyKeyReq(message, request, true)
+      },
+    }
+    devices.add(own)
+
+    return {
+      ...ports,
+      ...state,
+      ...keys,
+      account,
+      disk,
+      did: self.did,
+      self,
+      notices,
+      privacyConversations,
+      /** The program has ended. What it still waits for never comes. */
+      leaveNetwork(): void {
+        devices.delete(own)
+        for (const [work, device] of underWay) if (device === own) underWay.delete(work)
+      },
+      /** By epoch, in hex. */
+      async keysOf(groupId: string): Promise<Record<number, string>> {
+        const held = await ports.readGroupKeys(self.did, groupId)
+        return Object.fromEntries(held.map(({ epoch, key }) => [epoch, bytesToHex(key)]))
+      },
+    }
+  }
+
+  return { net, start, quiet, clock, unreachable, sent, heard, groupTopic }
+}
