@@ -16,13 +16,13 @@ export function ComposerEmoji({ input, disabled }: ComposerEmojiProps) {
   const [open, setOpen] = useState<{ button: Element; anchor: MenuAnchor }>()
   if (disabled && open) setOpen(undefined)
 
-  function toggle({ currentTarget: button }: MouseEvent): void {
+  function toggleEmojiPicker({ currentTarget: button }: MouseEvent): void {
     const { left: x, top } = button.getBoundingClientRect()
     const anchor = { kind: 'point', x, y: top - MENU_GAP, vertical: 'above' } as const
     setOpen(open ? undefined : { button, anchor })
   }
 
-  function insert(emoji: string): void {
+  function insertEmoji(emoji: string): void {
     input.current?.focus({ preventScroll: true })
     // The only way into a text area that it can undo. It goes on like typing.
     document.execCommand('insertText', false, emoji)
@@ -36,7 +36,7 @@ export function ComposerEmoji({ input, disabled }: ComposerEmojiProps) {
         disabled={disabled}
         aria-haspopup="dialog"
         aria-expanded={open !== undefined}
-        onClick={toggle}
+        onClick={toggleEmojiPicker}
       />
       {open && (
         <DesktopMenu
@@ -45,7 +45,7 @@ export function ComposerEmoji({ input, disabled }: ComposerEmojiProps) {
           panel={<MessageEmojiPicker />}
           anchor={open.anchor}
           anchorElement={open.button}
-          onAction={insert}
+          onAction={insertEmoji}
           onClose={(reason) => {
             setOpen(undefined)
             if (reason === 'action') input.current?.focus({ preventScroll: true })

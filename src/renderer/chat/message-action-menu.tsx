@@ -18,7 +18,7 @@ interface MenuEntry {
   readonly needs?: MessageAction
 }
 
-const ENTRIES: readonly MenuEntry[] = [
+const menuIcons: readonly MenuEntry[] = [
   { id: 'reply', label: '回复', icon: 'menuReply' },
   { id: 'copy', label: '复制', icon: 'menuCopy' },
   { id: 'forward', label: '转发', icon: 'menuForward' },
@@ -33,7 +33,7 @@ export function MessageActionMenu({ chat, message, anchor, onClose }: MessageMen
   const { id: messageId, actions, editedAt } = message
   const [isExpanded, setIsExpanded] = useState(false)
   const allowed: readonly string[] = actions
-  const entries = ENTRIES.filter(({ id, needs = id }) => allowed.includes(needs))
+  const entries = menuIcons.filter(({ id, needs = id }) => allowed.includes(needs))
   const canReact = actions.includes('react')
   const reacted = message.reactions.filter(({ mine }) => mine).map(({ emoji }) => emoji)
 

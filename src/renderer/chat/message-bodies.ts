@@ -2,7 +2,7 @@ import type { ReactNode } from 'react'
 import type { MessageBody } from '../../bridge/chat/index.ts'
 import type { MenuAnchor } from '../product-ui/index.ts'
 import { MessageActionMenu } from './message-action-menu.tsx'
-import { MessagePlaceholder } from './message-placeholder.tsx'
+import { OtherMessagePlaceholder } from './message-placeholder.tsx'
 import type { OpenChat } from './open-chat.ts'
 import { TextMessageBubble } from './text-message-bubble.tsx'
 import type { MessageRow } from './thread-page.ts'
@@ -48,7 +48,7 @@ export const TEXT_MESSAGE: MessageBodyView<'text'> = {
 
 /** For a body that this program can't draw yet. */
 export const PLACEHOLDER: MessageBodyView = {
-  Bubble: MessagePlaceholder,
+  Bubble: OtherMessagePlaceholder,
   Menu: MessageActionMenu,
   isPlaceholder: true,
 }

@@ -8,7 +8,7 @@ type FileAction = MessageIntent | 'reveal-file' | 'save-as'
 
 const { revealFile, saveAs } = desktopFileText(WORKSPACE_LOCALE)
 
-const ENTRIES: readonly { id: FileAction; label: string; icon: MenuIconName }[] = [
+const fileActions: readonly { id: FileAction; label: string; icon: MenuIconName }[] = [
   { id: 'reply', label: t('回复'), icon: 'menuReply' },
   { id: 'forward', label: t('转发'), icon: 'menuForward' },
   { id: 'reveal-file', label: revealFile, icon: 'menuRevealFile' },
@@ -30,14 +30,14 @@ export function MessageFileMenu({ chat, message, anchor, onClose }: MessageMenuP
   return (
     <DesktopMenu
       label={t('文件')}
-      items={ENTRIES.filter(({ id }) => !isMessageIntent(id) || allowed.includes(id)).map(
-        ({ icon, ...entry }) => ({
+      items={fileActions
+        .filter(({ id }) => !isMessageIntent(id) || allowed.includes(id))
+        .map(({ icon, ...entry }) => ({
           ...entry,
           icon: <MenuIcon name={icon} />,
           danger: entry.id === 'delete-local',
           separatorBefore: entry.id === 'delete-local',
-        }),
-      )}
+        }))}
       anchor={anchor}
       onAction={choose}
       onClose={onClose}

@@ -2,7 +2,7 @@ import { formatBubbleTime, placeholderOf } from './chat-text.ts'
 import type { BubbleProps } from './message-bodies.ts'
 
 /** Stands for a message that can't be drawn. */
-export const MessagePlaceholder = ({ message }: BubbleProps) => (
+export const OtherMessagePlaceholder = ({ message }: BubbleProps) => (
   <>
     {placeholderOf(message.body)}
     <span className="bubble-meta">{formatBubbleTime(message.timestamp)}</span>

@@ -7,22 +7,26 @@ import type { BubbleProps } from './message-bodies.ts'
 import type { OpenChat } from './open-chat.ts'
 import './message-reactions.css'
 
-const MAX_HEIGHT = 80
-const ROW_HEIGHT = 24
+const REACT_ROW_H = 24
+const REACT_ROW_GAP = 4
+const REACT_MAX_ROWS = 3
+const REACT_MAX_H = REACT_MAX_ROWS * REACT_ROW_H + (REACT_MAX_ROWS - 1) * REACT_ROW_GAP
+const REACT_MAX_W = 262
+const GROUP_REACT_MAX_W = 296
 /** No rail has room for more. A stranger could send thousands. */
 const MOST_PILLS = 30
 /** As many fit into the rail, however wide each of them is. */
 const ALWAYS_FIT = 6
-const MOST_FACES = 3
 
-/** Of those who reacted, the user first, as far as there are pictures of them. */
+/** Of those who reacted, the user first. Of a group's members it isn't known who it was. */
 function facesOf({ place, thread }: OpenChat, { mine, count }: ReactionGroup): string[] {
+  if (place.conversation.kind !== 'direct') return []
   const header = thread.view.get().page?.header ?? place.conversation
   const faces = [
     mine ? place.accountAvatarUrl?.() : undefined,
     count > (mine ? 1 : 0) ? header.avatarUrl : undefined,
   ]
-  return faces.filter((face) => face !== undefined).slice(0, MOST_FACES)
+  return faces.filter((face) => face !== undefined)
 }
 
 /** Who feels what about a message. A click takes back what is one's own. */
@@ -40,7 +44,7 @@ export function MessageReactions({
     if (!element || shown.length <= ALWAYS_FIT) return
     const sizes = new ResizeObserver(() => {
       for (const pill of element.children as HTMLCollectionOf<HTMLElement>) {
-        pill.inert = pill.offsetTop - element.offsetTop + ROW_HEIGHT > MAX_HEIGHT
+        pill.inert = pill.offsetTop - element.offsetTop + REACT_ROW_H > REACT_MAX_H
       }
     })
     sizes.observe(element)
@@ -51,8 +55,14 @@ export function MessageReactions({
     void chat.thread.execute({ action: 'set-reaction', messageId, emoji, selected: false })
   }
 
+  const width = chat.place.conversation.kind === 'direct' ? REACT_MAX_W : GROUP_REACT_MAX_W
   return (
-    <div ref={rail} className="message-reactions" inert={isInert}>
+    <div
+      ref={rail}
+      className="message-reactions"
+      style={{ maxInlineSize: `min(100%, ${width}px)`, maxBlockSize: REACT_MAX_H }}
+      inert={isInert}
+    >
       {shown.map((reaction) => {
         const { emoji, count, mine } = reaction
         const number = count > 99 ? '99+' : `${count}`

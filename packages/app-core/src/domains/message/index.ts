@@ -62,7 +62,6 @@ export {
   conversationWith,
   countsAsUnread,
   createMessageStorage,
-  type Departure,
   MessageState,
   type MessageStorage,
   type MessageStoragePorts,
@@ -71,5 +70,6 @@ export {
   type RowChange,
   type RowSelection,
   rowOf,
+  type SentText,
   withUnread,
 } from './timeline/index.ts'

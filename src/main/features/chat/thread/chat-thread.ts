@@ -1,6 +1,6 @@
 import { messageStateOf } from '@quorl/app-core/api'
 import { isVisible, sessionIdOf } from '@quorl/app-core/domains/conversation'
-import { type ChatMessage, type Departure, rowOf } from '@quorl/app-core/domains/message'
+import { type ChatMessage, rowOf, type SentText } from '@quorl/app-core/domains/message'
 import { createListeners } from '@quorl/app-core/lib'
 import {
   type ChatThreadHandle,
@@ -69,8 +69,8 @@ export function openThread<Snapshot, Command extends { readonly action: string }
   const closers = createListeners<[]>((error) =>
     console.warn('[desktop-chat] close_failed', { code: codeOf(error) }),
   )
-  const departures = createListeners<[Departure]>((error) =>
-    console.warn('[desktop-chat] departure_failed', { code: codeOf(error) }),
+  const sentListeners = createListeners<[SentText]>((error) =>
+    console.warn('[desktop-chat] sent_failed', { code: codeOf(error) }),
   )
   const features: ThreadFeature[] = []
   /** By the ids that messages had before they left: the page may still use them. */
@@ -178,16 +178,16 @@ export function openThread<Snapshot, Command extends { readonly action: string }
   closers.add(data.subscribe(notify))
   if (data.display) closers.add(data.display.watchThreadAvatars(scope.conversationId))
   closers.add(
-    messageStateOf(core).subscribeDepartures((departure) => {
-      newIds.set(departure.rowId, departure.id)
-      departures.emit(departure)
+    messageStateOf(core).onSent((sent) => {
+      newIds.set(sent.rowId, sent.id)
+      sentListeners.emit(sent)
     }),
   )
   try {
     for (const create of parts.features) {
       const feature = create(thread)
       features.push(feature)
-      if (feature.noteDeparture) departures.add(feature.noteDeparture)
+      if (feature.onSent) sentListeners.add(feature.onSent)
       if (feature.close) closers.add(feature.close)
     }
   } catch (error) {

@@ -120,7 +120,7 @@ export const createComposer: CreateThreadFeature = (thread) => {
   return {
     view: (open) => ({ composer: view(open), lastComposerSendRequestId }),
 
-    noteDeparture({ rowId, id }) {
+    onSent({ rowId, id }) {
       const draft = input()
       if (draft.replyToMessageId === rowId) save({ ...draft, replyToMessageId: id })
     },

@@ -91,12 +91,13 @@ it.each([
   }
 })
 
-it('counts each reactor once for an emoji, and puts the offered ones first', () => {
-  const reactions = { bob: ['🎉', '🔥', '👍'], me: ['👍', '👍', ''] }
+it('counts each reactor once for an emoji, puts the offered ones first, and cuts a novel', () => {
+  const reactions = { bob: ['🎉', '🔥', '👍', 'x'.repeat(80_000)], me: ['👍', '👍', ''] }
   expect(viewOf({ reactions }).reactions).toEqual([
     { emoji: '👍', count: 2, mine: true },
     { emoji: '🔥', count: 1, mine: false },
     { emoji: '🎉', count: 1, mine: false },
+    { emoji: `${'x'.repeat(499)}…`, count: 1, mine: false },
   ])
 })
 

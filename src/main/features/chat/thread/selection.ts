@@ -30,7 +30,7 @@ export const createSelection: CreateThreadFeature = ({ core, scope, getMessage }
   return {
     view: () => ({ selection }),
 
-    noteDeparture({ rowId, id }) {
+    onSent({ rowId, id }) {
       const ids = selection.ids.map((selected) => (selected === rowId ? id : selected))
       selection = { ...selection, ids }
     },

@@ -1,5 +1,5 @@
 import type { AppCore } from '@quorl/app-core/api'
-import type { ChatMessage, Conversation, Departure } from '@quorl/app-core/domains/message'
+import type { ChatMessage, Conversation, SentText } from '@quorl/app-core/domains/message'
 import type {
   ChatScope,
   MessageAction,
@@ -97,7 +97,7 @@ export interface ThreadFeature {
   /** Its piece of what the page sees. It is asked for at each key that the user presses. */
   view?(open: OpenConversation): Partial<ThreadSnapshot>
   /** A text of whatever conversation has left. The feature goes on with its new id. */
-  noteDeparture?(departure: Departure): void
+  onSent?(text: SentText): void
   /** Where messages can go to. */
   targets?(query: TargetQuery): TargetPage | Promise<TargetPage>
   /** Nobody looks any more. What was handed on already goes on. */

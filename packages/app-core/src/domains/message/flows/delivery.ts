@@ -129,7 +129,7 @@ export function createDelivery(state: MessageState, ports: DeliveryPorts) {
       )
       state.replace(convId, (latest) => ({ ...latest, messages }))
     }
-    state.noteDeparture({ rowId, id })
+    state.noteSent({ rowId, id })
     const written = id === rowId ? undefined : renameMessage(convId, rowId, isCopy ? holder : sent)
     if (!written) writeMessage(convId, sent)
     state.persistConversation(convId)

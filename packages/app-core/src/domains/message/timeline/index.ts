@@ -9,9 +9,9 @@ export type {
 export { isConfirmed, rankOf } from './message.ts'
 export {
   type Command,
-  type Departure,
   MessageState,
   type MessageStatePorts,
+  type SentText,
 } from './message-state.ts'
 export {
   ambiguousPrivacyAnchor,

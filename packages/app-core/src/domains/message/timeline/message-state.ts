@@ -9,7 +9,7 @@ export interface MessageStatePorts {
 }
 
 /** A text that was published, by its row's id until then and the one that it has now. */
-export interface Departure {
+export interface SentText {
   readonly rowId: string
   readonly id: string
 }
@@ -37,7 +37,7 @@ export class MessageState {
 
   readonly #changes = createListeners<[]>(reportFailure)
   readonly #syncChanges = createListeners<[]>(reportFailure)
-  readonly #departures = createListeners<[Departure]>(reportFailure)
+  readonly #sentListeners = createListeners<[SentText]>(reportFailure)
   readonly #commands = new Map<string, Command>()
   readonly #unwritten = new Set<string>()
   #batches = 0
@@ -64,12 +64,12 @@ export class MessageState {
   }
 
   /** Tells only of texts that have really left, in the moment in which their rows change. */
-  subscribeDepartures(listener: (departure: Departure) => void): () => void {
-    return this.#departures.add(listener)
+  onSent(listener: (text: SentText) => void): () => void {
+    return this.#sentListeners.add(listener)
   }
 
-  noteDeparture(departure: Departure): void {
-    this.#departures.emit(departure)
+  noteSent(text: SentText): void {
+    this.#sentListeners.emit(text)
   }
 
   snapshot(): readonly Conversation[] {
