@@ -13,7 +13,8 @@ import {
 
 type Scene = Awaited<ReturnType<typeof aliceAndBob>>
 
-const DAY = 24 * 3_600_000
+const MINUTE = 60_000
+const DAY = 24 * 60 * MINUTE
 
 /** Answers what moves the calendar of the whole machine. */
 function movableDate(): (ms: number) => void {
@@ -49,6 +50,7 @@ it('never tells that a text was read which its reader cannot open', async () => 
     seen.push(text)
     states.push('read')
     await eventually(async () => {
+      pass(MINUTE) // until those are tried again
       await back.caughtUp()
       expect((await back.received(alice.did)).map((line) => line.text)).toEqual(seen)
     })
