@@ -44,8 +44,7 @@ export function createGroupOpening(ports: GroupTrafficPorts) {
       const chain = adoptByProof(held, keyEpoch, 'privacy', groupId, opens)
       if (!chain || !(await privacyIdentityMatches(self, groupId, selfSignPubHex))) return
       await ports.putGroupKeys(self.did, groupId, chain)
-      // From here on its keys follow each other.
-      await ports.chatKv().set(`privacy-key-step.${self.did}.${groupId}`, keyEpoch)
+      await ports.markPrivacyKeyStep(groupId, keyEpoch)
       ports.setGroupRecovering(groupId, false)
       ports.flushOutboxForGroup(groupId).catch((error) => {
         console.warn('[privacy] waiting texts not sent:', messageOf(error))

@@ -32,6 +32,8 @@ export interface KeyWork {
   /** The group has a key that this device was not given: perhaps the account was removed. */
   detectPrivacyKickedOnce(groupId: string, keyEpoch: number): Promise<unknown>
   takePrivacyAnnouncementKey(groupId: string, key: AnnouncementKey): Promise<unknown>
+  /** Notes from which epoch on this device's keys of a privacy group follow each other. */
+  markPrivacyKeyStep(groupId: string, epoch: number): Promise<unknown>
 }
 
 /** What the groups' services do beside a pull. */

@@ -16,9 +16,8 @@ export const createGroupSubscriptions = (ports: GroupTrafficPorts, onIncomingGro
       const groupIds = new Set(ports.getMyGroupIds())
       for (const groupId of groupIds) {
         if (groupSubs.has(groupId)) continue
-        const unsubscribe = transport.subscribe(
-          groupTopic(addressOf(groupId)),
-          (payload) => void onIncomingGroup(groupId, payload),
+        const unsubscribe = transport.subscribe(groupTopic(addressOf(groupId)), (payload) =>
+          onIncomingGroup(groupId, payload),
         )
         groupSubs.set(groupId, unsubscribe)
         console.log('[relay-service] 订阅群 topic', groupId.slice(0, 8))
