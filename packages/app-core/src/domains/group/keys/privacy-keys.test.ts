@@ -1,0 +1,201 @@
+import { beforeEach, expect, it, vi } from 'vitest'
+import { genGk, newGroupKey } from '../../../crypto/index.ts'
+import { bytesToHex, hexToBytes } from '../../../lib/index.ts'
+import { mortal } from '../../../storage/testing/life.ts'
+import { quiet as silence } from '../../message/chat/receive/testing/scenes.ts'
+import type { PrivacyGroupIdentity } from '../membership.ts'
+import { adoptByProof } from './index.ts'
+import { type Device, groupPeople } from './testing/members.ts'
+
+beforeEach(silence)
+
+/** The account is in the group as `gk`, and knows it by its owner's key. */
+async function settleIn(
+  device: Device,
+  groupId: string,
+  gk: PrivacyGroupIdentity,
+  ownerAnon: string,
+): Promise<void> {
+  await device.putGk(device.did, groupId, gk)
+  await device.putGroupOwnerAnon(device.did, groupId, ownerAnon)
+  const role = bytesToHex(gk.sign.publicKey) === ownerAnon ? 'owner' : 'member'
+  device.upsertMyGroup({ groupId, role, joinedAt: 0 })
+}
+
+async function makeGroup(owner: Device) {
+  const groupId = crypto.randomUUID().replaceAll('-', '')
+  const ownerGk = genGk()
+  const ownerAnon = bytesToHex(ownerGk.sign.publicKey)
+  await owner.createPrivacyGroup({ groupId, ownerGk, name: 'walks', memberCap: 500 })
+  await settleIn(owner, groupId, ownerGk, ownerAnon)
+  await owner.putGroupKey(owner.did, groupId, 1, newGroupKey())
+  await owner.markPrivacyKeyStep(groupId, 1)
+  const invite = owner.makeInviteToken(ownerGk, groupId, 1, 0)
+
+  return {
+    groupId,
+    ownerGk,
+    ownerAnon,
+    /** Without asking for the key. */
+    async join(device: Device): Promise<PrivacyGroupIdentity> {
+      const gk = genGk()
+      await device.registerAnonMember(groupId, gk, invite)
+      await settleIn(device, groupId, gk, ownerAnon)
+      return gk
+    },
+  }
+}
+
+/** What the owner's device does about keys at each sync. */
+async function sync(owner: Device, groupId: string): Promise<void> {
+  await owner.distributePrivacyGroupKey(groupId)
+}
+
+async function reaches(device: Device, groupId: string, other: Device): Promise<boolean> {
+  const goal = (await other.readGroupKeys(other.did, groupId)).at(-1)
+  const held = await device.readGroupKeys(device.did, groupId)
+  if (!goal) return false
+  const isGoal = (key: Uint8Array) => `${key}` === `${goal.key}`
+  return (
+    held.some(({ key }) => isGoal(key)) ||
+    adoptByProof(held, goal.epoch, 'privacy', groupId, isGoal) !== null
+  )
+}
+
+it.each(['before', 'after'] as const)(
+  'gives a new key to those who stay although the owner dies %s any write of a removal',
+  async (side) => {
+    const { start, quiet } = await groupPeople()
+    const [first, bob, carol] = [start(), start(), start()]
+    first.leaveNetwork()
+    let hasEnded = false
+    for (let writes = 0; !hasEnded; writes++) {
+      const before = start(first.account, first.disk)
+      const group = await makeGroup(before)
+      const { groupId, ownerGk, ownerAnon } = group
+      const target = (await group.join(bob)).sign.publicKey
+      await group.join(carol)
+      await sync(before, groupId)
+      await quiet()
+      expect([await reaches(bob, groupId, before), await reaches(carol, groupId, before)]).toEqual([
+        true,
+        true,
+      ])
+      before.leaveNetwork()
+
+      const { life, death } = mortal(writes, side)
+      const dying = start(first.account, first.disk, life)
+      dying.upsertMyGroup({ groupId, role: 'owner', joinedAt: 0 })
+      const removal = dying.kickAndRotatePrivacyGroup(groupId, bytesToHex(target))
+      const end = await Promise.race([death, removal.then(() => 'done')])
+      hasEnded = end === 'done'
+      dying.leaveNetwork()
+
+      const alice = start(first.account, first.disk)
+      await settleIn(alice, groupId, ownerGk, ownerAnon)
+      await sync(alice, groupId)
+      await quiet()
+      const { exists } = await alice.checkPrivacyMember(groupId, target)
+      expect([end, await reaches(bob, groupId, alice)]).toEqual([end, exists])
+      expect([end, await reaches(carol, groupId, alice)]).toEqual([end, true])
+      alice.leaveNetwork()
+    }
+  },
+)
+
+it('gives a key to whoever comes after somebody who never got one', async () => {
+  const { start, quiet, heard } = await groupPeople()
+  const [alice, bob, carol, dave] = [start(), start(), start(), start()]
+  const { groupId, join } = await makeGroup(alice)
+  await join(bob)
+  await sync(alice, groupId)
+  await carol.leavePrivacyGroup(groupId, await join(carol))
+  await join(dave)
+
+  await sync(alice, groupId)
+  await quiet()
+  expect(Object.values(await dave.keysOf(groupId))).toHaveLength(1)
+  for (const member of [bob, dave]) expect(await reaches(member, groupId, alice)).toBe(true)
+
+  const before = heard.length
+  await sync(alice, groupId)
+  expect(heard.length).toBe(before)
+})
+
+it("gives another device of the owner's every key", async () => {
+  const { start } = await groupPeople()
+  const alice = start()
+  const { groupId, ownerGk, ownerAnon } = await makeGroup(alice)
+  await alice.putGroupKey(alice.did, groupId, 2, newGroupKey())
+  const second = start(alice.account, undefined, undefined, 'ee'.repeat(16))
+  await settleIn(second, groupId, ownerGk, ownerAnon)
+  await second.sendPrivacyKeyReq(groupId)
+  await vi.waitUntil(async () => Object.keys(await second.keysOf(groupId)).length === 2)
+  expect(await second.keysOf(groupId)).toEqual(await alice.keysOf(groupId))
+})
+
+type Group = Awaited<ReturnType<typeof makeGroup>>
+
+interface Seal {
+  readonly epoch: number
+  readonly length?: number
+}
+
+it.each<[string, (alice: Device, group: Group, bob: string) => Seal | Promise<Seal>, string[]]>([
+  [
+    'that the group has reached',
+    async (alice, { groupId, ownerGk }) => {
+      await alice.rekeyPrivacyGroup(groupId, 3, ownerGk)
+      return { epoch: 4 }
+    },
+    ['4'],
+  ],
+  ['that the group has not reached', () => ({ epoch: 9 }), []],
+  ['from before the time of the one who gets it', () => ({ epoch: 2 }), []],
+  ['that is too short', () => ({ epoch: 3, length: 31 }), []],
+  [
+    'by somebody who was removed',
+    async (alice, { groupId, ownerGk }, bob) => {
+      await alice.removePrivacyMember(groupId, hexToBytes(bob), ownerGk)
+      return { epoch: 4 }
+    },
+    [],
+  ],
+])('takes the key that a member seals, or not: one %s', async (_, prepare, epochs) => {
+  const { start, quiet } = await groupPeople()
+  const [alice, bob, carol] = [start(), start(), start()]
+  const group = await makeGroup(alice)
+  const { groupId } = group
+  const gk = await group.join(bob)
+  const { box } = await group.join(carol)
+  await carol.getPrivacyRoster(groupId, (await carol.loadGk(carol.did, groupId)) ?? gk)
+
+  const { epoch, length = 32 } = await prepare(alice, group, bytesToHex(gk.sign.publicKey))
+  const send = { transport: bob.transport(), gk, groupId, seq: 1, hlc: { l: 1, c: 0 }, ts: 1 }
+  const key = new Uint8Array(length).fill(7)
+  await bob.wire.publishKeyUpdate(send, { epoch, key }, [box.publicKey])
+  await quiet()
+  expect(Object.keys(await carol.keysOf(groupId))).toEqual(epochs)
+})
+
+it('drops an identity only when the store says that its member is gone', async () => {
+  const { start, net } = await groupPeople()
+  const [alice, bob] = [start(), start()]
+  const { groupId, ownerGk, join } = await makeGroup(alice)
+  const { sign } = await join(bob)
+  const isIn = async (device: Device) =>
+    (await device.readGkState(device.did, groupId)) === 'present' &&
+    device.getMyGroup(groupId) !== undefined
+
+  await alice.removePrivacyMember(groupId, sign.publicKey, ownerGk)
+  const known = net.state.privacyGroups.get(groupId)
+  net.state.privacyGroups.delete(groupId)
+  await bob.detectPrivacyKickedOnce(groupId, 5)
+  await bob.checkPrivacyMembership(bob.self)
+  expect(await isIn(bob)).toBe(true)
+
+  if (known) net.state.privacyGroups.set(groupId, known)
+  await alice.checkPrivacyMembership(alice.self)
+  await bob.checkPrivacyMembership(bob.self)
+  expect([await isIn(alice), await isIn(bob)]).toEqual([true, false])
+})
