@@ -15,7 +15,7 @@ import {
   createProfileGateway,
   createRelationGateway,
 } from '@quorl/app-core/gateways'
-import { didKey } from '@quorl/app-core/lib'
+import { createSerialQueue, didKey } from '@quorl/app-core/lib'
 import { createContactDao, createConvPrefDao } from '@quorl/persistence/dao'
 import { AccountSyncScope } from '@quorl/protocol-ts'
 import { DesktopSessionError } from '../../desktop/session-error.ts'
@@ -152,6 +152,8 @@ export function createAccountContacts({
   }
   data.install({ contacts: directory, presence, loadPrefSync: async () => prefSync })
 
+  const inTurn = createSerialQueue()
+
   return {
     ...steps,
     stop(): void {
@@ -167,8 +169,9 @@ export function createAccountContacts({
     timeline: { contacts, privacy },
     engine: {
       contactDids,
+      /** One that is under way may have read before the change. */
       async refreshBlocksFromStore(did: string) {
-        await contacts.refreshBlocksFromStore(did)
+        await inTurn(() => contacts.refreshBlocksFromStore(did))
       },
       refreshAfterContactChange,
       setBlockChangedNotifier: service.setBlockChangedNotifier,
