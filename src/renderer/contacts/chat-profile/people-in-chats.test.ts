@@ -1,0 +1,98 @@
+import { expect, it, onTestFinished } from 'vitest'
+import { browserForTests } from '../../testing/browser-for-tests.ts'
+import { keyboardOf } from '../../testing/keyboard.ts'
+import { ACCOUNT } from '../../testing/open-page.ts'
+
+const browser = browserForTests()
+
+async function openChat(name: RegExp) {
+  const complaints: string[] = []
+  const page = await browser.open('least', { account: ACCOUNT }, (line) => complaints.push(line))
+  onTestFinished(async () => {
+    await page.close()
+    expect(complaints).toEqual([])
+  })
+  await page.getByRole('button', { name }).click()
+  await page.locator('.message').last().waitFor()
+  return {
+    page,
+    ...keyboardOf(page),
+    button: (name: string) => page.getByRole('button', { name, exact: true }),
+    card: page.getByRole('dialog', { name: '韩梅梅' }),
+    panel: page.getByRole('complementary', { name: '聊天信息' }),
+    toast: async () => (await page.getByTestId('desktop-toast').textContent()) ?? '',
+  }
+}
+
+it('opens and leaves the card and the panel by keyboard', async () => {
+  const { page, press, focused, reach, card, panel, toast } = await openChat(/韩梅梅/)
+  await reach('韩梅梅')
+  await press('Enter')
+  await card.waitFor()
+  await reach('更多')
+  await press('Enter')
+  expect(await focused()).toBe('屏蔽此用户')
+  await press('Escape')
+  expect([await focused(), await card.count()]).toEqual(['更多', 1])
+  await reach('编辑备注名')
+  await press('Enter')
+  await page.getByRole('textbox', { name: '编辑备注名' }).fill('阿梅')
+  await press('Enter')
+  await page.getByRole('heading', { name: '阿梅' }).first().waitFor()
+  expect([await toast(), await focused()]).toEqual(['备注已保存', '编辑备注名'])
+  await press('Escape')
+  expect([await focused(), await page.getByRole('dialog').count()]).toEqual(['阿梅', 0])
+
+  await reach('聊天信息')
+  await press('Enter')
+  await panel.waitFor()
+  await reach('DID')
+  await press('Shift+F10')
+  expect(await focused()).toBe('复制 DID')
+  await press('Enter')
+  await expect.poll(toast).toBe('DID 已复制')
+  expect(await focused()).toBe('DID')
+})
+
+it('closes the card when the user turns to something else, but not to its dialogs', async () => {
+  const { page, button, card } = await openChat(/韩梅梅/)
+  const open = () => button('韩梅梅').click()
+  await open()
+  await card.getByRole('button', { name: '编辑备注名' }).click()
+  await button('取消').click()
+  expect(await card.count()).toBe(1)
+  await page.locator('.message').last().click()
+  await card.waitFor({ state: 'detached' })
+  await open()
+  await page.locator('.desktop-messages-viewport').evaluate((list) => list.scrollBy(0, -50))
+  await card.waitFor({ state: 'detached' })
+  await open()
+  await card.getByRole('button', { name: '发消息' }).click()
+  await card.waitFor({ state: 'detached' })
+  await page.keyboard.type('hi')
+  expect(await page.getByRole('textbox', { name: '输入消息' }).inputValue()).toBe('hi')
+})
+
+it('leads from the offer to the page and back, and away from a chat with messages marked', async () => {
+  const { page, press, focused, button } = await openChat(/新朋友/)
+  const offer = '添加「@xiaohong」为联系人'
+  await button(offer).click()
+  expect(await focused()).toBe('关闭')
+  expect(await page.getByRole('textbox', { name: '输入消息' }).count()).toBe(0)
+  await press('Enter')
+  await expect.poll(focused).toBe(offer)
+
+  const log = () => page.evaluate(() => program.contacts.log.filter((line) => /banner/.test(line)))
+  const mark = (active: boolean) =>
+    page.evaluate((active) => {
+      const selection = { active, ids: [], confirmingDelete: false }
+      program.chat.thread('7').change({ selection })
+    }, active)
+  await mark(true)
+  await button(offer).waitFor({ state: 'detached' })
+  expect(await log()).toEqual(['open banner', 'close banner'])
+  await mark(false)
+  await button(offer).waitFor()
+  await button('关闭').click()
+  await button(offer).waitFor({ state: 'detached' })
+})
