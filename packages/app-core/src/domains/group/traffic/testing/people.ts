@@ -59,7 +59,11 @@ const never = async (): Promise<never> => {
 }
 
 /** What outlives a run of a device's program. */
-export const newDisk = () => ({ files: createDisk(), installation: temporaryInstallation() })
+export const newDisk = () => ({
+  files: createDisk(),
+  installation: temporaryInstallation(),
+  isFull: false,
+})
 
 /** People over one service network, each with the messages of their groups as the program has them. */
 export async function groupPeople() {
@@ -95,9 +99,10 @@ export async function groupPeople() {
 
   async function start(
     account = net.phone.createAccount(),
-    { files, installation } = newDisk(),
+    disk = newDisk(),
     deviceId = account.device.deviceId,
   ) {
+    const { files, installation } = disk
     const services = signIn(net, account, files.preferences)
     const self = { ...services.session, deviceId } as DeviceSession
     const { kv, secure } = memoryStorage(files)
@@ -220,6 +225,7 @@ export async function groupPeople() {
       ...gateways,
       ...createMessageGateway(services.store),
       ...storage,
+      flushWrites: async () => !disk.isFull && storage.flushWrites(),
       ...rows,
       ...createSystemRecords(state, { ...writing, meetingRecordPreview: () => '群会议已结束' }),
       ...createMessageMutations(state, {
@@ -310,6 +316,7 @@ export async function groupPeople() {
       ...keys,
       ...traffic,
       account,
+      kvTexts: files.preferences,
       did: self.did,
       self,
       state,

@@ -1,0 +1,246 @@
+import { beforeEach, describe, expect, it } from 'vitest'
+import { genGk } from '../../../crypto/index.ts'
+import { bytesToHex, didKey, hexToBytes } from '../../../lib/index.ts'
+import { encodeGroupBundle } from '../../../lib/proto/index.ts'
+import { quiet as silence } from '../../message/chat/receive/testing/scenes.ts'
+import { groupSenderOf } from '../engine.ts'
+import { buildGroupBundle } from './bundle.ts'
+import { groupPeople, newDisk } from './testing/people.ts'
+import { frameGroupSystem, frameMeetingRecord } from './text-frames.ts'
+import { groupWireMessage, publishToGroup } from './wire-message.ts'
+
+beforeEach(silence)
+
+type Device = Awaited<ReturnType<Awaited<ReturnType<typeof groupPeople>>['start']>>
+
+const keyOf = (byte: number) => new Uint8Array(32).fill(byte)
+
+async function aliceAndBob() {
+  const people = await groupPeople()
+  const disk = newDisk()
+  const alice = await people.start(undefined, disk)
+  const bob = await people.start()
+  return { ...people, disk, alice, bob, groupId: await people.makeGroup(alice, bob) }
+}
+
+/** Sends the first message of a device that may be somebody else's. */
+async function sendAs(from: Device, groupId: string, text: string, device: string): Promise<void> {
+  const key = (await from.currentGroupKey(from.did, groupId))?.key ?? new Uint8Array()
+  const transport = from.transport()
+  if (!transport) throw new Error('offline')
+  const sender = { ...groupSenderOf(from.self), deviceIdHex: device }
+  const bundle = buildGroupBundle(sender, groupId, 0, 1, key, text)
+  const wire = {
+    groupId,
+    content: encodeGroupBundle(bundle),
+    sender: hexToBytes(didKey(from.did)),
+    device: hexToBytes(device),
+  }
+  const ts = from.serverTimeNow()
+  await publishToGroup(
+    transport,
+    groupId,
+    groupWireMessage(wire, { seq: 1, hlc: { l: ts, c: 0 }, ts }),
+  )
+}
+
+describe('what was received', () => {
+  it('stays as it was changed, and stays deleted, when the store has a copy of it', async () => {
+    const { alice, bob, groupId, disk, start, quiet } = await aliceAndBob()
+    const { deviceHex, seq } = await bob.sendGroup(groupId, 'helo')
+    await bob.sendGroupEditWire(groupId, `${deviceHex}:${seq}`, 'hello')
+    for (let i = 0; i < 35; i++) await bob.sendGroup(groupId, `${i}`)
+    await quiet()
+    await alice.flushWrites()
+
+    await alice.end()
+    const again = await start(alice.account, disk)
+    again.upsertMyGroup({ groupId, role: 'owner', joinedAt: 0 })
+    await again.pullGroup(groupId)
+    const convId = again.conversationIdForGroup(groupId) ?? ''
+    await again.loadOlderMessages(convId)
+    expect(again.texts(groupId).slice(0, 3)).toEqual(['hello', '0', '1'])
+    expect(again.texts(groupId)).toHaveLength(36)
+
+    await bob.sendGroup(groupId, 'oops')
+    await quiet()
+    const row = again.state.snapshot()[0].messages.at(-1)
+    again.state.replace(convId, (chat) => ({ ...chat, messages: chat.messages.slice(0, -1) }))
+    again.persistDelMsg(row?.id ?? '')
+    await again.pullGroup(groupId)
+    expect(again.texts(groupId)).not.toContain('oops')
+  })
+
+  it('is pulled again until it is on the disk, and its author known', async () => {
+    const { net, alice, bob, groupId, disk } = await aliceAndBob()
+    const cursors = () => [...alice.kvTexts.keys()].filter((name) => name.startsWith('chat.cursor'))
+    alice.goOffline()
+    await bob.sendGroup(groupId, 'hello')
+    const silent = net.faults.on({ path: '/v1/users/account-ik' }, 'cut')
+    await alice.pullGroup(groupId)
+    expect([alice.texts(groupId), silent.hits > 0]).toEqual([[], true])
+    silent.lift()
+    disk.isFull = true
+    await expect(alice.pullGroup(groupId)).rejects.toThrow('written')
+    expect([alice.texts(groupId), cursors().filter((name) => !name.includes('keyscan'))]).toEqual([
+      ['hello'],
+      [],
+    ])
+    disk.isFull = false
+    await alice.pullGroup(groupId)
+    expect([alice.texts(groupId), cursors().length > 0]).toEqual([['hello'], true])
+  })
+})
+
+describe('a member who was removed', () => {
+  it('is heard no more once the device has a newer key', async () => {
+    const { alice, bob, groupId, clock, quiet, makeGroup, start } = await aliceAndBob()
+    const { updatedEpoch } = await alice.updateMembership(groupId, bob.did, 'remove')
+    clock.ahead += 1000
+    await bob.sendGroup(groupId, 'before you know')
+    await quiet()
+    clock.ahead += 1000
+    await alice.putGroupKey(alice.did, groupId, updatedEpoch, keyOf(9))
+    clock.ahead += 1000
+    await bob.sendGroup(groupId, 'after')
+    await quiet()
+    await alice.pullGroup(groupId)
+    expect(alice.texts(groupId)).toEqual(['before you know'])
+
+    // Who only has not got the new key yet is still a member.
+    const carol = await start()
+    const other = await makeGroup(alice, carol)
+    await alice.putGroupKey(alice.did, other, 2, keyOf(9))
+    clock.ahead += 1000
+    await carol.sendGroup(other, 'still here')
+    await quiet()
+    expect(alice.texts(other)).toEqual(['still here'])
+  })
+})
+
+describe('a mute', () => {
+  it('holds for what is written after a member knows of it, and while it lasts', async () => {
+    const { alice, bob, groupId, clock, quiet } = await aliceAndBob()
+    const until = clock.now + 3_600_000
+    const look = async () => alice.setGroupMembers(groupId, await alice.listMembers(groupId))
+    alice.goOffline()
+    await bob.sendGroup(groupId, 'before')
+    clock.ahead += 1000
+    await alice.setGroupMute(groupId, bob.did, until)
+    await look()
+    clock.ahead += 1000
+    await bob.sendGroup(groupId, 'muted')
+    await alice.comeBack()
+    expect(alice.texts(groupId)).toEqual(['before'])
+
+    await alice.setGroupMute(groupId, bob.did, 0)
+    await bob.sendGroup(groupId, 'lifted, which alice has not read yet')
+    await quiet()
+    expect(alice.texts(groupId)).toHaveLength(2)
+  })
+})
+
+describe('a forgery', () => {
+  it.each([
+    ['a notice', frameGroupSystem('Alice left'), 'Alice left'],
+    [
+      "somebody else's meeting",
+      frameMeetingRecord({
+        kind: 'ended',
+        hostDid: 'did:vq:ab',
+        durationSec: 1,
+        participants: 2,
+      }),
+      '群会议已结束 · ab',
+    ],
+  ])('shows whose words they are: %s', async (_, framed, text) => {
+    const { alice, bob, groupId, quiet } = await aliceAndBob()
+    await bob.sendGroup(groupId, framed)
+    await quiet()
+    const [row] = alice.state.snapshot()[0].messages
+    expect(row).toMatchObject({ text, senderDid: bob.did })
+    expect([row.system, row.meeting]).toEqual([undefined, undefined])
+  })
+
+  it('under the device id of another member hides nothing of theirs', async () => {
+    const { alice, bob, groupId, quiet, start } = await aliceAndBob()
+    const carol = await start()
+    const current = await alice.currentGroupKey(alice.did, groupId)
+    await carol.putGroupKey(carol.did, groupId, 0, current?.key ?? keyOf(0))
+    await sendAs(carol, groupId, 'forged', bob.self.deviceId)
+    await quiet()
+    await bob.sendGroup(groupId, 'real')
+    await bob.sendGroupEditWire(groupId, `${bob.self.deviceId}:1`, 'really')
+    await quiet()
+    await alice.pullGroup(groupId)
+    expect(alice.texts(groupId)).toEqual(['forged', 'really'])
+  })
+
+  it('as the other kind of group changes nothing', async () => {
+    const { alice, bob, groupId, quiet, makePrivacyGroup } = await aliceAndBob()
+    const current = await bob.currentGroupKey(bob.did, groupId)
+    const transport = bob.transport()
+    const place = { seq: 1, hlc: { l: bob.serverTimeNow(), c: 0 }, ts: bob.serverTimeNow() }
+    const key = { epoch: 0, key: current?.key ?? keyOf(0) }
+    const anonymous = { transport, gk: genGk(), groupId, ...place }
+    await bob.wire.publishPrivacyGroupMessage(anonymous, key, 'anonymous')
+    await bob.sendGroup(groupId, 'hello')
+    await quiet()
+    await alice.pullGroup(groupId)
+    expect(alice.texts(groupId)).toEqual(['hello'])
+    expect(alice.state.snapshot()[0].kind).toBe('group')
+
+    const quietGroup = await makePrivacyGroup(alice, bob)
+    await bob.sendGroup(quietGroup, 'by name')
+    await bob.sendPrivacyGroup(quietGroup, 'hello')
+    await quiet()
+    await alice.pullGroup(quietGroup)
+    expect(alice.texts(quietGroup)).toEqual(['hello'])
+  })
+
+  it.each([
+    ['of an epoch that does not exist', 99],
+    ['by a stranger', undefined],
+  ])('%s neither stops anybody from writing nor holds up the pull', async (_, madeUp) => {
+    const { alice, bob, makePrivacyGroup, quiet } = await aliceAndBob()
+    const groupId = await makePrivacyGroup(alice, bob)
+    const ts = bob.serverTimeNow()
+    const forgery = { transport: bob.transport(), groupId, seq: 1, hlc: { l: ts, c: 0 }, ts }
+    const ownerGk = (await alice.getGk(alice.did, groupId)) ?? genGk()
+    const { keyEpoch } = await alice.checkPrivacyMember(groupId, ownerGk.sign.publicKey)
+    const { updatedEpoch } = await alice.rekeyPrivacyGroup(groupId, keyEpoch, ownerGk)
+    const epoch = madeUp ?? updatedEpoch
+    const gk = (madeUp && (await bob.getGk(bob.did, groupId))) || genGk()
+    await bob.wire.publishPrivacyGroupMessage({ ...forgery, gk }, { epoch, key: keyOf(5) }, 'x')
+    await quiet()
+    await alice.pullGroup(groupId)
+    expect(alice.isGroupRecovering(groupId)).toBe(false)
+    const stored = [...alice.kvTexts].filter(([name]) => name.includes('keyscan'))
+    expect(stored.filter(([, scan]) => scan !== '{}')).toEqual([])
+  })
+})
+
+it('gives no number twice after the disk was put back from a copy', async () => {
+  const { alice, bob, groupId, disk, start, quiet, makePrivacyGroup } = await aliceAndBob()
+  const quietGroup = await makePrivacyGroup(alice, bob)
+  const copy = new Map(disk.files.preferences)
+  for (let i = 1; i <= 3; i++) {
+    await alice.sendGroup(groupId, `${i}`)
+    await alice.sendPrivacyGroup(quietGroup, `${i}`)
+  }
+  await quiet()
+  await alice.end()
+  disk.files.preferences.clear()
+  for (const [name, text] of copy) disk.files.preferences.set(name, text)
+
+  const again = await start(alice.account, disk)
+  for (const id of [groupId, quietGroup]) {
+    again.upsertMyGroup({ groupId: id, role: 'owner', joinedAt: 0 })
+    await again.pullGroup(id)
+  }
+  expect((await again.sendGroup(groupId, '4')).seq).toBe(4)
+  const gk = await again.getGk(again.did, quietGroup)
+  const sent = await again.sendPrivacyGroup(quietGroup, '4')
+  expect(sent.deviceHex).toBe(bytesToHex(gk?.sign.publicKey ?? new Uint8Array()))
+  expect(sent.seq).toBeGreaterThan(3)
+})
