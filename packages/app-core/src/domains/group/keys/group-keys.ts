@@ -22,11 +22,11 @@ export function createGroupKeys(ports: GroupKeyPorts) {
   const serving = createKeyServing(ports)
   const distribution = createKeyDistribution(ports, debts, serving)
   const exchange = createKeyExchange(ports, serving, distribution)
-  const recovery = createKeyRecovery(ports, requests, exchange, distribution)
   const acceptance = createKeyAcceptance(ports, requests, exchange)
 
   const memberships = createPrivacyMemberships(ports, debts)
   const privacyKeys = createPrivacyKeys(ports, debts, memberships)
+  const recovery = createKeyRecovery(ports, requests, exchange, distribution, privacyKeys)
   const claims = createPrivacyClaims(ports, memberships)
   const privacyRequests = createPrivacyRequests(ports, memberships, privacyKeys)
   const checks = createPrivacyMembershipChecks(ports, debts, memberships, privacyKeys)

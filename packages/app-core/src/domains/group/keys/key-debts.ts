@@ -78,8 +78,11 @@ export function createKeyDebts({ chatKv, serverTimeNow }: KeyDebtPorts) {
     })
   }
 
+  const noted = (members: readonly string[]): NotedMember[] =>
+    members.map((member) => [member, stamp()])
+
   const added = (notes: Notes, members: readonly string[]): Notes =>
-    new Map([...notes, ...members.map((member) => [member, stamp()] as const)])
+    new Map([...notes, ...noted(members)])
 
   return {
     /** The change of the members that it is about has come to the store by now, or never will. */
@@ -90,8 +93,12 @@ export function createKeyDebts({ chatKv, serverTimeNow }: KeyDebtPorts) {
       return inTurn(key, () => load(key))
     },
 
-    owe: (did: string, groupId: string, members: readonly string[]): Promise<void> =>
-      change(did, groupId, ({ owed }) => ({ owed: added(owed, members) })),
+    /** Answers the notes, by which they are settled. */
+    async owe(did: string, groupId: string, members: readonly string[]): Promise<NotedMember[]> {
+      const notes = noted(members)
+      await change(did, groupId, ({ owed }) => ({ owed: new Map([...owed, ...notes]) }))
+      return notes
+    },
 
     noteRemoval: (did: string, groupId: string, member: string): Promise<void> =>
       change(did, groupId, ({ removed }) => ({ removed: added(removed, [member]) })),

@@ -24,6 +24,8 @@ interface Audience {
 interface Service {
   readonly targets: readonly PrivacyRosterMember[]
   readonly isForAll: boolean
+  /** What was owed before the keys were read that go out now. */
+  readonly owed: KeyDebts['owed']
   planOf(target: PrivacyRosterMember): ServePlan
 }
 
@@ -89,14 +91,14 @@ export function createPrivacyKeys(
     { requester, forceAll = false }: Audience,
   ): Promise<Service | undefined> {
     const { self, groupId, gk, signPub } = member
+    const owns = isOwner(groupId)
+    const { owed, removed } = owns ? await debts.read(self.did, groupId) : NO_DEBTS
     // Before the members: whoever is one after that may have all of them.
     const held = await ports.readGroupKeys(self.did, groupId)
     if (held.length === 0) return
     const active = activeIn(member, (await ports.getPrivacyRoster(groupId, gk)).members)
     if (!(await isStill(member)) || !active.some((row) => row.signPub === signPub)) return
 
-    const owns = isOwner(groupId)
-    const { owed, removed } = owns ? await debts.read(self.did, groupId) : NO_DEBTS
     const isPending = (row: PrivacyRosterMember) => row.joinedEpoch > newestEpoch(held)
     const targets = active.filter((row) => {
       if (requester) return row.signPub === requester
@@ -112,11 +114,16 @@ export function createPrivacyKeys(
     const planOf = await planning(member, held, active)
     const isStranded = (row: PrivacyRosterMember) => isPending(row) && planOf(row).give.length === 0
     if (!owns || (gone.length === 0 && !targets.some(isStranded))) {
-      return { targets, isForAll: targets.length === active.length, planOf }
+      return { targets, isForAll: targets.length === active.length, owed, planOf }
     }
     const fresh = await rekey(member, gone)
     if (!fresh) return
-    return { targets: active, isForAll: true, planOf: await planning(member, [fresh], active) }
+    return {
+      targets: active,
+      isForAll: true,
+      owed: (await debts.read(self.did, groupId)).owed,
+      planOf: await planning(member, [fresh], active),
+    }
   }
 
   /** Undefined once the account may not give them any more. */
@@ -142,24 +149,24 @@ export function createPrivacyKeys(
     return [...batches.values()]
   }
 
-  /** Whether anything was published. */
+  /** `isWhole`: nobody still lacks what went out now or before. */
   async function publish(
     member: PrivacyMember,
     batches: readonly Batch[],
     hasAsked: boolean,
-  ): Promise<boolean> {
+  ): Promise<{ hasPublished: boolean; isWhole: boolean }> {
     let hasPublished = false
     for (const batch of batches) {
       const boxPubs = [...batch.boxPubs].sort()
       const signature = `${batch.epoch}|${boxPubs.join(',')}`
       if (!hasAsked && signature === privacySealed.get(member.groupId)) continue
       const send = await nextSend(member)
-      if (!send) return hasPublished
+      if (!send) return { hasPublished, isWhole: false }
       await ports.wire.publishKeyUpdate(send, batch, boxPubs.map(hexToBytes))
       privacySealed.set(member.groupId, signature)
       hasPublished = true
     }
-    return hasPublished
+    return { hasPublished, isWhole: true }
   }
 
   /** For those who came after the announcement was sealed. */
@@ -175,26 +182,28 @@ export function createPrivacyKeys(
     await ports.wire.publishPrivacyGroupMessage(send, key, frameAnnouncementKey(shared))
   }
 
+  /** Whether anything was published. */
   async function sendPrivacyKeys(groupId: string, audience: Audience): Promise<boolean> {
-    if (!ports.transport() || !ports.getMyGroup(groupId)) return false
+    if (!ports.connected() || !ports.getMyGroup(groupId)) return false
     const member = await memberOf(groupId)
     const service = member && (await findService(member, audience))
     if (!service) return false
     const { did } = member.self
-    const { targets, isForAll } = service
+    const { targets, isForAll, owed } = service
     const hasAsked = audience.requester !== undefined
     const names = isForAll ? [EVERYONE] : targets.map(({ signPub }) => signPub)
-    const owns = isOwner(groupId)
     // Once a newcomer's key is kept here, nothing else tells that they do not have it.
-    if (owns && !hasAsked) await debts.owe(did, groupId, names)
-    const due = owns ? [...(await debts.read(did, groupId)).owed] : []
+    const isNoted = names.every((name) => owed.has(name))
+    const noted =
+      isOwner(groupId) && !hasAsked && !isNoted ? await debts.owe(did, groupId, names) : []
+    const due = [...owed, ...noted]
 
     const batches = await batchesFor(member, service, hasAsked)
     if (!batches) return false
-    const hasPublished = await publish(member, batches, hasAsked)
-    if (due.length > 0 && (await isStill(member))) {
-      const owed = due.filter(([name]) => isForAll || names.includes(name))
-      await debts.settle(did, groupId, { owed })
+    const { hasPublished, isWhole } = await publish(member, batches, hasAsked)
+    if (due.length > 0 && isWhole) {
+      const paid = due.filter(([name]) => isForAll || names.includes(name))
+      await debts.settle(did, groupId, { owed: paid })
     }
     const newest = batches.find(({ epoch }) => epoch === newestEpoch(batches))
     if (hasPublished && !audience.forceAll && newest) {
@@ -203,24 +212,34 @@ export function createPrivacyKeys(
     return hasPublished
   }
 
+  /** Without a requester, an owner looks after all who wait for a key. */
+  async function distributePrivacyGroupKey(
+    groupId: string,
+    requester?: string,
+    forceAll = false,
+  ): Promise<void> {
+    const self = ports.session()
+    if (!self) return
+    const key = `${didKey(self.did)}:${groupId}:${requester ?? (forceAll ? 'all' : '*')}`
+    await distributeOnce(key, async () => {
+      const last = requester ? repliedAt.get(key) : undefined
+      if (last !== undefined && ports.serverTimeNow() - last < REPLY_SPACING_MS) return
+      const hasPublished = await sendPrivacyKeys(groupId, { requester, forceAll })
+      if (!hasPublished || !ports.sameAccount(self)) return
+      makeRoom(repliedAt, MAX_REPLIES_NOTED)
+      repliedAt.set(key, ports.serverTimeNow())
+    })
+  }
+
   return {
-    /** Without a requester, an owner looks after all who wait for a key. */
-    async distributePrivacyGroupKey(
-      groupId: string,
-      requester?: string,
-      forceAll = false,
-    ): Promise<void> {
-      const self = ports.session()
-      if (!self) return
-      const key = `${didKey(self.did)}:${groupId}:${requester ?? (forceAll ? 'all' : '*')}`
-      await distributeOnce(key, async () => {
-        const last = requester ? repliedAt.get(key) : undefined
-        if (last !== undefined && ports.serverTimeNow() - last < REPLY_SPACING_MS) return
-        const hasPublished = await sendPrivacyKeys(groupId, { requester, forceAll })
-        if (!hasPublished || !ports.sameAccount(self)) return
-        makeRoom(repliedAt, MAX_REPLIES_NOTED)
-        repliedAt.set(key, ports.serverTimeNow())
-      })
+    distributePrivacyGroupKey,
+
+    /** For when the network is there again. */
+    async payPrivacyDebts(groupId: string): Promise<void> {
+      const member = isOwner(groupId) ? await memberOf(groupId) : undefined
+      if (!member) return
+      const { owed, removed } = await debts.read(member.self.did, groupId)
+      if (owed.size + removed.size > 0) await distributePrivacyGroupKey(groupId)
     },
 
     /** The next keys go out, whoever had the last ones. */

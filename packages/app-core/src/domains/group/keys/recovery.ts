@@ -5,6 +5,7 @@ import type { KeyDistribution } from './distribution.ts'
 import type { KeyExchange } from './key-exchange.ts'
 import { currentNeed, type KeyRequests, MAX_REPLY_WAIT } from './key-requests.ts'
 import type { GroupKeyPorts } from './ports.ts'
+import type { PrivacyKeys } from './privacy-keys.ts'
 
 const GROUP_KEY_RECOVERY_CONCURRENCY = 2
 /** So long a key must be missing before its owner makes a new one, and so often it was asked for. */
@@ -43,6 +44,7 @@ export function createKeyRecovery(
   requests: KeyRequests,
   { requestGroupKey }: KeyExchange,
   { ownerRekey, settleDebts }: KeyDistribution,
+  { payPrivacyDebts }: Pick<PrivacyKeys, 'payPrivacyDebts'>,
 ) {
   const isEligible = (self: DeviceSession, groupId: string): boolean =>
     ports.sameAccount(self) && ports.getMyGroup(groupId) !== undefined
@@ -80,7 +82,11 @@ export function createKeyRecovery(
   async function recoverGroupKeyIfMissing(self: DeviceSession, groupId: string): Promise<void> {
     if (!isEligible(self, groupId)) return
     if (await hasKey(self, groupId)) {
-      ports.clearKeyRecovery(groupId)
+      const wasMissing =
+        ports.keyRecovery.has(groupId) ||
+        (await ports.chatKv().get(ports.recoverSinceKey(groupId))) !== null
+      if (wasMissing) ports.clearKeyRecovery(groupId)
+      else ports.keyRecoveryGate.clear(gateKeyOf(self, groupId))
       if (ports.getMyGroup(groupId)?.role === 'owner') await settleDebts(self, groupId)
       return
     }
@@ -144,6 +150,7 @@ export function createKeyRecovery(
         if (!ports.sameAccount(self)) return
         try {
           await recoverMissingGroupKey(groupId)
+          await payPrivacyDebts(groupId)
         } catch (error) {
           const group = groupId.slice(0, 8)
           console.warn(`[relay-service] 恢复群钥失败 group=${group}`, messageOf(error))
