@@ -1,11 +1,13 @@
 import type { ContactsStore, ContactsSync } from '@quorl/app-core/domains/conversation'
 import type { PrivacyPreferences } from '@quorl/app-core/domains/identity/settings'
 import type { RelayService } from '@quorl/app-core/domains/message/chat/runtime'
-import { didKey, messageOf, sleep } from '@quorl/app-core/lib'
+import { didKey, mapConcurrent, messageOf, sleep } from '@quorl/app-core/lib'
 import { DesktopSessionError } from '../../desktop/session-error.ts'
 import type { ConversationData } from '../data/index.ts'
 
 const RETRY_MS = 3000
+/** A new device may learn of thousands at once. */
+const PULLS = 5
 
 export interface AdmissionPorts {
   readonly data: Pick<ConversationData, 'accountDid' | 'noteNetStep'>
@@ -39,27 +41,34 @@ export function createAdmission(ports: AdmissionPorts) {
   const takesContactsOnly = (): boolean =>
     privacy.getPrivacyPrefsSnapshot().whoCanMsg === 'contacts'
 
-  /** Brings the contacts in line with the store, and fetches what the new ones have written. */
-  async function restore(): Promise<void> {
+  /** Brings the contacts in line with the store, and tells who is new. */
+  async function refresh(): Promise<string[]> {
     const before = new Set(contactDids().map(didKey))
     await sync.refreshAfterContactChange(accountDid)
     void contacts.hydrateContactIdentities() // the store knows them by DID alone
-    // The store names only those of whom it does not know that they are contacts.
-    for (const did of contactDids()) if (!before.has(didKey(did))) void runtime().pullPeerNow(did)
+    return contactDids().filter((did) => !before.has(didKey(did)))
+  }
+
+  /** What they have written: whoever is a contact is missing among those whom the store names. */
+  const pull = (added: readonly string[]) =>
+    mapConcurrent(added, PULLS, (did) => runtime().pullPeerNow(did))
+
+  async function restore(): Promise<void> {
+    void pull(await refresh())
   }
 
   /** What comes from a contact whom this device does not know yet would be refused for good. */
-  async function restoreInTheEnd(): Promise<void> {
+  async function refreshInTheEnd(): Promise<string[]> {
     const gate = ++lastGate
     for (;;) {
       try {
-        return await restore()
+        return await refresh()
       } catch (error) {
         if (!contacts.contactsLoadedFor(accountDid)) throw error
         console.warn('[contacts] restore failed, messages wait:', messageOf(error))
       }
       await sleep(RETRY_MS)
-      if (gate !== lastGate) return // whoever waits does so for the later one now
+      if (gate !== lastGate) return [] // whoever waits does so for the later one now
     }
   }
 
@@ -81,12 +90,13 @@ export function createAdmission(ports: AdmissionPorts) {
     async admit(): Promise<void> {
       await contacts.waitForFreshBlocks(accountDid)
       knowsBlocks = true
-      if (takesContactsOnly()) await restoreInTheEnd()
+      // The engine then pulls from all of them.
+      if (takesContactsOnly()) await refreshInTheEnd()
       noteNetStep('blocks', 'ok')
     },
 
     async readmit(): Promise<void> {
-      if (takesContactsOnly()) await restoreInTheEnd()
+      if (takesContactsOnly()) await refreshInTheEnd()
     },
 
     /** What changed while this device was away, or before it heard of changes. */
@@ -96,9 +106,11 @@ export function createAdmission(ports: AdmissionPorts) {
 
     /** Another device of the account has changed them. */
     async refreshAfterContactChange(): Promise<void> {
+      if (!takesContactsOnly()) return restore()
       // The next message may be the new contact's.
-      if (takesContactsOnly()) runtime().setBlockListGate(accountDid, restoreInTheEnd())
-      else await restore()
+      const refreshed = refreshInTheEnd()
+      runtime().setBlockListGate(accountDid, refreshed)
+      refreshed.then(pull, () => {}) // it fails only for an account that was left
     },
   }
 }
