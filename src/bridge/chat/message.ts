@@ -3,6 +3,8 @@ export type MessageStatus = 'sending' | 'sent' | 'delivered' | 'read' | 'failed'
 /** One message, as it is drawn. */
 export interface ChatMessageView {
   readonly id: string
+  /** What it was called before it left, if that was seen. To the user it is still the same one. */
+  readonly formerId?: string
   readonly timestamp: number
   readonly fromMe: boolean
   readonly status: MessageStatus | null

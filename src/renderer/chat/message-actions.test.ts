@@ -116,6 +116,23 @@ describe('the menu of a message', () => {
     expect(await focused()).toBe('输入消息')
   })
 
+  it('stays open, with the focus, while its message leaves', async () => {
+    const { page, bubble, press, focused, commands } = await open([
+      message('before', { fromMe: true, status: 'sending' }),
+    ])
+    await bubble('before').focus()
+    await press('Shift+F10', 'ArrowDown')
+    const sent = message('after', { formerId: 'before', fromMe: true, status: 'sent' })
+    await page.evaluate((sent) => {
+      program.chat.thread().change({ messages: { status: 'ready', value: [sent] } })
+    }, sent)
+    await bubble('after').waitFor()
+    expect(await focused()).toBe('复制')
+    await press('Enter')
+    expect(await commands()).toEqual([{ action: 'copy', messageId: 'after' }])
+    expect(await focused()).toMatch(/^text after/)
+  })
+
   it('says of what is not there yet that it will come', async () => {
     const { page, bubble, choose } = await open([message('1')])
     await page.evaluate(() => {

@@ -1,5 +1,6 @@
 interface Row {
   readonly id: string
+  readonly formerId?: string
 }
 
 /** Neighbouring rows. React and the engine pass over a block as one, however long the chat is. */
@@ -62,7 +63,7 @@ function regroup<R extends Row>(
   const runs: Run<R>[] = []
   const begun = new Set<MessageBlock<R>>()
   for (const row of rows) {
-    const home = homes.get(row.id)
+    const home = homes.get(row.id) ?? homes.get(row.formerId ?? '')
     const run = runs.at(-1)
     if (run && continues(run, home)) {
       if (home && !begun.has(home)) run.home = home

@@ -77,7 +77,7 @@ const Block = memo(function Block({ chat, rows, above, today }: BlockProps) {
   return (
     <div ref={element} className="message-block" style={{ containIntrinsicBlockSize: guess }}>
       {projectMessageList(rows, above, today).map(({ row, above, dayLabel }) => (
-        <Fragment key={row.id}>
+        <Fragment key={(isMessage(row) && row.formerId) || row.id}>
           {dayLabel && <p className="message-day">{dayLabel}</p>}
           {isMessage(row) ? (
             <MessageRow

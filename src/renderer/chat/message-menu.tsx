@@ -1,4 +1,5 @@
-import { bodyViewOf } from './message-bodies.ts'
+import { useState } from 'react'
+import { bodyViewOf, type MessageMenuProps } from './message-bodies.ts'
 import { MessageFailureMenu } from './message-failure-menu.tsx'
 import { hasFailed } from './message-meta.tsx'
 import type { OpenChat } from './open-chat.ts'
@@ -7,13 +8,11 @@ import { useOpenedMessage } from './use-opened-message.ts'
 /** The menu that was asked for. */
 export function MessageMenu({ chat }: { chat: OpenChat }) {
   const { message, anchor } = useOpenedMessage(chat, 'message-menu') ?? {}
-  if (!message || !anchor) return null
-  const { Menu, FailureMenu = MessageFailureMenu } = bodyViewOf(chat.bodies, message)
-  const Shown = hasFailed(message) ? FailureMenu : Menu
   return (
-    Shown && (
-      <Shown
-        key={message.id}
+    message &&
+    anchor && (
+      <MenuOf
+        key={message.formerId ?? message.id}
         chat={chat}
         message={message}
         anchor={anchor}
@@ -21,4 +20,13 @@ export function MessageMenu({ chat }: { chat: OpenChat }) {
       />
     )
   )
+}
+
+/** It stays what it was when it opened: nothing else may come under the pointer. */
+function MenuOf(props: MessageMenuProps) {
+  const { chat, message } = props
+  const [isForFailure] = useState(() => hasFailed(message))
+  const { Menu, FailureMenu = MessageFailureMenu } = bodyViewOf(chat.bodies, message)
+  const Shown = isForFailure ? FailureMenu : Menu
+  return Shown && <Shown {...props} />
 }

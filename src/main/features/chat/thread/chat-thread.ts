@@ -75,6 +75,7 @@ export function openThread<Snapshot, Command extends { readonly action: string }
   const features: ThreadFeature[] = []
   /** By the ids that messages had before they left: the page may still use them. */
   const newIds = new Map<string, string>()
+  const formerIds = new Map<string, string>()
   let revision = 0
   let isClosed = false
 
@@ -173,6 +174,7 @@ export function openThread<Snapshot, Command extends { readonly action: string }
   const views = createMessageViews(
     kind,
     parts.bodies.map((create) => create(thread)),
+    formerIds,
   )
   closers.add(views.close)
   closers.add(data.subscribe(notify))
@@ -180,6 +182,7 @@ export function openThread<Snapshot, Command extends { readonly action: string }
   closers.add(
     messageStateOf(core).onSent((sent) => {
       newIds.set(sent.rowId, sent.id)
+      formerIds.set(sent.id, sent.rowId)
       sentListeners.emit(sent)
     }),
   )

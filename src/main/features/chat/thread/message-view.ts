@@ -69,6 +69,7 @@ export function projectChatMessage(
   row: ChatMessage,
   bodies: readonly ProjectBody[],
   authorOf: (messageId: string) => string | undefined,
+  formerId?: string,
 ): ShownMessage {
   const { id, ts: timestamp, fromMe, editedAt } = row
   const content = describeMessage(row)
@@ -79,6 +80,7 @@ export function projectChatMessage(
   const author = isQuote ? authorOf(quote.id) : undefined
   const view: ChatMessageView = {
     id,
+    ...(formerId && { formerId }),
     timestamp,
     fromMe,
     status: statusOf(row),

@@ -11,7 +11,11 @@ type Kind = Pick<ThreadKind<unknown, unknown>, 'isShown' | 'authorOf' | 'namesVe
  * What the page shows of a conversation's messages. Each key that the user presses asks for it, so a
  * message that did not change keeps its record, and so does the list.
  */
-export function createMessageViews(kind: Kind, bodies: readonly ProjectBody[]) {
+export function createMessageViews(
+  kind: Kind,
+  bodies: readonly ProjectBody[],
+  formerIds: ReadonlyMap<string, string> = new Map(),
+) {
   const known = new WeakMap<ChatMessage, ShownMessage>()
   let last: {
     readonly rows: readonly ChatMessage[]
@@ -49,7 +53,7 @@ export function createMessageViews(kind: Kind, bodies: readonly ProjectBody[]) {
         const earlier = known.get(row)
         const reply = earlier?.view.reply
         if (earlier && !earlier.isStale?.() && (!reply || isCurrent(reply))) return earlier
-        const message = projectChatMessage(row, bodies, authorOfLoaded)
+        const message = projectChatMessage(row, bodies, authorOfLoaded, formerIds.get(row.id))
         known.set(row, message)
         return message
       }

@@ -26,6 +26,7 @@ it('goes on with a text that was marked and answered before it left', async () =
   await eventually(() => expect(rows()[0].status).toBe('sent'))
   const [{ id }] = rows()
   expect(id).not.toBe(before)
+  expect(await chat.rows()).toMatchObject([{ id, formerId: before }])
   const target = { messageId: id, available: true }
   expect(await chat.view()).toMatchObject({ selection: { ids: [id] }, composer: { target } })
   // What the page has sent meanwhile still names the text as it knew it.
