@@ -91,9 +91,11 @@ export function createConversationDisplay(ports: ConversationDisplayPorts) {
     contacts,
     cache,
     refOf(target, hint) {
-      const ref = knownRef(target, hint) ?? shownRef(target)
+      const shown = shownRef(target)
+      const ref = knownRef(target, hint) ?? shown
       if (ref && isDesktopAvatarRef(ref)) return ref
-      return target.kind === 'user' ? defaultRef(target.id) : undefined
+      // Whoever has none needs nothing stored for that, unless it takes the place of another.
+      return target.kind === 'user' && shown ? defaultRef(target.id) : undefined
     },
     warmPeerCards: profiles.warmPeerCards,
     onLook: () => follow(),

@@ -56,6 +56,7 @@ async function addDisplay({ core, data }: Chats): Promise<void> {
       did: didOf(index),
       state: 'single',
       nickname: `Somebody ${index}`,
+      avatarRef: `builtin:clay-${index % 2 ? '01' : '02'}`,
       addedAt: index,
     }),
   )

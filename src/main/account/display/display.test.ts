@@ -1,5 +1,6 @@
 import { readdirSync } from 'node:fs'
 import { join } from 'node:path'
+import { builtinAvatarIdFor } from '@quorl/ui-shared/assets/avatars'
 import sharp from 'sharp'
 import { expect, it, vi } from 'vitest'
 import {
@@ -67,6 +68,11 @@ it('shows its own picture to itself, and to whoever else has the account', async
     )
     expect((await avatar(url))?.status).toBe(200)
   }
+  await desk.data().myProfile?.setAvatar('')
+  const picked = builtinAvatarIdFor(alice.did)
+  await eventually(() =>
+    expect(desk.data().display?.accountAvatarUrl()).toContain(`builtin%3A${picked}`),
+  )
 })
 
 it('serves only what is shown, only to its account, and leaves nothing of one that goes', async () => {

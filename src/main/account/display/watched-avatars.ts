@@ -16,7 +16,7 @@ export interface WatchedAvatarsPorts {
   readonly data: Pick<ConversationData, 'prefs' | 'deviceId'>
   readonly contacts: Pick<ContactsStore, 'getContacts'>
   readonly cache: Pick<AvatarDisplayCache, 'contextToken' | 'watch'>
-  /** The picture that somebody should have; nothing for a group without one. */
+  /** The picture that they should have; nothing where none has to be kept for them. */
   refOf(target: AvatarTarget, hint?: string): string | undefined
   warmPeerCards(dids: readonly string[]): unknown
   /** Others are in sight: `refresh` is due. */

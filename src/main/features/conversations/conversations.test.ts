@@ -39,11 +39,7 @@ it('keeps drafts, pins, mutes, what is hidden or deleted, and the order, also of
   await perform(desk, muted, { action: 'set-muted', value: true })
   await perform(desk, hidden, { action: 'hide' })
   await perform(desk, deleted, { action: 'delete' })
-  const list = await eventually(async () => {
-    const list = await listOf(desk)
-    for (const { avatarUrl } of list) expect(avatarUrl).toContain('/user/')
-    return list
-  })
+  const list = await listOf(desk)
   expect(list).toMatchObject([
     { id: pinned, pinned: true, name: '111…111', unread: 1 },
     { id: drafted, draftText: ' later', preview: { text: 'text 2' } },

@@ -4,8 +4,10 @@ import {
   didKey,
   mapConcurrent,
   messageOf,
+  sleep,
 } from '../../../lib/index.ts'
 import type { AvatarFiles } from './files.ts'
+import { createTurns } from './turns.ts'
 
 export interface AvatarTarget {
   readonly kind: 'user' | 'group'
@@ -52,6 +54,8 @@ interface Wish {
 }
 
 const RESTORED_AT_ONCE = 8
+/** Pictures that need no file come by the thousand, and the program has to go on meanwhile. */
+const BUILT_IN_AT_ONCE = 8
 const ID = /^[0-9a-f]{32}$/
 
 const isPhoto = (ref: string) => ref.startsWith('avatar/')
@@ -71,6 +75,7 @@ export type AvatarDisplayCache = ReturnType<typeof createAvatarDisplayCache>
 export function createAvatarDisplayCache(files: Files) {
   const listeners = createListeners<[]>(warning('listener failed', {}))
   const inTurn = createKeyedQueue()
+  const aFewAtATime = createTurns(BUILT_IN_AT_ONCE)
   let context: Context | undefined
   let displays = new Map<string, AvatarDisplayRow>()
   let wishes = new Map<string, Wish>()
@@ -109,6 +114,7 @@ export function createAvatarDisplayCache(files: Files) {
     try {
       const replaced = await withAvatarFile(account, ref, async () => {
         if (!valid()) return
+        if (isBuiltIn(ref)) await aFewAtATime(() => sleep(0))
         const uri = isBuiltIn(ref) ? ref : await files.prepareAvatarFile(account, ref)
         const row = { ...target, ref, uri }
         if (!valid() || !(await repository.save(row, valid)) || !valid()) return
