@@ -6,14 +6,16 @@ import type { GroupKey } from '../membership.ts'
 import { chainPosition } from './key-chain.ts'
 import { EVERYONE, type KeyDebtBook, type NotedMember } from './key-debts.ts'
 import type { GroupKeyPorts } from './ports.ts'
-import { type KeyServing, membershipOf } from './serving.ts'
+import { joinEpochsOf, type KeyServing, membershipOf } from './serving.ts'
 
 const NOBODY: ReadonlySet<string> = new Set()
 
 /** The members as the store has them now, and the keys that were here before it was asked. */
 interface View {
   readonly held: readonly GroupKey[]
-  readonly members: readonly GroupMember[]
+  /** The last epoch that they reach. */
+  readonly reach: number
+  readonly joins: ReadonlySet<number>
   /** Those who may have the keys, by account. */
   readonly active: ReadonlyMap<string, GroupMember>
 }
@@ -70,18 +72,20 @@ export function createKeyDistribution(
       ({ status, memberRef, joinedEpoch }) =>
         status === 'active' && joinedEpoch >= (outSince.get(outKey(groupId, memberRef)) ?? 0),
     )
-    return { held, members, active: new Map(active.map((row) => [didKey(row.memberRef), row])) }
+    return {
+      held,
+      reach: Math.max(...held.map(({ epoch }) => chainPosition('normal', epoch))),
+      joins: joinEpochsOf(members),
+      active: new Map(active.map((row) => [didKey(row.memberRef), row])),
+    }
   }
 
-  const planIn = (self: DeviceSession, groupId: string, { held, members }: View, to: GroupMember) =>
-    planFor(self, groupId, held, { did: to.memberRef, member: membershipOf(to) }, members)
+  const planIn = (self: DeviceSession, groupId: string, { held, joins }: View, to: GroupMember) =>
+    planFor(self, groupId, held, { did: to.memberRef, member: membershipOf(to) }, joins)
 
   /** Nobody's key leads to the one that the member came in with. */
-  function isStranded(self: DeviceSession, groupId: string, view: View, to: GroupMember): boolean {
-    const positions = view.held.map(({ epoch }) => chainPosition('normal', epoch))
-    if (to.joinedEpoch <= Math.max(...positions)) return false
-    return planIn(self, groupId, view, to).derived.length === 0
-  }
+  const isStranded = (self: DeviceSession, groupId: string, view: View, to: GroupMember): boolean =>
+    to.joinedEpoch > view.reach && planIn(self, groupId, view, to).derived.length === 0
 
   async function replaceKey(
     self: DeviceSession,
@@ -116,12 +120,13 @@ export function createKeyDistribution(
     const paid = new Set<string>()
     for (const [member, row] of due) {
       checkAccount(self)
-      const plan = planIn(self, groupId, view, row)
+      const isNew = owed.has(member) || row.joinedEpoch > view.reach
       // Whoever was there before has the older keys.
-      const entries = owed.has(member) ? plan.give : plan.give.slice(-1)
+      const plan = isNew
+        ? planIn(self, groupId, view, row)
+        : { give: view.held.slice(-1), derived: [] }
       try {
-        const isPaid = await give(self, groupId, row.memberRef, { ...plan, give: entries })
-        if (isPaid) paid.add(member)
+        if (await give(self, groupId, row.memberRef, plan)) paid.add(member)
       } catch (error) {
         logFailure(groupId, error)
       }

@@ -6,7 +6,7 @@ import { decodeKeyReqFrame, encodeKeyReqFrame } from '../traffic/index.ts'
 import type { KeyDistribution } from './distribution.ts'
 import { chainPosition, isJoinSource, type Membership } from './key-chain.ts'
 import type { GroupKeyPorts } from './ports.ts'
-import { isSameAccount, type KeyServing, membershipOf } from './serving.ts'
+import { isSameAccount, joinEpochsOf, type KeyServing, membershipOf } from './serving.ts'
 
 const NOTHING = { sent: 0 } as const
 
@@ -41,8 +41,8 @@ export function createKeyExchange(
       chainPosition('normal', epoch) === joinedEpoch
     let plan = planFor(self, groupId, held, requester)
     if (isNewcomer && isJoinSource(source) && !plan.give.some(isAtJoin)) {
-      const roster = ports.cachedGroupMembers(groupId, self.did)
-      plan = planFor(self, groupId, held, requester, roster)
+      const joins = joinEpochsOf(ports.cachedGroupMembers(groupId, self.did))
+      plan = planFor(self, groupId, held, requester, joins)
     }
     const isBeyond = held.every(({ epoch }) => chainPosition('normal', epoch) < joinedEpoch)
     if (isNewcomer && isBeyond && plan.derived.length === 0 && isOwner(groupId)) {

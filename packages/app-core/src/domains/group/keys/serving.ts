@@ -16,8 +16,10 @@ export const membershipOf = ({ status, joinedEpoch, source }: GroupMember): Memb
   source,
 })
 
-export const joinEpochsOf = (members: readonly GroupMember[]): number[] =>
-  members.filter(({ source }) => isJoinSource(source)).map(({ joinedEpoch }) => joinedEpoch)
+export const joinEpochsOf = (members: readonly GroupMember[]): ReadonlySet<number> =>
+  new Set(
+    members.filter(({ source }) => isJoinSource(source)).map(({ joinedEpoch }) => joinedEpoch),
+  )
 
 /** Somebody who wants the keys of a normal group. */
 export interface Requester {
@@ -49,17 +51,15 @@ export function createKeyServing(ports: GroupKeyPorts) {
     groupId: string,
     held: readonly GroupKey[],
     { did, member, onlyEpoch }: Requester,
-    roster: readonly GroupMember[] = [],
+    joins: ReadonlySet<number> = new Set(),
   ): ServePlan {
-    const { joinedEpoch, source } = member
-    const joins = new Set(joinEpochsOf(roster))
-    if (isJoinSource(source)) joins.add(joinedEpoch)
+    const ownJoin = isJoinSource(member.source) ? member.joinedEpoch : undefined
     return planServe({
       kind: 'normal',
       groupId,
       held,
       requester: { ...member, sameAccount: isSameAccount(did, self.did) },
-      isJoinEpoch: (epoch) => joins.has(epoch),
+      isJoinEpoch: (epoch) => epoch === ownJoin || joins.has(epoch),
       onlyEpoch,
     })
   }
