@@ -132,6 +132,20 @@ it('takes on a new device what a contact writes, where the account takes nothing
   await eventually(async () => expect(await chat.texts()).toEqual(['welcome']))
 })
 
+it('takes at once what somebody writes who was only just added', async () => {
+  const net = await openNetwork()
+  const phone = net.phone.createAccount()
+  takeContactsOnly(net, phone)
+  const { desk } = await signedIn(net, phone)
+  const { desk: peer, did } = await signedIn(net)
+  const chat = await chatWith(peer, phone.did)
+  const slow = net.faults.on({ path: '/v1/relations/list' }, { delay: 1000 })
+  net.phone.addContact(phone, did)
+  await eventually(() => expect(slow.hits).toBe(1))
+  await chat.write('hello')
+  await shows(desk, { preview: { text: 'hello' } })
+})
+
 it.each([true, false])(
   'shows what a contact has written that was added while it was cut off: %s',
   async (strict) => {
