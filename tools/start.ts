@@ -41,7 +41,7 @@ async function run(env: NodeJS.ProcessEnv, onReady: (isSignedIn: boolean) => voi
   const log = openSync(LOG, 'a')
   function hear(line: string): void {
     writeSync(log, `${line}\n`)
-    if (line.startsWith('[desktop] startup_failed')) console.error(line)
+    if (/^\[desktop\] (cause:|startup_failed)/.test(line)) console.error(line)
     if (line.startsWith('[desktop] second_instance_forwarded')) console.log('Quorl runs already.')
     if (line.startsWith('[desktop] runtime_ready')) {
       writeFileSync(DISPLAY_FILE, DISPLAY)

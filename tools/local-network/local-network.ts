@@ -58,8 +58,10 @@ export async function openLocalNetwork(options: NetworkOptions & { readonly dir:
         : process.env,
     },
   )
+  let isClosing = false
   const exited = once(child, 'exit').then(([code]) => {
-    if (code) console.error(`Ada has failed and will not answer: see ${logFile}`)
+    // Asked to end while she still starts, she fails; that is nobody's concern.
+    if (code && !isClosing) console.error(`Ada has failed and will not answer: see ${logFile}`)
   })
   const { promise: ready, resolve: setReady } = Promise.withResolvers<void>()
   child.on('message', (message: FromContact) => {
@@ -76,6 +78,7 @@ export async function openLocalNetwork(options: NetworkOptions & { readonly dir:
     net,
 
     async close(): Promise<void> {
+      isClosing = true
       if (child.connected) child.disconnect()
       await exited
       await net.close()

@@ -18,6 +18,7 @@ import {
 } from '@quorl/persistence/database'
 import { runMigrations } from '@quorl/persistence/migrations'
 import type { SystemLifecycleEvent } from '@quorl/platform-desktop/lifecycle'
+import { tellCause } from '../../desktop/log/index.ts'
 import { DesktopSessionError } from '../../desktop/session-error.ts'
 import type { InstalledServices } from './installed.ts'
 
@@ -88,7 +89,8 @@ export function createConversationData(core: AppCore, options: ConversationDataO
     async (...args: Args): Promise<T> => {
       try {
         return await read(...args)
-      } catch {
+      } catch (error) {
+        tellCause(error)
         loadError = LOAD_ERROR
         throw new DesktopSessionError(LOAD_ERROR)
       }

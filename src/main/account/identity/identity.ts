@@ -7,6 +7,7 @@ import {
 } from '@quorl/app-core/api'
 import type { IdentityContext, SavedIdentity } from '@quorl/app-core/domains/identity/accounts'
 import type { ErrorCode } from '@quorl/app-core/lib'
+import { tellCause } from '../../desktop/log/index.ts'
 import { DesktopSessionError } from '../../desktop/session-error.ts'
 import { type AccountChange, createDesktopOwner } from '../owner/index.ts'
 import { createUnauthenticatedCore, type PlatformPorts } from './unauthenticated-core.ts'
@@ -42,7 +43,8 @@ function assertDid(did: string | null): void {
 }
 
 /** Whoever gets it decides by the code alone. */
-function failure(event: string, code: ErrorCode): DesktopSessionError {
+function failure(event: string, code: ErrorCode, cause?: unknown): DesktopSessionError {
+  tellCause(cause)
   console.warn(`[desktop-identity] ${event}`, { code })
   return new DesktopSessionError(code)
 }
@@ -74,8 +76,8 @@ export function createDesktopIdentity(ports: PlatformPorts, source?: LoginSource
     let account: PreparedAccount
     try {
       account = await source.prepare(did, signal)
-    } catch {
-      throw failure('prepare_failed', 'ERR_IDENTITY_PREPARE')
+    } catch (error) {
+      throw failure('prepare_failed', 'ERR_IDENTITY_PREPARE', error)
     }
     return assemble(did, account, source.context, signal)
   }
@@ -112,6 +114,7 @@ export function createDesktopIdentity(ports: PlatformPorts, source?: LoginSource
       await attach?.(core, own.lifecycle ?? ports.lifecycle)
       return core
     } catch (error) {
+      tellCause(error)
       await closeOnce()
       if (error instanceof DesktopSessionError) throw error
       throw new DesktopSessionError('ERR_IDENTITY_PREPARE')
@@ -129,8 +132,8 @@ export function createDesktopIdentity(ports: PlatformPorts, source?: LoginSource
     try {
       await owner.switchAccount({ select, signal })
       isInitialized = true
-    } catch {
-      throw failure('initialize_failed', 'ERR_IDENTITY_INITIALIZE')
+    } catch (error) {
+      throw failure('initialize_failed', 'ERR_IDENTITY_INITIALIZE', error)
     }
   }
 

@@ -4,6 +4,7 @@ import { createListeners, createSerialQueue, hasCode } from '@quorl/app-core/lib
 import type { FlowSnapshot, SnapshotChange } from '../../../bridge/index.ts'
 import type { PairLoginState } from '../../../bridge/login/index.ts'
 import type { PairLoginDeps, PairOfferSecrets } from '../../account/devices/index.ts'
+import { tellCause } from '../../desktop/log/index.ts'
 import { DesktopSessionError } from '../../desktop/session-error.ts'
 
 interface Attempt extends PairOfferSecrets {
@@ -135,6 +136,7 @@ export function createPairLogin(deps: PairLoginDeps) {
   async function fail(attempt: Attempt, error: unknown): Promise<void> {
     if (!hasCode(error, 'ERR_LOGIN_SWITCH_CANCELLED')) {
       const code = 'ERR_PAIR_AUTHORIZATION'
+      tellCause(error)
       warn('authorization_failed', code)
       return publish({ phase: 'failed', attemptId: attempt.id, error: { code } })
     }
