@@ -5,6 +5,7 @@ import { encodeGroupBundle } from '../../../lib/proto/index.ts'
 import { quiet as silence } from '../../message/chat/receive/testing/scenes.ts'
 import { groupSenderOf } from '../engine.ts'
 import { buildGroupBundle } from './bundle.ts'
+import { KINDS } from './testing/kinds.ts'
 import { groupPeople, newDisk } from './testing/people.ts'
 import { frameGroupSystem, frameMeetingRecord } from './text-frames.ts'
 import { groupWireMessage, publishToGroup } from './wire-message.ts'
@@ -45,13 +46,18 @@ async function sendAs(from: Device, groupId: string, text: string, device: strin
 }
 
 describe('what was received', () => {
-  it('stays as it was changed, and stays deleted, when the store has a copy of it', async () => {
-    const { alice, bob, groupId, disk, start, quiet } = await aliceAndBob()
-    const { deviceHex, seq } = await bob.sendGroup(groupId, 'helo')
-    await bob.sendGroupEditWire(groupId, `${deviceHex}:${seq}`, 'hello')
-    for (let i = 0; i < 35; i++) await bob.sendGroup(groupId, `${i}`)
+  it.each(KINDS)('in a $kind group stays as it was changed, and stays deleted', async (kind) => {
+    const { make, say, edit } = kind
+    const people = await groupPeople()
+    const { start, quiet } = people
+    const disk = newDisk()
+    const alice = await start(undefined, disk)
+    const bob = await start()
+    const groupId = await make(people, alice, bob)
+    const { deviceHex, seq } = await say(bob, groupId, 'helo')
+    await edit(bob, groupId, `${deviceHex}:${seq}`, 'hello')
+    for (let i = 0; i < 35; i++) await say(bob, groupId, `${i}`)
     await quiet()
-    await alice.flushWrites()
 
     await alice.end()
     const again = await start(alice.account, disk)
@@ -62,7 +68,7 @@ describe('what was received', () => {
     expect(again.texts(groupId).slice(0, 3)).toEqual(['hello', '0', '1'])
     expect(again.texts(groupId)).toHaveLength(36)
 
-    await bob.sendGroup(groupId, 'oops')
+    await say(bob, groupId, 'oops')
     await quiet()
     const row = again.state.snapshot()[0].messages.at(-1)
     again.state.replace(convId, (chat) => ({ ...chat, messages: chat.messages.slice(0, -1) }))

@@ -1,30 +1,11 @@
 import { beforeEach, describe, expect, it } from 'vitest'
 import { quiet as silence } from '../../message/chat/receive/testing/scenes.ts'
+import { KINDS } from './testing/kinds.ts'
 import { groupPeople } from './testing/people.ts'
 
 beforeEach(silence)
 
-type People = Awaited<ReturnType<typeof groupPeople>>
-type Device = Awaited<ReturnType<People['start']>>
-
-const KINDS = [
-  {
-    kind: 'normal',
-    make: ({ makeGroup }: People, ...devices: [Device, ...Device[]]) => makeGroup(...devices),
-    say: (device: Device, groupId: string, text: string) => device.sendGroup(groupId, text),
-    edit: (device: Device, ...edit: [string, string, string]) => device.sendGroupEditWire(...edit),
-  },
-  {
-    kind: 'privacy',
-    make: ({ makePrivacyGroup }: People, ...devices: [Device, ...Device[]]) =>
-      makePrivacyGroup(...devices),
-    say: (device: Device, groupId: string, text: string) => device.sendPrivacyGroup(groupId, text),
-    edit: (device: Device, ...edit: [string, string, string]) =>
-      device.sendPrivacyGroupEditWire(...edit),
-  },
-]
-
-describe.each(KINDS)('in a $kind group', ({ make, say, edit }) => {
+describe.each(KINDS)('in a $kind group', ({ make, say, edit, react, read }) => {
   async function three() {
     const people = await groupPeople()
     const alice = await people.start()
@@ -57,5 +38,22 @@ describe.each(KINDS)('in a $kind group', ({ make, say, edit }) => {
     await edit(bob, groupId, `${deviceHex}:${seq}`, 'hello')
     await quiet()
     expect(alice.texts(groupId)).toEqual(['hello'])
+  })
+
+  it('reactions and read marks find the text that they are about', async () => {
+    const { alice, bob, carol, groupId, quiet } = await three()
+    const { deviceHex, seq } = await say(bob, groupId, 'hello')
+    await quiet()
+    const id = `${deviceHex}:${seq}`
+    await react(alice, groupId, id, '👍', 'add')
+    carol.goOffline()
+    await react(alice, groupId, id, '🎉', 'add')
+    await react(alice, groupId, id, '👍', 'remove')
+    await read(alice, groupId)
+    await quiet()
+    const rowOf = ({ state }: typeof bob) => state.snapshot()[0].messages[0]
+    expect(Object.values(rowOf(bob).reactions ?? {})).toEqual([['🎉']])
+    expect(rowOf(bob).status).toBe('read')
+    expect(Object.values(rowOf(carol).reactions ?? {})).toEqual([['👍']])
   })
 })
