@@ -99,6 +99,7 @@ export function createKeyDistribution(
 
   /** Answers who has been given their keys. */
   async function payDebts(self: DeviceSession, groupId: string): Promise<ReadonlySet<string>> {
+    if (!ports.connected()) return NOBODY
     const { owed, removed } = await debts.read(self.did, groupId)
     if (owed.size + removed.size === 0) return NOBODY
     const view = await look(self, groupId)
@@ -120,6 +121,7 @@ export function createKeyDistribution(
     const paid = new Set<string>()
     for (const [member, row] of due) {
       checkAccount(self)
+      if (!ports.connected()) break
       const isNew = owed.has(member) || row.joinedEpoch > view.reach
       // Whoever was there before has the older keys.
       const plan = isNew
@@ -155,6 +157,13 @@ export function createKeyDistribution(
 
   return {
     settleDebts,
+
+    /** Somebody has been given all that they were owed, in another way. */
+    async notePaid(self: DeviceSession, groupId: string, did: string): Promise<void> {
+      const { owed } = await debts.read(self.did, groupId)
+      const notes = [...owed].filter(([member]) => member === didKey(did))
+      if (notes.length > 0) await debts.settle(self.did, groupId, { owed: notes })
+    },
 
     /**
      * To be called before the store is asked to let them in, or the group is made: then they get its

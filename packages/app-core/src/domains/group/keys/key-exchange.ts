@@ -16,7 +16,7 @@ export type KeyExchange = ReturnType<typeof createKeyExchange>
 export function createKeyExchange(
   ports: GroupKeyPorts,
   { planFor, give, logFailure }: KeyServing,
-  { oweGroupKeys, settleDebts }: Pick<KeyDistribution, 'oweGroupKeys' | 'settleDebts'>,
+  { oweGroupKeys, settleDebts, notePaid }: KeyDistribution,
 ) {
   const isOwner = (groupId: string): boolean => ports.getMyGroup(groupId)?.role === 'owner'
 
@@ -66,7 +66,10 @@ export function createKeyExchange(
     const self = ports.session()
     if (!self) return NOTHING
     try {
-      return await serve(self, groupId, did, known, onlyEpoch)
+      const served = await serve(self, groupId, did, known, onlyEpoch)
+      const isPaid = served.sent > 0 && onlyEpoch === undefined && isOwner(groupId)
+      if (isPaid) await notePaid(self, groupId, did)
+      return served
     } catch (error) {
       logFailure(groupId, error)
       if (isOwner(groupId) && onlyEpoch === undefined) {

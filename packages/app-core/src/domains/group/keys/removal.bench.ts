@@ -64,6 +64,7 @@ async function createOwner() {
       ),
     }),
     session: () => self,
+    connected: () => true,
     transport: () => ({ state: 'connected', async publish() {} }),
     announcementKeyToShare: async () => undefined,
     listMembers: async () =>
