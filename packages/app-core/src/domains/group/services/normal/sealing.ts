@@ -1,0 +1,78 @@
+import { openGroupText } from '../../../../crypto/index.ts'
+import { bytesToHex, messageOf } from '../../../../lib/index.ts'
+import {
+  decodeGroupBundle,
+  encodeGroupBundle,
+  type GroupBundle,
+} from '../../../../lib/proto/index.ts'
+import { adoptByProof } from '../../keys/index.ts'
+import type { GroupKey } from '../../membership.ts'
+import type { GroupKeyring } from '../../records/index.ts'
+import {
+  buildGroupBundle,
+  type GroupSealing,
+  openGroupBundleRaw,
+  verifyGroupBundleSig,
+} from '../../traffic/index.ts'
+
+export type GroupSealingPorts = Pick<
+  GroupKeyring,
+  'currentGroupKey' | 'heldGroupKeys' | 'putGroupKeys'
+>
+
+const opens =
+  ({ nonce, ciphertext, groupId, keyEpoch }: GroupBundle) =>
+  (key: Uint8Array): boolean => {
+    try {
+      openGroupText(key, nonce, ciphertext, bytesToHex(groupId), keyEpoch)
+      return true
+    } catch {
+      return false
+    }
+  }
+
+/** Seals and opens normal groups' messages with the keys that are here, and with what follows. */
+export function createGroupSealing(ports: GroupSealingPorts): GroupSealing {
+  /** Once the author is proven, their message proves a key that was derived for it. */
+  async function deriveKey(
+    selfDid: string,
+    groupId: string,
+    held: readonly GroupKey[],
+    bundle: GroupBundle,
+  ): Promise<Uint8Array | undefined> {
+    const chain = adoptByProof(held, bundle.keyEpoch, 'normal', groupId, opens(bundle))
+    if (!chain) return
+    try {
+      await ports.putGroupKeys(selfDid, groupId, chain)
+    } catch (error) {
+      console.warn('[group] 推算出的群钥未能保存:', messageOf(error))
+    }
+    return chain.at(-1)?.key
+  }
+
+  return {
+    async sealGroupOutgoing(sender, groupId, seq, plaintext) {
+      const current = await ports.currentGroupKey(sender.did, groupId)
+      // The outbox knows this text, and lets the message wait.
+      if (!current) throw new Error(`[group] ${groupId} 无群钥,无法发送(需先建群/入群收钥)`)
+      const { keyEpoch, key } = current
+      const bundle = buildGroupBundle(sender, groupId, keyEpoch, seq, key, plaintext)
+      return { keyEpoch, content: encodeGroupBundle(bundle) }
+    },
+
+    async openGroupIncoming(selfDid, groupId, content, senderHex, deviceHex, seq, accountIk) {
+      const bundle = decodeGroupBundle(content)
+      const { keyEpoch } = bundle
+      const origin = { senderHex, deviceHex, seq }
+      const held = await ports.heldGroupKeys(selfDid, groupId)
+      let key = held.find(({ epoch }) => epoch === keyEpoch)?.key
+      if (!key) {
+        if (!verifyGroupBundleSig(bundle, origin, accountIk)) throw new Error('群消息鉴权无效')
+        key = await deriveKey(selfDid, groupId, held, bundle)
+      }
+      if (!key) return { status: 'held', keyEpoch }
+      const raw = openGroupBundleRaw(bundle, key, origin, accountIk)
+      return { status: 'ok', text: new TextDecoder().decode(raw), raw }
+    },
+  }
+}

@@ -1,0 +1,96 @@
+import { AppCoreError, bytesToHex, didKey, messageOf } from '../../../../lib/index.ts'
+import { privacyKeyStepKey } from '../../privacy-key-step.ts'
+import { privacyAdmissionId } from '../../records/index.ts'
+import { holdAccount } from '../account.ts'
+import { inBackground } from '../background.ts'
+import { removeGroupConversation } from '../conversations.ts'
+import { confirmGroupExit } from '../group-exit.ts'
+import type { PrivacyGroupPorts } from './ports.ts'
+
+export type PrivacyExits = ReturnType<typeof createPrivacyExits>
+
+/** How the account leaves its privacy groups, on all of its devices. */
+export function createPrivacyExits(ports: PrivacyGroupPorts) {
+  const { gateway, privacyLeaves } = ports
+
+  /** The group goes from this device with all that was said in it. Never fails. */
+  async function cleanupLocalPrivacyGroup(selfDid: string, groupId: string): Promise<void> {
+    ports.removeMyGroup(groupId)
+    removeGroupConversation(ports, groupId)
+    ports.clearMySignPub(selfDid, groupId)
+    const steps: [string, () => Promise<unknown>][] = [
+      ['gk', () => ports.clearGk(selfDid, groupId)],
+      ['key ring', () => ports.clearGroupKeyRing(selfDid, groupId)],
+      ['key derivation marker', () => ports.kvRemove(privacyKeyStepKey(selfDid, groupId))],
+      ['announcement', () => ports.clearAnnouncement(selfDid, groupId)],
+      ['group note', () => ports.clearGroupNote(selfDid, groupId)],
+    ]
+    for (const [what, clear] of steps) {
+      try {
+        await clear()
+      } catch (error) {
+        const failure = `clearing local ${what} failed (continuing):`
+        console.warn(`[privacyGroup] ${failure}`, messageOf(error))
+      }
+    }
+  }
+
+  const flushPrivacyLeaves = (did: string): Promise<void> =>
+    privacyLeaves.flush(did, ports.notifyPrivacyLeave).catch((error) => {
+      const what = 'Retaining pending privacy leave for retry:'
+      console.warn(`[group-exit] ${what}`, messageOf(error))
+    })
+
+  async function ownIdentity(selfDid: string, groupId: string) {
+    const checkAccount = holdAccount(ports, selfDid)
+    const gk = await ports.loadGk(selfDid, groupId)
+    checkAccount()
+    if (gk) return { gk, checkAccount }
+    throw new AppCoreError('ERR_PRIVACY_IDENTITY_UNAVAILABLE', 'the account has none there')
+  }
+
+  return {
+    cleanupLocalPrivacyGroup,
+
+    /** Those that wait. Never fails: they are sent another time. */
+    flushPrivacyLeaves,
+
+    async leavePrivacyGroupFlow(selfDid: string, groupId: string): Promise<void> {
+      const { gk, checkAccount } = await ownIdentity(selfDid, groupId)
+      await confirmGroupExit(
+        () => gateway.leavePrivacyGroup(groupId, gk),
+        async () =>
+          (await gateway.checkPrivacyMember(groupId, gk.sign.publicKey)).status === 'left',
+      )
+      checkAccount()
+      await privacyLeaves.enqueue(selfDid, groupId, privacyAdmissionId(gk))
+      checkAccount()
+      inBackground('privacyGroup', () => flushPrivacyLeaves(selfDid))
+      await cleanupLocalPrivacyGroup(selfDid, groupId)
+    },
+
+    /** The others learn of it from the store. */
+    async dissolvePrivacyGroupFlow(selfDid: string, groupId: string): Promise<void> {
+      const { gk, checkAccount } = await ownIdentity(selfDid, groupId)
+      await confirmGroupExit(
+        () => gateway.dissolvePrivacyGroup(groupId, gk),
+        async () => {
+          const group = await gateway.getPrivacyGroup(groupId)
+          return Boolean(group?.dissolved && group.ownerAnon === bytesToHex(gk.sign.publicKey))
+        },
+      )
+      checkAccount()
+      await cleanupLocalPrivacyGroup(selfDid, groupId)
+    },
+
+    /** Another device of the account has left, perhaps before the account joined again. */
+    async applyPrivacyLeave(selfDid: string, groupId: string, admissionId: string): Promise<void> {
+      const { loggedIn, did, gen } = ports.authSnapshot()
+      if (!loggedIn || didKey(did) !== didKey(selfDid)) return
+      const row = ports.getMyGroup(groupId)
+      if (!(await ports.matchesPrivacyAdmission(selfDid, groupId, admissionId))) return
+      if (ports.authSnapshot().gen !== gen || ports.getMyGroup(groupId) !== row) return
+      await cleanupLocalPrivacyGroup(selfDid, groupId)
+    },
+  }
+}

@@ -1,0 +1,84 @@
+import { openMyGk } from '../../../../crypto/index.ts'
+import type { MyPrivacyGroupRef } from '../../../../gateways/index.ts'
+import { bytesToHex, hexToBytes, messageOf } from '../../../../lib/index.ts'
+import type { PrivacyGroupIdentity } from '../../membership.ts'
+import { NAMELESS } from './entry.ts'
+import type { PrivacyMembershipReads } from './membership.ts'
+import type { PrivacyGroupPorts } from './ports.ts'
+
+const signPubOf = ({ sign }: PrivacyGroupIdentity): string => bytesToHex(sign.publicKey)
+
+/** How the account's other devices become the same members of its privacy groups. */
+export function createPrivacyRestore(
+  ports: PrivacyGroupPorts,
+  { amIStillMember }: PrivacyMembershipReads,
+  refreshPrivacyGroupState: (groupId: string) => Promise<void>,
+) {
+  /** The index may be older than what is here: an identity that is a member's is not replaced. */
+  async function takeIdentity(
+    selfDid: string,
+    groupId: string,
+    { gk, ownerAnon }: ReturnType<typeof openMyGk>,
+    isWanted: () => boolean,
+  ): Promise<boolean> {
+    const known = await ports.loadGk(selfDid, groupId)
+    const isKnown = known !== undefined && signPubOf(known) === signPubOf(gk)
+    if (known && !isKnown && (await amIStillMember(groupId, known))) return false
+    if (!isWanted()) return false
+    if (!isKnown) await ports.putGk(selfDid, groupId, gk)
+    const owner = bytesToHex(ownerAnon)
+    if ((await ports.getGroupOwnerAnon(selfDid, groupId)) !== owner) {
+      await ports.putGroupOwnerAnon(selfDid, groupId, owner)
+    }
+    return isWanted()
+  }
+
+  async function restore(selfDid: string, pdk: Uint8Array, ref: MyPrivacyGroupRef): Promise<void> {
+    const { groupId, joinedAt, myGkEnc } = ref
+    if (!myGkEnc) return
+    const { gen } = ports.authSnapshot()
+    const row = ports.getMyGroup(groupId)
+    const isWanted = () => ports.authSnapshot().gen === gen && ports.getMyGroup(groupId) === row
+    try {
+      const opened = openMyGk(pdk, hexToBytes(myGkEnc), groupId)
+      if (!(await takeIdentity(selfDid, groupId, opened, isWanted))) return
+      const isOwner = bytesToHex(opened.ownerAnon) === signPubOf(opened.gk)
+      const { muted } = row ?? {}
+      ports.upsertMyGroup({ groupId, role: isOwner ? 'owner' : 'member', joinedAt, muted })
+      ports.addGroupConversation(groupId, NAMELESS, 'privacy')
+      refreshPrivacyGroupState(groupId).catch(() => {})
+    } catch (error) {
+      const group = `group=${groupId.slice(0, 8)}`
+      console.warn(`[privacyGroup] 恢复隐私群失败(跳过)${group}`, messageOf(error))
+    }
+  }
+
+  return {
+    /**
+     * Those of the account's index that this device has already. Gives the whole index, or nothing
+     * where it cannot be read.
+     */
+    async restoreMyPrivacyGroups(
+      selfDid: string,
+    ): Promise<readonly MyPrivacyGroupRef[] | undefined> {
+      const pdk = await ports.loadRemarkPdk(selfDid)
+      if (!pdk) return
+      let refs: readonly MyPrivacyGroupRef[]
+      try {
+        refs = await ports.gateway.listMyPrivacyGroups(selfDid)
+      } catch (error) {
+        console.warn('[privacyGroup] 拉隐私群索引失败(忽略):', messageOf(error))
+        return
+      }
+      for (const ref of refs) {
+        if (ports.getMyGroup(ref.groupId)) await restore(selfDid, pdk, ref)
+      }
+      return refs
+    },
+
+    async restorePrivacyGroupRef(selfDid: string, ref: MyPrivacyGroupRef): Promise<void> {
+      const pdk = await ports.loadRemarkPdk(selfDid)
+      if (pdk) await restore(selfDid, pdk, ref)
+    },
+  }
+}
