@@ -1,8 +1,26 @@
-// Builds the program as it is run and shipped, into `out`.
+// Builds the program into `out`, to be run here, or with `--release` to be installed.
+import { resolve } from 'node:path'
+import { parseArgs } from 'node:util'
 import { missingPictures } from './build/pictures.ts'
 import { buildProgram } from './build/program.ts'
+import { prepareRelease } from './build/release.ts'
+
+const { values } = parseArgs({
+  options: {
+    release: { type: 'boolean' },
+    services: { type: 'string' },
+    authority: { type: 'string' },
+  },
+})
+/** npm runs its scripts in the project's root, wherever the command was typed. */
+const asTyped = (path?: string) => path && resolve(process.env.INIT_CWD ?? '', path)
 
 await buildProgram('out')
+if (values.release) {
+  const [services, authority] = [asTyped(values.services), asTyped(values.authority)]
+  prepareRelease('out', { services, authority })
+  if (!services) console.log('It has no services but placeholders: name a file with --services.')
+}
 const missing = missingPictures()
 if (missing.length > 0)
   console.log(`${missing.length} pictures of the pages are still to be drawn.`)

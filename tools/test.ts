@@ -6,7 +6,9 @@ import { chmodSync, mkdtempSync, rmSync } from 'node:fs'
 import { availableParallelism, tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { text } from 'node:stream/consumers'
-import './build.ts'
+import { buildProgram } from './build/program.ts'
+
+await buildProgram('out')
 
 const TIMES = /^--times=(\d+)$/
 const words = process.argv.slice(2).filter((word) => !TIMES.test(word))

@@ -14,10 +14,12 @@ interface BuildInfo {
   readonly commit?: string
   /** "test" for a build that was made to be worked on. */
   readonly logProfile?: string
+  /** Whether it was built to be installed, and not to run where it was made. */
+  readonly installed?: boolean
 }
 
 /** What the build wrote beside the program, as far as it can be read. */
-function readBuildInfo(program: string): BuildInfo {
+export function readBuildInfo(program: string): BuildInfo {
   try {
     return JSON.parse(readFileSync(join(program, 'build-info.json'), 'utf8')) ?? {}
   } catch {
@@ -36,10 +38,10 @@ function reportUnhandled(error: unknown): void {
 
 /** Opens the profile's log and makes it the process's own. */
 export function openLog(profile: string, program: string, { versions }: Shell): DesktopAppLog {
-  const { version, commit, logProfile } = readBuildInfo(program)
+  const { version, commit, logProfile, installed } = readBuildInfo(program)
   const { platform, arch } = process
   const info = () => ({ version, commit, platform, arch, os: release(), ...versions })
-  const kind = logProfile === 'test' ? 'test' : 'prod'
+  const kind = logProfile === 'test' || !installed ? 'test' : 'prod'
   const log = new DesktopAppLog(join(profile, 'app-logs'), kind, info)
   installDesktopLog(log)
   desktopTrace('proc.start', { commit, platform, arch })

@@ -2,6 +2,7 @@ import { join } from 'node:path'
 import { pathToFileURL } from 'node:url'
 import { createServerClock } from '@quorl/app-core/gateways'
 import { createDesktopAvatarFileSystem } from '@quorl/platform-desktop/files'
+import { registerAppLinks } from '@quorl/platform-desktop/login'
 import { createDesktopSqlDriver } from '@quorl/platform-desktop/sql'
 import { createDesktopWaku } from '@quorl/platform-desktop/waku'
 import type { MenuItem, Shell, ShellWindow } from '../../shell/index.ts'
@@ -9,7 +10,7 @@ import { desktopTrace, installDesktopLog } from '../desktop/log/index.ts'
 import { createDesktopPlatform } from '../desktop/platform/index.ts'
 import {
   installPrivateCa,
-  PRIVATE_CA,
+  readPrivateCa,
   rendererFileUrls,
   secureSession,
 } from '../desktop/security/index.ts'
@@ -21,7 +22,7 @@ import { createProductWindow } from '../ipc/index.ts'
 import { createActivation } from './activation.ts'
 import { createLogExport } from './export-log.ts'
 import { FEATURE_SWITCHES } from './features.ts'
-import { openLog } from './open-log.ts'
+import { openLog, readBuildInfo } from './open-log.ts'
 import { createProgram } from './program.ts'
 import { createQuit } from './quit.ts'
 import { openTray, readIcon } from './tray.ts'
@@ -41,10 +42,11 @@ const FIRST_SCREEN_MS = 2000
 /** Makes everything that lives as long as the program, and says in which order it is closed. */
 export async function openProgram(options: ProgramOptions): Promise<void> {
   const { shell, profile, program, useTray, isDiagnostics } = options
-  if (PRIVATE_CA) installPrivateCa(PRIVATE_CA)
+  const authority = readPrivateCa(program)
+  if (authority) installPrivateCa(authority)
   const databases = prepareAccountDatabaseDirectory(profile)
   const log = openLog(profile, program, shell)
-  const services = await readDesktopServices(profile)
+  const services = await readDesktopServices(profile, program)
 
   // Nothing waits from here to the window, so a quit finds all of it there or none.
   const lifecycle = createWindowLifecycle(openWindow)
@@ -53,6 +55,9 @@ export async function openProgram(options: ProgramOptions): Promise<void> {
   quit.closeLater(() => log.flush())
   quit.releaseAtEnd(() => installDesktopLog(), lifecycle.dispose, activation.appLinks.dispose)
   shell.on('allClosed', () => console.info('[desktop] all_windows_closed'))
+
+  const { installed = false } = readBuildInfo(program)
+  console.info('[desktop] app_links', registerAppLinks(shell.system, installed))
 
   const storage = createDesktopStorage(profile, shell.safe)
   quit.closeLater(storage.close)

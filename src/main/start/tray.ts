@@ -3,21 +3,26 @@ import { join } from 'node:path'
 import { messageOf } from '@quorl/app-core/lib'
 import type { MenuItem, Picture, Shell, Tray } from '../../shell/index.ts'
 
-/** The program's icon, as the build has painted it: a square of pixels. */
-export function readIcon(program: string): Picture {
-  const pixels = readFileSync(join(program, 'icon.rgba'))
-  const width = Math.sqrt(pixels.length / 4)
-  return { width, height: width, pixels }
+/** The program's icon, as the build has painted it: a square of pixels. Nothing if it is missing. */
+export function readIcon(program: string): Picture | undefined {
+  try {
+    const pixels = readFileSync(join(program, 'icon.rgba'))
+    const width = Math.sqrt(pixels.length / 4)
+    return width > 0 && Number.isInteger(width) ? { width, height: width, pixels } : undefined
+  } catch {
+    return undefined
+  }
 }
 
-/** Nothing where the desktop shows no tray icons. */
+/** Nothing where there is no icon, or the desktop shows none. */
 export async function openTray(
   shell: Pick<Shell, 'createTray'>,
-  icon: Picture,
+  icon: Picture | undefined,
   menu: readonly MenuItem[],
   activate: () => void,
 ): Promise<Tray | undefined> {
   try {
+    if (!icon) throw new Error('ERR_DESKTOP_TRAY_ICON_EMPTY')
     const tray = await shell.createTray({ icon, tooltip: 'Quorl', menu })
     tray.on('click', activate)
     return tray

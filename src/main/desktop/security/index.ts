@@ -1,4 +1,4 @@
 /** What a page may load, and whom the program trusts. */
-export { installPrivateCa, PRIVATE_CA } from './private-ca.ts'
+export { installPrivateCa, readPrivateCa } from './private-ca.ts'
 export { rendererFileUrls } from './renderer-files.ts'
 export { type ResourceCheck, secureSession } from './secure-session.ts'

@@ -1,2 +1,7 @@
 /** Where the outside services are found. */
-export { type DesktopServices, type Relays, readDesktopServices } from './read-services.ts'
+export {
+  type DesktopServices,
+  parseServices,
+  type Relays,
+  readDesktopServices,
+} from './read-services.ts'

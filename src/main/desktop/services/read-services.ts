@@ -37,7 +37,7 @@ function namesRelays(file: JsonRecord): file is JsonRecord & Relays {
   )
 }
 
-function parseServices(text: string, path: string): DesktopServices {
+export function parseServices(text: string, path: string): DesktopServices {
   const fail = (reason: string) =>
     new AppCoreError('ERR_DESKTOP_SERVICES_CONFIG', `${path}: ${reason}`)
   let file: JsonRecord
@@ -52,17 +52,27 @@ function parseServices(text: string, path: string): DesktopServices {
   return { ...DEFAULTS, ...file }
 }
 
-/**
- * The service network that the program belongs to: the one that a file names, or else the build's
- * own. Nothing where the file that the environment names does not exist.
- */
-export async function readDesktopServices(profile: string): Promise<DesktopServices | undefined> {
-  const named = process.env.QUORL_SERVICES_FILE
-  const path = named || join(profile, 'services.json')
+/** Nothing where there is no such file. */
+async function readServices(path: string): Promise<DesktopServices | undefined> {
   try {
     return parseServices(await readFile(path, 'utf8'), path)
   } catch (error) {
     if ((error as NodeJS.ErrnoException).code !== 'ENOENT') throw error
-    return named ? undefined : BUILT_IN_SERVICES
+    return undefined
   }
+}
+
+/**
+ * The service network that the program belongs to: the one that the profile's file names, or else
+ * the build's own, which a release has in the program's folder. Where the environment names a file,
+ * it is that one or none.
+ */
+export async function readDesktopServices(
+  profile: string,
+  program: string,
+): Promise<DesktopServices | undefined> {
+  const named = process.env.QUORL_SERVICES_FILE
+  if (named) return readServices(named)
+  const own = await readServices(join(profile, 'services.json'))
+  return own ?? (await readServices(join(program, 'services.json'))) ?? BUILT_IN_SERVICES
 }

@@ -13,7 +13,7 @@ export interface MainWindowOptions {
   readonly entryUrl: string
   readonly isDiagnostics: boolean
   isQuitting(): boolean
-  readonly icon: Picture
+  readonly icon?: Picture
   readonly menu: readonly MenuItem[]
   /** Which features the page may offer. */
   readonly switches: readonly string[]
