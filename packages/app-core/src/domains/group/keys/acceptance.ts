@@ -75,6 +75,20 @@ export function createKeyAcceptance(
     }
   }
 
+  /** The group is one of the account's from now on, if it was not, and its key is no longer missing. */
+  function enterGroup(self: DeviceSession, group: GroupRecord, keyEpoch: number): void {
+    const { groupId, name, ownerDid } = group
+    const role = isSameAccount(ownerDid, self.did) ? 'owner' : 'member'
+    ports.upsertMyGroup({ groupId, role, joinedAt: 0 })
+    ports.addGroupConversation(groupId, name)
+    ports.clearKeyRecovery(groupId)
+    ports.keyRecoveryGate.clear(gateKeyOf(self, groupId, keyEpoch))
+    void requests
+      .received(scopeOf(self, groupId), keyEpoch)
+      .catch((error) => console.warn('[group-key-requests]', messageOf(error)))
+    ports.refreshGroupSubs()
+  }
+
   /** What waited for the key: texts to be sent, and messages to be read. */
   function followKey(recordKey: string, groupId: string): void {
     const forget = () => {
@@ -107,20 +121,21 @@ export function createKeyAcceptance(
       if (kind !== 'normal') return refuse(groupId, 'a key for a privacy group')
 
       const scope = scopeOf(self, groupId)
+      const recordKey = `${scope}/${keyEpoch}`
+      // What a program that died in between had kept of the group still has to be followed.
+      const known = (await ports.readGroupKeys(self.did, groupId)).find(
+        ({ epoch }) => epoch === keyEpoch,
+      )
+      const isHeld = ports.getMyGroup(groupId) !== undefined && known !== undefined
+      if (!isHeld) applied.delete(recordKey)
+      // Of each key that another own device gives to others, a copy comes here.
+      const isCopy = applied.has(recordKey) && known && bytesToHex(known.key) === bytesToHex(key)
+      if (isCopy && (!frame.announcement || ports.getAnnouncement(groupId).plain)) return
+
       const group = await groupOnce(scope, () => ports.getGroup(groupId))
       if (!ports.sameAccount(self)) return
       if (!group) return refuse(groupId, 'no such group')
       if (!(await belongs(self, groupId))) return refuse(groupId, 'the account is no member')
-
-      const recordKey = `${scope}/${keyEpoch}`
-      const record = applied.get(recordKey)
-      const held = await ports.readGroupKeys(self.did, groupId)
-      // What a program that died in between had kept of the group still has to be followed.
-      const isHeld =
-        ports.getMyGroup(groupId) !== undefined && held.some(({ epoch }) => epoch === keyEpoch)
-      if (record !== undefined && !isHeld && applied.get(recordKey) === record) {
-        applied.delete(recordKey)
-      }
       const sender = `did:vq:${bytesToHex(sender16)}`
       if (!(await isTrusted(sender, group, frame, isHeld))) {
         return refuse(groupId, '[group-key-dist] 群钥非本群群主/在册成员下发,拒收')
@@ -137,16 +152,7 @@ export function createKeyAcceptance(
       if (!ports.sameAccount(self)) return
       void ports.confirmInviteApplication(self.did, groupId, group.name).catch(() => {})
       if (applied.has(recordKey)) return
-
-      const role = isSameAccount(group.ownerDid, self.did) ? 'owner' : 'member'
-      ports.upsertMyGroup({ groupId, role, joinedAt: 0 })
-      ports.addGroupConversation(groupId, group.name)
-      ports.clearKeyRecovery(groupId)
-      ports.keyRecoveryGate.clear(gateKeyOf(self, groupId, keyEpoch))
-      void requests
-        .received(scope, keyEpoch)
-        .catch((error) => console.warn('[group-key-requests]', messageOf(error)))
-      ports.refreshGroupSubs()
+      enterGroup(self, group, keyEpoch)
       followKey(recordKey, groupId)
     },
 

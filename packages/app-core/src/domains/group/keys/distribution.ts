@@ -208,9 +208,10 @@ export function createKeyDistribution(
       if (!self) return
       const removed = didKey(removedDid)
       outSince.set(outKey(groupId, removed), newEpoch)
-      await debts.noteRemoval(self.did, groupId, removed)
-      const notes = [...(await debts.read(self.did, groupId)).removed]
-      const done = notes.filter(([member]) => member === removed)
+      const findNotes = async () =>
+        [...(await debts.read(self.did, groupId)).removed].filter(([did]) => did === removed)
+      if ((await findNotes()).length === 0) await debts.noteRemoval(self.did, groupId, removed)
+      const done = await findNotes()
       try {
         const epoch = newEpoch < 2 ? await raiseEpoch(groupId, newEpoch) : newEpoch
         await putFreshKey(self, groupId, epoch, done)

@@ -228,3 +228,17 @@ it('makes a new key for an owner who has lost all, but not for one whose keys ca
   const { alice } = await comeBack(new Map())
   expect(Object.keys(await alice.keysOf(groupId))).toEqual(['2'])
 })
+
+it('asks the store once about the copies of a key that come to the other own devices', async () => {
+  const { start, quiet } = await groupPeople()
+  const alice = start()
+  const second = start(alice.account, undefined, undefined, 'ee'.repeat(16))
+  const groupId = await makeGroup(alice, start(), start(), start())
+  await quiet()
+  expect(second.getMyGroup(groupId)).toMatchObject({ role: 'owner' })
+  expect(await newest(second, groupId)).toBe(await newest(alice, groupId))
+  const before = second.getGroup.mock.calls.length
+  await alice.distributeGroupKey(groupId, [alice.did], true)
+  await quiet()
+  expect(second.getGroup.mock.calls.length).toBe(before)
+})

@@ -2,6 +2,7 @@ import { newGroupKey } from '../../../crypto/index.ts'
 import { bytesToHex, groupAddr, hexToBytes } from '../../../lib/index.ts'
 import type { DeviceSession } from '../../identity/device/index.ts'
 import type { GroupKey, PrivacyGroupIdentity } from '../membership.ts'
+import { privacyKeyStepKey } from '../privacy-key-step.ts'
 import type { PrivacySend } from '../traffic/index.ts'
 import type { KeyDebtBook, NotedMember } from './key-debts.ts'
 import type { GroupKeyPorts } from './ports.ts'
@@ -21,14 +22,11 @@ export type PrivacyMemberships = ReturnType<typeof createPrivacyMemberships>
 export function createPrivacyMemberships(ports: GroupKeyPorts, debts: KeyDebtBook) {
   const { privacyIdentityMatches, chatKv } = ports
 
-  const stepKey = ({ did }: DeviceSession, groupId: string): string =>
-    `privacy-key-step.${did}.${groupId}`
-
   const isStill = ({ self, groupId, signPub }: PrivacyMember): Promise<boolean> =>
     privacyIdentityMatches(self, groupId, signPub)
 
   const markStep = (self: DeviceSession, groupId: string, epoch: number): Promise<void> =>
-    chatKv().set(stepKey(self, groupId), epoch)
+    chatKv().set(privacyKeyStepKey(self.did, groupId), epoch)
 
   /** Nobody who is gone can derive it, and everybody who is there is owed it. */
   async function keepFreshKey(
@@ -59,13 +57,13 @@ export function createPrivacyMemberships(ports: GroupKeyPorts, debts: KeyDebtBoo
 
     /** Since when this device's keys follow from each other; undefined where none is known to. */
     async alignedFrom({ self, groupId }: PrivacyMember): Promise<number | undefined> {
-      const stored = await chatKv().get(stepKey(self, groupId))
+      const stored = await chatKv().get(privacyKeyStepKey(self.did, groupId))
       if (stored === true) return 1
       return typeof stored === 'number' ? stored : undefined
     },
 
     forgetStep: (did: string, groupId: string): Promise<void> =>
-      chatKv().remove(`privacy-key-step.${did}.${groupId}`),
+      chatKv().remove(privacyKeyStepKey(did, groupId)),
 
     /** The place of the next message. Undefined where the account may not send it any more. */
     async nextSend(member: PrivacyMember): Promise<PrivacySend | undefined> {

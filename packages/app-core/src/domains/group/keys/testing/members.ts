@@ -140,6 +140,7 @@ export async function groupPeople() {
         life.write('rekey', () => gateways.rekeyPrivacyGroup(...rekey)),
       removePrivacyMember: (...removal: Parameters<typeof gateways.removePrivacyMember>) =>
         life.write('removal', () => gateways.removePrivacyMember(...removal)),
+      getGroup: vi.fn(gateways.getGroup),
       keyRecoveryGate,
       chatKv,
       serverTimeNow,
