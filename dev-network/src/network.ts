@@ -102,12 +102,20 @@ export async function startServiceNetwork(options: NetworkOptions = {}) {
     return listener.endpoint
   }
 
-  async function close(): Promise<void> {
+  let closing: Promise<void> | undefined
+
+  async function stop(): Promise<void> {
     phone.close()
     const stopping = topology.relays.map(({ waku }) => waku.stop())
     await Promise.all([...stopping, ...listeners.map((listener) => listener.close())])
     snapshot?.close()
     if (dir === undefined) rmSync(media, { recursive: true, force: true })
+  }
+
+  /** Happens once: a test may take the network away before it ends. */
+  function close(): Promise<void> {
+    closing ??= stop()
+    return closing
   }
 
   try {

@@ -159,15 +159,12 @@ export function createChatProfile({
 
   function receive(news: ContactProfileView): void {
     const { profile } = news.snapshot
-    const { blocked } = view.get()
-    const isBlocked = profile.status === 'ready' && profile.value.relation === 'blocked'
-    change({
-      ...NOBODY,
-      ...news,
-      invalidated: view.get().invalidated && !news.received,
-      blocked:
-        profile.status !== 'ready' ? blocked : isBlocked && isDirect ? profile.value : undefined,
-    })
+    if (profile.status !== 'ready' || !isDirect) {
+      change(news)
+      return
+    }
+    const { value } = profile
+    change({ ...news, blocked: value.relation === 'blocked' ? value : undefined })
   }
 
   const events: ContactProfileEvents = {
