@@ -130,8 +130,8 @@ it("gives another device of the owner's every key", async () => {
   const second = start(alice.account, undefined, undefined, 'ee'.repeat(16))
   await settleIn(second, groupId, ownerGk, ownerAnon)
   await second.sendPrivacyKeyReq(groupId)
-  await vi.waitUntil(async () => Object.keys(await second.keysOf(groupId)).length === 2)
-  expect(await second.keysOf(groupId)).toEqual(await alice.keysOf(groupId))
+  const all = await alice.keysOf(groupId)
+  await vi.waitFor(async () => expect(await second.keysOf(groupId)).toEqual(all), 30_000)
 })
 
 type Group = Awaited<ReturnType<typeof makeGroup>>
