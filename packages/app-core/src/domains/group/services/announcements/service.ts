@@ -1,5 +1,6 @@
 import type { ServerClock } from '../../../../gateways/index.ts'
 import { bytesToB64, didHex, messageOf } from '../../../../lib/index.ts'
+import type { GroupKey } from '../../membership.ts'
 import type {
   AnnouncementState,
   AnnouncementText,
@@ -60,7 +61,7 @@ export function createAnnouncementService(ports: AnnouncementServicePorts) {
     await applyAnnouncement(selfDid, groupId, { announcementEnc, metaVersion: metaVersion + 1 })
   }
 
-  async function newestKey({ selfDid, groupId }: Place) {
+  async function newestKey({ selfDid, groupId }: Place): Promise<GroupKey | undefined> {
     const ring = await ports.loadGroupKeyRing(selfDid, groupId)
     const epoch = Math.max(...ring.keys())
     const key = ring.get(epoch)
@@ -109,7 +110,7 @@ export function createAnnouncementService(ports: AnnouncementServicePorts) {
       const { selfDid, groupId, isPrivacy } = announcement
       const text = announcement.text.trim()
       const view = getAnnouncement(groupId)
-      if (!text) return publish(announcement, '', view)
+      if (!text) return await publish(announcement, '', view)
 
       const newest = await newestKey(announcement)
       if (!newest) throw new Error('本机没有本群群钥,无法加密公告')

@@ -84,7 +84,10 @@ export type GroupInviteExpiry = ReturnType<typeof createGroupInviteExpiry>
 export function createGroupInviteExpiry(ports: InviteExpiryPorts) {
   const queues = new Map<string, Queue>()
 
-  async function identityFor({ selfDid, groupId }: InviteExpiryTarget) {
+  async function identityFor({
+    selfDid,
+    groupId,
+  }: InviteExpiryTarget): Promise<PrivacyGroupIdentity> {
     const gk = await ports.getGk(selfDid, groupId)
     if (!gk) throw inviteFailure('MISSING_PRIVACY_KEY')
     await checkInviteAccount(ports, selfDid)
@@ -196,7 +199,7 @@ export function createGroupInviteExpiry(ports: InviteExpiryPorts) {
         queues.set(key, started)
         started.ended = drain(key, started)
       }
-      return job.done.promise
+      return await job.done.promise
     },
 
     /** Until no change of the group's invites is on its way. */

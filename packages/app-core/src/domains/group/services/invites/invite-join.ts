@@ -134,7 +134,7 @@ export function createGroupInviteJoin(ports: GroupInviteJoinPorts) {
       card: GroupInviteCard,
       cardId?: string,
     ): Promise<'invalid' | 'approval' | 'preview'> {
-      if (card.link) return preparePrivacy(card, card.link, cardId)
+      if (card.link) return await preparePrivacy(card, card.link, cardId)
       const { gid: groupId, ver, count } = card
       const group = await ports.getGroup(groupId)
       if (!group || !isPublicGroupInviteValid(group, ver)) return 'invalid'

@@ -194,7 +194,7 @@ export function createGroupInviteLoader(ports: InviteLoaderPorts) {
       checkNotCancelled(signal)
       await ports.waitForGroupInviteExpiry(selfDid, groupId)
       checkNotCancelled(signal)
-      if (privacy) return loadPrivacy(request, signal)
+      if (privacy) return await loadPrivacy(request, signal)
 
       const group = await normalGroup(request, signal)
       const isOwner =
@@ -205,7 +205,7 @@ export function createGroupInviteLoader(ports: InviteLoaderPorts) {
         checkNotCancelled(signal)
       }
       if (ver === 0) return noInvite(0, isOwner)
-      return isOwner ? loadAsOwner(request, signal) : loadAsMember(request, ver, signal)
+      return await (isOwner ? loadAsOwner(request, signal) : loadAsMember(request, ver, signal))
     },
 
     /** Ends all links into the group. Fails unless the caller knows the present version. */

@@ -26,7 +26,8 @@ export function createInviteVersions({ gateway, setGroupInviteExpiry }: NormalGr
     /** 0 where there is none, and only the owner could make one. */
     async ensureInvite(groupId: string, selfDid: string, signal?: AbortSignal): Promise<number> {
       const { inviteVer, isOwner } = await readGroup(groupId, selfDid, signal)
-      return inviteVer > 0 || !isOwner ? inviteVer : issue(groupId, FIRST_VERSION, selfDid)
+      if (inviteVer > 0 || !isOwner) return inviteVer
+      return await issue(groupId, FIRST_VERSION, selfDid)
     },
 
     async regenerateInvite(
@@ -39,7 +40,7 @@ export function createInviteVersions({ gateway, setGroupInviteExpiry }: NormalGr
       if (!isOwner) throw inviteFailure('ERR_NOT_OWNER')
       const isNext = Number.isInteger(expectedVer) && expectedVer >= 0 && expectedVer < LAST_VERSION
       if (expectedVer !== inviteVer || !isNext) throw inviteFailure('ERR_INVITE_VERSION_CHANGED')
-      return issue(groupId, expectedVer + 1, selfDid)
+      return await issue(groupId, expectedVer + 1, selfDid)
     },
   }
 }

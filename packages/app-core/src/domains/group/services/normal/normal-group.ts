@@ -35,16 +35,13 @@ export function createNormalGroupService(ports: NormalGroupPorts) {
   const { gateway } = ports
   const exits = createGroupExits(ports)
   const admission = createGroupAdmission(ports)
-  const refresh = createGroupRefresh(ports, exits, admission)
-  const versions = createInviteVersions(ports)
 
   return {
     ...createGroupSealing(ports),
     ...createMemberCommands(ports),
-    refreshGroupState: refresh.refreshGroupState,
-    ensureInvite: versions.ensureInvite,
-    regenerateInvite: versions.regenerateInvite,
-    confirmInviteApplication: admission.confirmInviteApplication,
+    ...createInviteVersions(ports),
+    ...createGroupRefresh(ports, exits, admission),
+    ...admission,
     leaveGroup: exits.leaveGroup,
     dissolveGroup: exits.dissolveGroup,
 

@@ -146,7 +146,7 @@ export function createGroupRefresh(
         const isOut = own !== undefined && own.status !== 'active'
         const isUnlisted = group.dissolved && mine?.role === 'member' && !own
         if (isRefused || isOut || isUnlisted) {
-          return settleExit(view, ownDid, own, group.dissolved)
+          return await settleExit(view, ownDid, own, group.dissolved)
         }
       }
       if (group?.dissolved) return dropGroup(view, ownDid, true)

@@ -191,7 +191,7 @@ export function createPrivacyEntry(
     async joinPrivacyByInvite(selfDid: string, link: string): Promise<EnteredGroup> {
       const invite = parsePrivacyInvite(link)
       if (!invite || !isSigned(invite)) throw new Error('隐私群邀请链接无效')
-      return joiningFlights(`${selfDid}|${invite.gid}`, () => join(selfDid, invite))
+      return await joiningFlights(`${selfDid}|${invite.gid}`, () => join(selfDid, invite))
     },
   }
 }

@@ -26,7 +26,6 @@ export function createPrivacyGroupService(ports: PrivacyGroupPorts) {
   const { gateway, getMyGroup } = ports
   const membership = createPrivacyMembershipReads(ports)
   const exits = createPrivacyExits(ports)
-  const entry = createPrivacyEntry(ports, membership, exits)
 
   async function endDissolved(groupId: string, selfDid: string | undefined): Promise<void> {
     const row = getMyGroup(groupId)
@@ -61,20 +60,11 @@ export function createPrivacyGroupService(ports: PrivacyGroupPorts) {
     ports.setGroupAvatarRef(groupId, group.avatarRef)
   }
 
-  const restore = createPrivacyRestore(ports, membership, refreshPrivacyGroupState)
-
   return {
     ...membership,
-    createPrivacyGroup: entry.createPrivacyGroup,
-    joinPrivacyByInvite: entry.joinPrivacyByInvite,
-    buildPrivacyInviteLink: entry.buildPrivacyInviteLink,
-    leavePrivacyGroupFlow: exits.leavePrivacyGroupFlow,
-    dissolvePrivacyGroupFlow: exits.dissolvePrivacyGroupFlow,
-    cleanupLocalPrivacyGroup: exits.cleanupLocalPrivacyGroup,
-    applyPrivacyLeave: exits.applyPrivacyLeave,
-    flushPrivacyLeaves: exits.flushPrivacyLeaves,
-    restoreMyPrivacyGroups: restore.restoreMyPrivacyGroups,
-    restorePrivacyGroupRef: restore.restorePrivacyGroupRef,
+    ...exits,
+    ...createPrivacyEntry(ports, membership, exits),
+    ...createPrivacyRestore(ports, membership, refreshPrivacyGroupState),
     refreshPrivacyGroupState,
 
     /** The store replaces the whole record, so all of it is read first and sent again. */

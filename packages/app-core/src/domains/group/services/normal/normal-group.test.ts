@@ -1,0 +1,88 @@
+import { beforeEach, expect, it } from 'vitest'
+import { quiet } from '../../../message/chat/receive/testing/scenes.ts'
+import { createMemberLabel } from '../index.ts'
+import { type Device, groupServices } from '../testing/members.ts'
+
+beforeEach(quiet)
+
+async function makeGroup(owner: Device, ...members: Device[]): Promise<string> {
+  const memberDids = members.map(({ did }) => did)
+  const group = { ownerDid: owner.did, name: 'walks', memberDids }
+  const { groupId } = await owner.normal.createGroup(group)
+  for (const member of members) {
+    member.upsertMyGroup({ groupId, role: 'member', joinedAt: 0 })
+    member.addGroupConversation(groupId, 'walks')
+  }
+  return groupId
+}
+
+it('tells members of a new name, and those who were removed that they are out', async () => {
+  const { start } = await groupServices()
+  const [alice, bob, carol] = [start(), start(), start()]
+  const groupId = await makeGroup(alice, bob, carol)
+  await alice.writeAnnouncement({ selfDid: alice.did, groupId, isPrivacy: false, text: 'at 8' })
+  await alice.normal.updateGroupMeta(groupId, { name: 'hikes' })
+  const epoch = await alice.normal.removeGroupMember(groupId, carol.did)
+
+  expect(await bob.normal.refreshGroupState(groupId, bob.did)).toEqual({
+    verdict: 'member',
+    name: 'hikes',
+  })
+  expect(bob.chatOf(groupId)?.name).toBe('hikes')
+  expect(bob.getGroupMembers(groupId)).toHaveLength(2)
+  await expect.poll(() => bob.getAnnouncement(groupId).hasEnc).toBe(true)
+
+  const known = bob.getMyGroup(groupId)
+  await bob.normal.refreshGroupState(groupId, bob.did)
+  expect(bob.getMyGroup(groupId)).toBe(known)
+
+  expect(epoch).toBeGreaterThan(0)
+  expect(await carol.normal.refreshGroupState(groupId, carol.did)).toEqual({ verdict: 'gone' })
+  expect([carol.getMyGroup(groupId), carol.chatOf(groupId)?.name]).toEqual([undefined, 'walks'])
+})
+
+it.each([
+  ['leave', '/v1/groups/leave'],
+  ['dissolve', '/v1/groups/dissolve'],
+] as const)('can %s although the answer is lost', async (exit, path) => {
+  const { net, start } = await groupServices()
+  const [alice, bob] = [start(), start()]
+  const groupId = await makeGroup(alice, bob)
+  const who = exit === 'leave' ? bob : alice
+  const fault = net.faults.on({ path }, 'cut-after-applying')
+
+  await who.normal[`${exit}Group`](groupId, who.did)
+
+  expect(fault.hits).toBeGreaterThan(0)
+  expect([who.getMyGroup(groupId), who.chatOf(groupId)]).toEqual([undefined, undefined])
+})
+
+it('keeps a group while its store cannot be asked', async () => {
+  const { net, start } = await groupServices()
+  const [alice, bob] = [start(), start()]
+  const groupId = await makeGroup(alice, bob)
+  await alice.normal.removeGroupMember(groupId, bob.did)
+  net.faults.on({ path: '/v1/groups/members/check' }, 'cut')
+
+  expect(await bob.normal.refreshGroupState(groupId, bob.did)).toEqual({ verdict: 'unknown' })
+  expect(bob.getMyGroup(groupId)).toBeDefined()
+})
+
+it('remembers a dissolved group as such, and sends nothing for a name that is the same', async () => {
+  const { start } = await groupServices()
+  const [alice, bob] = [start(), start()]
+  const groupId = await makeGroup(alice, bob)
+  await alice.normal.updateGroupMeta(groupId, { name: 'walks' })
+  expect(alice.told).toEqual([])
+  await alice.normal.dissolveGroup(groupId)
+
+  expect(await bob.normal.refreshGroupState(groupId, bob.did)).toEqual({ verdict: 'gone' })
+  expect([bob.isGroupDissolved(groupId), bob.chatOf(groupId)?.name]).toEqual([true, 'walks'])
+})
+
+it('names members as they call themselves, not as the user does', () => {
+  const did = `did:vq:${'a'.repeat(32)}`
+  const contact = { did, state: 'single', remark: 'the bore', nickname: 'Ann', addedAt: 0 } as const
+  expect(createMemberLabel(() => contact)(did)).toBe('Ann')
+  expect(createMemberLabel(() => ({ ...contact, nickname: undefined }))(did)).toBe('aaa…aaa')
+})
