@@ -50,10 +50,12 @@ it('draws what a part adds to a chat, each at its place, until the chat is left'
   expect(await page.getByText('You are muted').count()).toBe(1)
   expect(await pane.getByRole('textbox').count()).toBe(0)
 
+  await pane.getByRole('region', { name: 'Top' }).getByRole('heading').waitFor()
   const selection = { active: true, ids: [], confirmingDelete: false }
   await page.evaluate((selection) => program.chat.thread().change({ selection }), selection)
   await pane.getByText('选择消息').waitFor()
   expect(await page.getByText('A banner').count()).toBe(0)
+  expect(await pane.getByRole('region', { name: 'Top' }).count()).toBe(0)
 
   await page.getByRole('button', { name: /李雷/ }).click()
   expect(await notice()).toBe('left')

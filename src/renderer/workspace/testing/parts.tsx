@@ -10,7 +10,6 @@ import {
 import { DesktopMenu } from '../../product-ui/index.ts'
 import { WORKSPACE } from '../../start/features.ts'
 import { mountRenderer } from '../../start/mount.tsx'
-import { useStore } from '../../state/index.ts'
 import { createFakeBridge } from '../../testing/fake-bridge.ts'
 import {
   type CreateWorkspacePart,
@@ -73,16 +72,13 @@ const madeUp: CreateWorkspacePart = (workspace) => ({
   overlays: { 'chat-profile': () => <p>An overlay</p> },
   openAccounts: () => workspace.cover(<button type="button">Leave</button>),
 
-  chat: ({ thread }) => ({
+  chat: () => ({
     pane: ({ children }) => (
       <section aria-label="Around" style={{ blockSize: '100%' }}>
         {children}
       </section>
     ),
-    header: ({ children }) => {
-      const { page } = useStore(thread.view)
-      return page?.selection.active ? <h1>Selecting</h1> : children
-    },
+    header: ({ children }) => <section aria-label="Top">{children}</section>,
     banner: () => <p>A banner</p>,
     composer: ({ children }) => {
       const [isMuted, setMuted] = useState(false)
