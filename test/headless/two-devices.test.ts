@@ -139,7 +139,9 @@ it('takes at once what somebody writes who was only just added', async () => {
   const { desk } = await signedIn(net, phone)
   const { desk: peer, did } = await signedIn(net)
   const chat = await chatWith(peer, phone.did)
-  const slow = net.faults.on({ path: '/v1/relations/list' }, { delay: 1000 })
+  await desk.data().contacts?.restore() // what the start has begun has ended then
+  const place = { path: '/v1/relations/list', account: phone.did }
+  const slow = net.faults.on(place, { delay: 1000 })
   net.phone.addContact(phone, did)
   await eventually(() => expect(slow.hits).toBe(1))
   await chat.write('hello')
