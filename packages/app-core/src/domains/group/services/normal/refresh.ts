@@ -36,12 +36,16 @@ export function createGroupRefresh(
   /** Whose entry in the account's index was written since the start. */
   const indexed = new Set<string>()
 
-  /** Earlier versions wrote none. It has no time: each device has its own. */
+  /**
+   * Earlier versions wrote none. It has no time: each device has its own. A group that is not here yet
+   * comes from the index, whose entry says more than this device knows.
+   */
   async function backfillMyGroupIndex(ownDid: string, own: GroupMember, groupId: string) {
-    if (indexed.has(groupId)) return
+    const mine = ports.getMyGroup(groupId)
+    if (!mine || indexed.has(groupId)) return
     indexed.add(groupId)
     try {
-      const muted = ports.getMyGroup(groupId)?.muted
+      const { muted } = mine
       await gateway.upsertMyGroupRef({ ownerDid: ownDid, groupId, role: own.role, muted })
     } catch (error) {
       indexed.delete(groupId)

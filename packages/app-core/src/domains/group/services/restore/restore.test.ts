@@ -74,6 +74,7 @@ it('brings a second device in line with the first', async () => {
     alice.normal.createGroup({ ownerDid: alice.did, name, memberDids: [bob.did] })
   const [walks, hikes, swims] = [await make('walks'), await make('hikes'), await make('swims')]
   for (const { groupId } of [walks, hikes, swims]) {
+    bob.upsertMyGroup({ groupId, role: 'member', joinedAt: 0, muted: groupId === walks.groupId })
     await bob.normal.refreshGroupState(groupId, bob.did)
   }
   await expect.poll(() => bob.gateway.listMyGroups(bob.did)).toHaveLength(3)
@@ -89,9 +90,12 @@ it('brings a second device in line with the first', async () => {
   const names = [walks, hikes, swims].map(({ groupId }) => other.chatOf(groupId)?.name)
   expect(names).toEqual(['walks', undefined, 'swims'])
   expect(other.getMyGroupIds().toSorted()).toEqual([walks.groupId, swims.groupId].toSorted())
-  expect(await other.gateway.listMyGroups(bob.did)).toHaveLength(2)
 
   const known = other.allMyGroups()
   await other.restoreAll()
   expect(other.allMyGroups()).toBe(known)
+  const index = await other.gateway.listMyGroups(bob.did)
+  const muted = (groups: readonly { groupId: string; muted?: boolean }[]) =>
+    groups.filter((group) => group.muted).map(({ groupId }) => groupId)
+  expect([index.length, muted(index), muted(known)]).toEqual([2, [walks.groupId], [walks.groupId]])
 })

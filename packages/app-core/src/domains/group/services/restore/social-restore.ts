@@ -93,9 +93,8 @@ export function createSocialRestore(ports: SocialRestorePorts) {
     isCurrent: IsCurrentAccount,
     work: () => T | Promise<T>,
   ): Promise<T | undefined> {
-    if (!(await isCurrent())) return
     try {
-      return await work()
+      return (await isCurrent()) ? await work() : undefined
     } catch (error) {
       console.warn(`[restore] ${what}:`, messageOf(error))
     }
