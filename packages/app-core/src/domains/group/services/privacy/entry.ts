@@ -118,6 +118,8 @@ export function createPrivacyEntry(
     }
     checkAccount()
     await writeIndex(selfDid, groupId, gk, hexToBytes(ownerAnon), checkAccount)
+    await ports.hydrateMySignPub(selfDid, groupId)
+    checkAccount()
     ports.setGroupDissolved(groupId, false)
     ports.upsertMyGroup({ groupId, role: 'member', joinedAt: ports.serverTimeNow() })
     const convId = ports.addGroupConversation(groupId, name || NAMELESS, 'privacy')
@@ -174,6 +176,8 @@ export function createPrivacyEntry(
       await ports.putGroupOwnerAnon(selfDid, groupId, owner)
       await ports.putGroupKey(selfDid, groupId, FIRST_EPOCH, newGroupKey())
       await ports.kvSet(privacyKeyStepKey(selfDid, groupId), FIRST_EPOCH)
+      // Only then the group's messages are listened to.
+      await ports.hydrateMySignPub(selfDid, groupId)
       checkAccount()
       ports.upsertMyGroup({ groupId, role: 'owner', joinedAt })
       const convId = ports.addGroupConversation(groupId, name, 'privacy')

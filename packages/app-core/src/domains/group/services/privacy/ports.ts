@@ -27,6 +27,7 @@ export interface PrivacyGroupPorts
       | 'putGk'
       | 'clearGk'
       | 'clearMySignPub'
+      | 'hydrateMySignPub'
       | 'getGroupOwnerAnon'
       | 'putGroupOwnerAnon'
       | 'matchesPrivacyAdmission'

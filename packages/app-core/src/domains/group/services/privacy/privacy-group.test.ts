@@ -30,6 +30,9 @@ it('makes the owner and a member the same ones on their other devices', async ()
     bob.privacy.joinPrivacyByInvite(bob.did, link),
   ])
   expect(first).toBe(second)
+  for (const { did, getMySignPubHex } of [alice, bob]) {
+    expect(getMySignPubHex(did, groupId)).toBeDefined()
+  }
 
   for (const [device, role] of [
     [alice, 'owner'],

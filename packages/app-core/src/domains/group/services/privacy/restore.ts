@@ -1,10 +1,13 @@
 import { openMyGk } from '../../../../crypto/index.ts'
 import type { MyPrivacyGroupRef } from '../../../../gateways/index.ts'
-import { bytesToHex, hexToBytes, messageOf } from '../../../../lib/index.ts'
+import { bytesToHex, hexToBytes, mapConcurrent, messageOf } from '../../../../lib/index.ts'
 import type { PrivacyGroupIdentity } from '../../membership.ts'
+import { inBackground } from '../background.ts'
 import { NAMELESS } from './entry.ts'
 import type { PrivacyMembershipReads } from './membership.ts'
 import type { PrivacyGroupPorts } from './ports.ts'
+
+const REFRESHED_AT_ONCE = 3
 
 const signPubOf = ({ sign }: PrivacyGroupIdentity): string => bytesToHex(sign.publicKey)
 
@@ -33,25 +36,37 @@ export function createPrivacyRestore(
     return isWanted()
   }
 
-  async function restore(selfDid: string, pdk: Uint8Array, ref: MyPrivacyGroupRef): Promise<void> {
-    const { groupId, joinedAt, myGkEnc } = ref
-    if (!myGkEnc) return
+  async function restore(
+    selfDid: string,
+    pdk: Uint8Array,
+    { groupId, joinedAt, myGkEnc }: MyPrivacyGroupRef,
+  ): Promise<boolean> {
+    if (!myGkEnc) return false
     const { gen } = ports.authSnapshot()
     const row = ports.getMyGroup(groupId)
     const isWanted = () => ports.authSnapshot().gen === gen && ports.getMyGroup(groupId) === row
     try {
       const opened = openMyGk(pdk, hexToBytes(myGkEnc), groupId)
-      if (!(await takeIdentity(selfDid, groupId, opened, isWanted))) return
+      if (!(await takeIdentity(selfDid, groupId, opened, isWanted))) return false
       const isOwner = bytesToHex(opened.ownerAnon) === signPubOf(opened.gk)
       const { muted } = row ?? {}
       ports.upsertMyGroup({ groupId, role: isOwner ? 'owner' : 'member', joinedAt, muted })
       ports.addGroupConversation(groupId, NAMELESS, 'privacy')
-      refreshPrivacyGroupState(groupId).catch(() => {})
+      return true
     } catch (error) {
       const group = `group=${groupId.slice(0, 8)}`
       console.warn(`[privacyGroup] 恢复隐私群失败(跳过)${group}`, messageOf(error))
+      return false
     }
   }
+
+  /** Brings names and pictures, for which nobody waits. */
+  const refreshLater = (groupIds: readonly string[]): void =>
+    inBackground('privacyGroup', () =>
+      mapConcurrent(groupIds, REFRESHED_AT_ONCE, (groupId) =>
+        refreshPrivacyGroupState(groupId).catch(() => {}),
+      ),
+    )
 
   return {
     /**
@@ -70,15 +85,18 @@ export function createPrivacyRestore(
         console.warn('[privacyGroup] 拉隐私群索引失败(忽略):', messageOf(error))
         return
       }
+      const restored: string[] = []
       for (const ref of refs) {
-        if (ports.getMyGroup(ref.groupId)) await restore(selfDid, pdk, ref)
+        const { groupId } = ref
+        if (ports.getMyGroup(groupId) && (await restore(selfDid, pdk, ref))) restored.push(groupId)
       }
+      refreshLater(restored)
       return refs
     },
 
     async restorePrivacyGroupRef(selfDid: string, ref: MyPrivacyGroupRef): Promise<void> {
       const pdk = await ports.loadRemarkPdk(selfDid)
-      if (pdk) await restore(selfDid, pdk, ref)
+      if (pdk && (await restore(selfDid, pdk, ref))) refreshLater([ref.groupId])
     },
   }
 }
