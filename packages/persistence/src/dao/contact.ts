@@ -65,7 +65,7 @@ export function createContactDao({ dbWrite, serverTimeNow }: ContactDaoPorts) {
         updated_at: serverTimeNow(),
       }
       const target = { table: 'contact', key: ['peer_did'], kept: ['created_at'] }
-      await dbWrite(() => upsert(db, target, row))
+      await dbWrite(() => upsert(db, target, row), contact.did, db)
     },
 
     async deleteContact(db: DesktopDatabase, did: string): Promise<void> {

@@ -88,7 +88,8 @@ export function createConvPrefDao(dbWrite: DbWrite) {
         draft_reply_to: draft?.replyToMessageId ?? null,
         draft_updated_at: draft?.updatedAt ?? null,
       }
-      await dbWrite(() => upsert(db, { table: 'conv_pref', key: ['session_id'] }, row))
+      const target = { table: 'conv_pref', key: ['session_id'] }
+      await dbWrite(() => upsert(db, target, row), record.sessionId, db)
     },
 
     readCursor: (db: DesktopDatabase, scope: string): Promise<{ cursor: string } | null> =>
