@@ -1,6 +1,6 @@
 import type { Direction } from '@quorl/ui-shared/i18n'
 import type { HTMLAttributes, KeyboardEvent, MouseEvent } from 'react'
-import type { MenuAnchor } from '../product-ui/index.ts'
+import { isMenuKey, type MenuAnchor } from '../product-ui/index.ts'
 
 /** What a bubble needs to open its menu: by a secondary click, or by the keys that stand for one. */
 export function messageMenuTrigger(
@@ -20,8 +20,7 @@ export function messageMenuTrigger(
       open(event.clientX, event.clientY)
     },
     onKeyDown(event: KeyboardEvent<HTMLElement>) {
-      const isForMenu = event.key === 'ContextMenu' || (event.key === 'F10' && event.shiftKey)
-      if (!isForMenu || event.target !== event.currentTarget) return
+      if (!isMenuKey(event) || event.target !== event.currentTarget) return
       event.preventDefault()
       const box = event.currentTarget.getBoundingClientRect()
       open(box[align], box.bottom)

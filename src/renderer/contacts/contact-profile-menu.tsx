@@ -1,7 +1,13 @@
 import { shellAsset } from '@quorl/ui-shared/assets'
 import type { HTMLAttributes } from 'react'
 import type { ProfileEntries } from '../../bridge/contacts/index.ts'
-import { DesktopMenu, type MenuAnchor, type MenuItem, Picture } from '../product-ui/index.ts'
+import {
+  DesktopMenu,
+  isMenuKey,
+  type MenuAnchor,
+  type MenuItem,
+  Picture,
+} from '../product-ui/index.ts'
 import { contactLabels } from './contacts-text.ts'
 import { useMenuAnchor } from './use-menu-anchor.ts'
 import './contact-profile-menu.css'
@@ -133,7 +139,7 @@ export function contactCopyProps(
       open(event.currentTarget, event.clientX, event.clientY)
     },
     onKeyDown(event) {
-      if (event.key !== 'ContextMenu' && !(event.key === 'F10' && event.shiftKey)) return
+      if (!isMenuKey(event)) return
       event.preventDefault()
       const { left, width, top, height } = event.currentTarget.getBoundingClientRect()
       const depth = keyboardAnchor === 'center' ? height / 2 : height

@@ -1,6 +1,6 @@
 import { type ShellAssetName, shellAsset } from '@quorl/ui-shared/assets'
 import { memo, type RefCallback } from 'react'
-import { Avatar, GroupAvatar, Picture } from '../product-ui/index.ts'
+import { Avatar, GroupAvatar, isMenuKey, type MenuAnchor, Picture } from '../product-ui/index.ts'
 import type { ConversationListItem } from './conversation-items.ts'
 import type { ConversationsText } from './conversations-text.ts'
 import './conversation-row.css'
@@ -22,6 +22,7 @@ interface ConversationRowProps extends ConversationListItem {
   /** Sees when the row comes into sight. */
   watch: RefCallback<HTMLLIElement>
   onSelect: (id: string) => void
+  onOpenMenu: (id: string, anchor: MenuAnchor) => void
   onFocus: (id: string) => void
 }
 
@@ -46,6 +47,7 @@ export const ConversationRow = memo(function ConversationRow({
   labels,
   watch,
   onSelect,
+  onOpenMenu,
   onFocus,
 }: ConversationRowProps) {
   const prefix = draftPrefix ?? (mentionPrefix && `${mentionPrefix.trimEnd()} `)
@@ -63,6 +65,16 @@ export const ConversationRow = memo(function ConversationRow({
         aria-pressed={selected}
         tabIndex={isTabStop ? 0 : -1}
         onClick={() => onSelect(id)}
+        onContextMenu={(event) => {
+          event.preventDefault()
+          onOpenMenu(id, { kind: 'point', x: event.clientX, y: event.clientY })
+        }}
+        onKeyDown={(event) => {
+          if (!isMenuKey(event)) return
+          event.preventDefault()
+          const { left, top, right, bottom } = event.currentTarget.getBoundingClientRect()
+          onOpenMenu(id, { kind: 'rect', left, top, right, bottom })
+        }}
       >
         {groupKind ? (
           <GroupAvatar kind={groupKind} size={40} url={avatarUrl} groupId={groupId} />

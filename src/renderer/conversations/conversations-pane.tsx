@@ -1,6 +1,6 @@
 import { useState } from 'react'
 import type { ConversationListData } from '../../bridge/conversations/index.ts'
-import { stepByArrows } from '../product-ui/index.ts'
+import { type MenuAnchor, stepByArrows } from '../product-ui/index.ts'
 import type { ConversationListItem } from './conversation-items.ts'
 import { ConversationRow } from './conversation-row.tsx'
 import { ConversationsConnectionStatus } from './conversations-connection-status.tsx'
@@ -16,6 +16,7 @@ interface ConversationsPaneProps extends SearchProps, CreateProps {
   selectedId?: string
   labels: ConversationsText
   onSelect: (id: string) => void
+  onOpenConversationMenu: (id: string, anchor: MenuAnchor) => void
   /** A row has come into sight for the first time. */
   onRowMount: (id: string) => void
 }
@@ -44,6 +45,7 @@ export function ConversationsPane({
   selectedId,
   labels,
   onSelect,
+  onOpenConversationMenu,
   onRowMount,
   ...header
 }: ConversationsPaneProps) {
@@ -71,6 +73,7 @@ export function ConversationsPane({
             isTabStop={item.id === tabStop}
             labels={labels.row}
             onSelect={onSelect}
+            onOpenMenu={onOpenConversationMenu}
             onFocus={setFocusedId}
           />
         ))}

@@ -130,7 +130,14 @@ export function DesktopMenu<Id extends string>({
     }
   }, [])
 
-  useLayoutEffect(() => place())
+  useLayoutEffect(() => {
+    place()
+    // An entry that is disabled under the user's hands hears no keys: the menu has to.
+    const { activeElement } = document
+    if (activeElement?.matches(':disabled') && menu.current?.contains(activeElement)) {
+      focus(menu.current)
+    }
+  })
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: what takes the menu's place starts anew
   useLayoutEffect(() => {

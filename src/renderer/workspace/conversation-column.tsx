@@ -30,6 +30,7 @@ export function ConversationColumn({ workspace }: { workspace: OpenWorkspace }) 
         selectedId={selectedId}
         labels={LABELS}
         onSelect={workspace.select}
+        onOpenConversationMenu={workspace.openConversationMenu}
         onRowMount={workspace.refreshProfile}
         createDisabled={Object.keys(createKindsOf(workspace)).length === 0}
         createMenuOpen={view.createMenu !== undefined}

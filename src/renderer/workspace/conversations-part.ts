@@ -1,6 +1,7 @@
 import { text } from '@quorl/ui-shared/i18n'
 import { WORKSPACE_LOCALE } from '../product-ui/index.ts'
 import { ConversationColumn } from './conversation-column.tsx'
+import { ConversationMenu, DeleteDialog } from './conversation-menu.tsx'
 import { ConversationPlace } from './conversation-place.tsx'
 import { CreateMenu } from './create-menu.tsx'
 import type { CreateWorkspacePart } from './open-workspace.ts'
@@ -14,5 +15,9 @@ export const conversationsPart: CreateWorkspacePart = () => ({
       main: ConversationPlace,
     },
   },
-  overlays: { 'create-menu': CreateMenu },
+  overlays: {
+    'create-menu': CreateMenu,
+    'conversation-menu': ConversationMenu,
+    'conversation-delete': DeleteDialog,
+  },
 })

@@ -18,6 +18,7 @@ import {
 } from '../product-ui/index.ts'
 import { createStore, latest } from '../state/index.ts'
 import { bindWorkspace } from './bind-workspace.ts'
+import { createConversationActions } from './conversation-actions.ts'
 import type { WorkspaceTab } from './sidebar.tsx'
 
 export interface WorkspaceView extends ConversationListData {
@@ -33,6 +34,10 @@ export interface WorkspaceView extends ConversationListData {
   readonly settingsOpen: boolean
   /** Where the menu of what can be created is open. */
   readonly createMenu?: MenuAnchor
+  /** Whose menu is open in the list, and where. */
+  readonly conversationMenu?: { readonly id: string; readonly anchor: MenuAnchor }
+  /** The conversation that is deleted if the user confirms it. */
+  readonly deletingId?: string
   /** What covers everything but the title bar. */
   readonly cover?: ReactNode
   readonly toast?: ToastRequest & { readonly placement?: 'window' }
@@ -45,6 +50,8 @@ const NO_LIST = {
   selectedId: undefined,
   unlisted: undefined,
   createMenu: undefined,
+  conversationMenu: undefined,
+  deletingId: undefined,
   searchQuery: '',
 } as const
 
@@ -127,11 +134,13 @@ export function createWorkspace({
   return {
     view,
     window: workspaceWindowActions(desktopWindow, onError),
+    ...createConversationActions(view, desktopConversations, onError),
     onError,
     onNotice,
     onUnavailable,
 
-    showTab: (tab: WorkspaceTab) => view.update({ tab, createMenu: undefined }),
+    showTab: (tab: WorkspaceTab) =>
+      view.update({ tab, createMenu: undefined, conversationMenu: undefined }),
 
     /** The contact must be given where the list may not have the chat yet. */
     select(id: string, contact?: Pick<ConversationEntry, 'name' | 'avatarUrl'>): void {
