@@ -154,10 +154,14 @@ describe('marking messages', () => {
     await page.getByText('已选 1').waitFor()
     await page.evaluate(() => {
       for (const id of ['m298', 'm297', 'm298']) {
-        document.querySelector<HTMLElement>(`[data-message-id=${id}]`)?.click()
+        document.querySelector<HTMLElement>(`[data-message-id=${id}] input`)?.click()
       }
     })
     await page.getByText('已选 2').waitFor()
+    for (const state of ['已选 3', '已选 2']) {
+      await page.locator('[data-message-id=m296]').click()
+      await page.getByText(state).waitFor()
+    }
     await commands()
     await click('删除')
     await page.getByRole('alertdialog', { name: '删除 2 条消息' }).waitFor()

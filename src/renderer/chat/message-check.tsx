@@ -7,14 +7,14 @@ import './message-check.css'
 
 const LABEL_LENGTH = 80
 
-/** Marks a message. A click anywhere on the row does the same. */
+/** Marks a message. The box is the whole row, behind all that is in it. */
 export function MessageCheck({ chat: { selection }, message }: BubbleProps) {
   const { id, body, actions } = message
   const { selected } = selection
   const isChecked = useSyncExternalStore(selected.subscribe, () => selected.get().ids.has(id))
   const content = body.kind === 'text' ? body.text.slice(0, LABEL_LENGTH) : placeholderOf(body)
   return (
-    <label className="message-check">
+    <span className="message-check">
       <input
         type="checkbox"
         aria-label={`${t('选择消息')} · ${content}`}
@@ -25,6 +25,6 @@ export function MessageCheck({ chat: { selection }, message }: BubbleProps) {
       <Picture
         {...shellAsset(isChecked ? 'messageSelectionChecked' : 'messageSelectionUnchecked')}
       />
-    </label>
+    </span>
   )
 }

@@ -1,6 +1,5 @@
 import {
   Fragment,
-  type MouseEvent,
   memo,
   startTransition,
   useEffect,
@@ -38,21 +37,11 @@ export const MessageList = memo(function MessageList({ blocks, ...rest }: Messag
   useEffect(() => void painted().then(() => startTransition(() => setIsWhole(true))), [])
   const drawn = isWhole ? blocks : newestOf(blocks, Math.ceil(innerHeight / ROW_HEIGHT))
 
-  /** A click anywhere on a row is one on its box. */
-  function mark({ target }: MouseEvent): void {
-    const element = target as Element
-    if (element.closest('.message-check')) return
-    element.closest('.message')?.querySelector<HTMLElement>('.message-check input')?.click()
-  }
-
   return (
     // biome-ignore lint/a11y/useSemanticElements: a list element could not hold its rows in blocks
-    // biome-ignore lint/a11y/useKeyWithClickEvents: each row has a box for the keyboard
     <div
       role="list"
       className="messages"
-      data-selecting={isSelecting}
-      onClick={isSelecting ? mark : undefined}
       onContextMenu={isSelecting ? (event) => event.preventDefault() : undefined}
     >
       {isWhole && <FocusBand chat={rest.chat} />}

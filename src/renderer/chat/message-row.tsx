@@ -46,7 +46,13 @@ export const MessageRow = memo(function MessageRow({
     : messageMenuTrigger(canOpen ? (anchor) => chat.openMenu(id, anchor) : undefined)
 
   return (
-    <div role="listitem" className="message" data-message-id={id} data-mine={fromMe}>
+    <div
+      role="listitem"
+      className="message"
+      data-message-id={id}
+      data-mine={fromMe}
+      data-selecting={isSelecting}
+    >
       {isSelecting && <MessageCheck chat={chat} message={message} />}
       {inOrder(
         chat.parts.map((part) => part.besideMessage),
