@@ -16,7 +16,8 @@ it('leads a newcomer from the welcome page into a chat with an answer', async ()
   onTestFinished(() => rmSync(dir, { recursive: true }))
   const network = await openLocalNetwork({ dir })
   onTestFinished(network.close)
-  const desk = await openDesk(network.net, onTestFinished)
+  // Where each module of the code takes up no whole number of pixels.
+  const desk = await openDesk(network.net, onTestFinished, 1.25)
   const newcomer = await desk.start()
 
   const phone = [

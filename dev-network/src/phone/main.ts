@@ -54,7 +54,8 @@ if (nameBaseUrl.startsWith('https:')) {
   const authority = readFileSync(join(dirname(services), 'authority.pem'), 'utf8')
   setDefaultCACertificates([...getCACertificates('default'), authority])
 }
-await fetch(nameBaseUrl).catch(() => fail(NO_NETWORK)) // said now, not after a minute of looking
+// Said now, not after a minute of looking, in which the connection would go stale unnoticed.
+await fetch(nameBaseUrl, { headers: { connection: 'close' } }).catch(() => fail(NO_NETWORK))
 
 async function ask(path: string, body: object): Promise<Record<string, string>> {
   const request = fetch(nameBaseUrl + path, { method: 'POST', body: JSON.stringify(body) })
