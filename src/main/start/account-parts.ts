@@ -1,6 +1,7 @@
 import type { StoredAvatars } from '../account/avatars/index.ts'
 import { createAccountContacts } from '../account/contacts/index.ts'
 import { createAccountDisplay } from '../account/display/index.ts'
+import { createAccountGroups } from '../account/groups/index.ts'
 import type { AccountPart, PartPorts } from '../account/pipeline/index.ts'
 import { createAccountProfile } from '../account/profile/index.ts'
 
@@ -11,5 +12,6 @@ import { createAccountProfile } from '../account/profile/index.ts'
 export function createAccountParts(ports: PartPorts, avatars: StoredAvatars): AccountPart[] {
   const contacts = createAccountContacts(ports)
   const profile = createAccountProfile(ports, avatars.own)
-  return [contacts, profile, createAccountDisplay(ports, contacts, profile, avatars.files)]
+  const display = createAccountDisplay(ports, contacts, profile, avatars.files)
+  return [contacts, profile, display, createAccountGroups(ports, contacts)]
 }

@@ -3,6 +3,7 @@ import type { Conversation } from '@quorl/app-core/domains/message'
 import type { CoarseSeen, ConvPref } from '@quorl/app-core/gateways'
 import type { DesktopDatabase } from '@quorl/persistence/database'
 import type { ContactDirectory } from '../contacts/index.ts'
+import type { GroupDirectory } from '../groups/index.ts'
 import type { DesktopMyProfile } from '../profile/index.ts'
 
 /** What a chat needs of the network. */
@@ -84,6 +85,7 @@ export interface InstalledServices {
   readonly presence: PeerPresenceView
   readonly myProfile: DesktopMyProfile
   readonly contacts: ContactDirectory
+  readonly groups: GroupDirectory
   /** The reference of a group's picture, where the account knows it. */
   groupAvatarRef(groupId: string): string | undefined
   /** The way of the conversations' preferences to the account's other devices. */

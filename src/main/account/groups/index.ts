@@ -1,4 +1,11 @@
-/** The account's groups, as its forms work on them. */
+/** The account's groups, between its messages and its forms. */
+export {
+  type AccountGroupsPart,
+  createAccountGroups,
+  type GroupDirectory,
+} from './account-groups.ts'
+export type { GroupFacts } from './group-runtime.ts'
+export type { DesktopGroupServices } from './group-services.ts'
 export type {
   GroupCreateInput,
   GroupCreationPort,

@@ -29,6 +29,12 @@ export const ABSENT = {
       getPrivacyPrefsSnapshot: () => DEFAULT_PRIVACY_PREFS,
     },
     allMyGroups: () => [],
+    groupRules: {
+      requireSend() {
+        throw new AppCoreError('ERR_FORBIDDEN', 'the program has no groups')
+      },
+      signPub: () => undefined,
+    },
     groupSender: none,
     groupReadSender: none,
     privacyReadSender: none,

@@ -1,7 +1,13 @@
 import type { AppCore } from '@quorl/app-core/api'
-import { anchorClockOf, routeOf, rowOf } from '@quorl/app-core/domains/message'
+import {
+  anchorClockOf,
+  type Conversation,
+  type Editor,
+  routeOf,
+  rowOf,
+} from '@quorl/app-core/domains/message'
 import type { RelayService } from '@quorl/app-core/domains/message/chat/runtime'
-import type { ErrorCode } from '@quorl/app-core/lib'
+import { anchorFromLocalId, type ErrorCode } from '@quorl/app-core/lib'
 import { DesktopSessionError } from '../../desktop/session-error.ts'
 import type { ChatActions } from '../data/index.ts'
 import type { Senders, TextMessages } from './text-messages.ts'
@@ -15,12 +21,32 @@ function orFail<T>(value: T | null | undefined, code: ErrorCode): T {
 export function createChatActions(
   { messages }: AppCore,
   senders: Readonly<Senders>,
-  timeline: Pick<TextMessages, 'applyIncomingEdit' | 'applyReactionLocal' | 'sendMessage'>,
+  timeline: Pick<
+    TextMessages,
+    'applyIncomingEdit' | 'applyReactionLocal' | 'groupRules' | 'sendGroupMessage' | 'sendMessage'
+  >,
   { reconcileReactions }: Pick<RelayService, 'reconcileReactions'>,
   serverTimeNow: () => number,
 ): ChatActions {
+  const { requireSend, signPub } = timeline.groupRules
+
+  /** Where members are anonymous, only the key that has written a message can change it. */
+  function editorOf({ kind, groupId = '' }: Conversation, messageId: string): Editor {
+    if (kind !== 'privacy') return { did: messages.ownerDid() ?? undefined }
+    const deviceHex = signPub(groupId)
+    if (deviceHex && anchorFromLocalId(messageId)?.deviceHex === deviceHex) {
+      return { deviceHex, privacy: true }
+    }
+    throw new DesktopSessionError('ERR_FORBIDDEN')
+  }
+
   return {
-    sendText: timeline.sendMessage,
+    sendText(conversationId, text) {
+      const groupId = messages.getConversation(conversationId)?.groupId
+      if (!groupId) return timeline.sendMessage(conversationId, text)
+      requireSend(groupId)
+      timeline.sendGroupMessage(conversationId, text)
+    },
 
     async reconcile(conversationId, ids, leave) {
       const conversation = messages.getConversation(conversationId)
@@ -31,15 +57,18 @@ export function createChatActions(
       const conversation = messages.getConversation(conversationId)
       const row = rowOf(conversation, messageId)
       if (!conversation || !row?.fromMe) throw new DesktopSessionError('ERR_FORBIDDEN')
+      const { groupId } = conversation
+      if (groupId) requireSend(groupId)
+      const editor = editorOf(conversation, messageId)
       const send = orFail(senders.edit, 'ERR_OFFLINE')
       const editedAt = serverTimeNow()
       await send(routeOf(conversation), messageId, text, anchorClockOf(conversation, row))
-      const did = messages.ownerDid() ?? undefined
-      timeline.applyIncomingEdit(conversationId, messageId, text, editedAt, { did })
+      timeline.applyIncomingEdit(conversationId, messageId, text, editedAt, editor)
     },
 
     async react(conversationId, messageId, emoji, selected) {
       const conversation = orFail(messages.getConversation(conversationId), 'ERR_FORBIDDEN')
+      if (conversation.groupId) requireSend(conversation.groupId)
       const send = orFail(senders.reaction, 'ERR_OFFLINE')
       const change = selected ? 'add' : 'remove'
       await send(routeOf(conversation), messageId, emoji, change)

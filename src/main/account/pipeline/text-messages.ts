@@ -36,6 +36,14 @@ export interface Senders {
   reaction: ReactionSender | null
 }
 
+/** Who may write in a group, and as whom. */
+export interface GroupRules {
+  /** Fails where the account cannot write there now. */
+  requireSend(groupId: string): void
+  /** The key that signs for the account in a privacy group, once it is known. */
+  signPub(groupId: string): string | undefined
+}
+
 /** What the timeline asks of other parts than texts. */
 export interface TimelineAnswers
   extends Pick<
@@ -45,6 +53,7 @@ export interface TimelineAnswers
     Pick<OutgoingPorts, 'groupSender' | 'revokeIdentity' | 'schedulePreview' | 'sendExistingMedia'>,
     Pick<ReadPorts, 'groupReadSender' | 'privacyReadSender'>,
     Pick<MutationPorts, 'fetchLinkPreview'> {
+  readonly groupRules: GroupRules
   /** What the outbox asks about files, which never stand in it. */
   readonly media: OutboxMedia<DesktopDatabase, ChatMessage>
   readonly contacts: Pick<ContactsStore, 'isBlockListReadyForAccount' | 'isBlocked' | 'isContact'>
@@ -66,7 +75,7 @@ const nothing = () => {}
 
 export type TextMessages = ReturnType<typeof createTextMessages>
 
-/** The account's one-to-one conversations, from what the user writes to what the peer has read. */
+/** The account's conversations, from what the user writes to what the peer has read. */
 export function createTextMessages(
   state: MessageState,
   data: OutboxData & Pick<ConversationData, 'prefs'>,
@@ -102,6 +111,7 @@ export function createTextMessages(
     ...delivery,
     work,
     media: ports.media,
+    signPub: ports.groupRules.signPub,
     conversationIdForGroup: timeline.conversationIdForGroup,
   })
   const outgoing = createOutgoingMessages(state, {
@@ -160,11 +170,14 @@ export function createTextMessages(
     ...mutations,
     ...createReceiptApplication(state, { writeMessage, changeStoredRows, noteReceiptState }),
     outbox: queue,
+    groupRules: ports.groupRules,
     /** For own messages that are sent otherwise, as files are. */
     delivery: { ...delivery, outbox },
 
     /** Fails at once while the account sends nothing, so that the caller can keep the text. */
     sendMessage: (...message: Parameters<typeof outgoing.sendMessage>): void =>
       work.run(() => outgoing.sendMessage(...message)),
+    sendGroupMessage: (...message: Parameters<typeof outgoing.sendGroupMessage>): void =>
+      work.run(() => outgoing.sendGroupMessage(...message)),
   }
 }

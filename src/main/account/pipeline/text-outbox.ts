@@ -1,5 +1,6 @@
 import {
   type ChatMessage,
+  type Conversation,
   conversationOf,
   createMessageResends,
   type DeliveryPorts,
@@ -19,6 +20,8 @@ export interface TextOutboxPorts extends Omit<DeliveryPorts, 'outbox'> {
   readonly work: AccountTransferWork
   readonly media: OutboxMedia<DesktopDatabase, ChatMessage>
   conversationIdForGroup(groupId: string): string | undefined
+  /** The key that signs for the account in a privacy group. */
+  signPub(groupId: string): string | undefined
 }
 
 /** Joins the stored queue of unconfirmed texts with their rows on the timeline. */
@@ -45,11 +48,24 @@ export function createTextOutbox(state: MessageState, data: OutboxData, ports: T
     }
   }
 
-  /** A number means something only for the device that took it. */
+  /** Who counts the account's messages there: this device, or a key that stands for it. */
+  function counterOf(conversation: Conversation | undefined): string {
+    const { kind, groupId } = conversation ?? {}
+    return (kind === 'privacy' && groupId && ports.signPub(groupId)) || deviceId
+  }
+
+  /** A number means something only for the device or key that took it. */
   function numberFor(convId: string, rowId: string, queued?: number): number | undefined {
-    const { sentDev = deviceId, sentSeq = queued } =
-      rowOf(conversationOf(state, convId), rowId) ?? {}
-    return sentDev === deviceId ? sentSeq : undefined
+    const conversation = conversationOf(state, convId)
+    const counter = counterOf(conversation)
+    const { sentDev = counter, sentSeq = queued } = rowOf(conversation, rowId) ?? {}
+    return sentDev === counter ? sentSeq : undefined
+  }
+
+  /** Notes the number under which a text leaves. */
+  function noteNumber(rowId: string, seq: number): void {
+    const conversation = state.conversations.find((each) => rowOf(each, rowId))
+    resends.noteNumber(rowId, seq, counterOf(conversation))
   }
 
   /** Fails at once while the account sends nothing. */
@@ -96,7 +112,7 @@ export function createTextOutbox(state: MessageState, data: OutboxData, ports: T
     done: (...text) => queue.done(...text),
     async rememberSeq(rowId, seq) {
       await queue.rememberSeq(rowId, seq)
-      resends.noteNumber(rowId, seq, deviceId)
+      noteNumber(rowId, seq)
     },
     /** An interrupted text is not tried again: the interruption marks it as failed. */
     async fail(...failure) {
@@ -105,5 +121,5 @@ export function createTextOutbox(state: MessageState, data: OutboxData, ports: T
   }
   const resends = createMessageResends(state, { ...ports, outbox })
 
-  return { queue, outbox, resends: { ...resends, resend } }
+  return { queue, outbox, resends: { ...resends, resend, noteNumber } }
 }

@@ -19,7 +19,7 @@ export interface TransferPorts {
 /** Lets an account be left with texts on their way. */
 export function createTransfers(ports: TransferPorts): AccountTransfers {
   const { state, data, texts, work, lifecycle } = ports
-  const { outboxRows, deviceId } = data
+  const { outboxRows } = data
 
   const sending = () =>
     state
@@ -47,7 +47,7 @@ export function createTransfers(ports: TransferPorts): AccountTransfers {
     for (const { convId, row } of sending()) {
       const sentSeq = numbers.get(row.id)
       if (sentSeq !== undefined && row.sentSeq === undefined) {
-        texts.noteNumber(row.id, sentSeq, deviceId)
+        texts.noteNumber(row.id, sentSeq)
       }
       texts.markSendFailed(convId, row.id, INTERRUPTED)
       texts.outbox.done(row.id) // an interrupted attempt reports no end of its own

@@ -7,4 +7,5 @@ export type {
   MyGroup,
   PrivacyGroupIdentity,
 } from './membership.ts'
+export { pendingGroupWork } from './pending-group-work.ts'
 export * from './records/index.ts'

@@ -5,7 +5,7 @@ import { type ConvPrefsStore, planMuteMigration, sessionIdOf } from '../preferen
 /** A group as the account remembers it, with the mute of earlier builds. */
 export interface GroupMembership {
   readonly groupId: string
-  readonly muted: boolean
+  readonly muted?: boolean
 }
 
 export interface PreferenceStartPorts

@@ -68,12 +68,7 @@ export interface GroupTrafficPorts
     Omit<GroupState, 'reconcilePrivacyMembership' | 'onPrivacyGroupJoined' | 'admitMembers'>,
     Pick<
       GroupsStore,
-      | 'getMyGroup'
-      | 'getMyGroupIds'
-      | 'getGroupMembers'
-      | 'getMuteAllUntil'
-      | 'subscribeMyGroups'
-      | 'setGroupRecovering'
+      'getMyGroup' | 'getMyGroupIds' | 'getGroupMembers' | 'getMuteAllUntil' | 'setGroupRecovering'
     >,
     Pick<
       GroupKeyring,
@@ -93,6 +88,7 @@ export interface GroupTrafficPorts
     Pick<ReturnType<typeof createGroupVisibleFrom>, 'loadGroupVisibleFrom' | 'isBeforeVisibleFrom'>,
     Pick<PrivacyPushBinding, 'devTagFor'>,
     Pick<CallPorts, 'callEventIngress'> {
+  subscribeMyGroups(listener: () => void): () => void
   /** The messages themselves; `transport` is the connection that they go over. */
   readonly wire: GroupTransport
   /** The same that the key ring tells of its epochs. */

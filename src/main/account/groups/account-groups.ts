@@ -1,0 +1,314 @@
+import {
+  createGroupDescriptionRemote,
+  createGroupNotes,
+  decodePrivacyLeave,
+  encodePrivacyLeave,
+} from '@quorl/app-core/domains/group'
+import {
+  createGroupFromForm,
+  createGroupInviteJoin,
+  createGroupUiCommands,
+  createMemberLabel,
+  type GroupFormInput,
+  newGroupId,
+} from '@quorl/app-core/domains/group/services'
+import type { TextSender } from '@quorl/app-core/domains/message'
+import { createConvPrefGateway } from '@quorl/app-core/gateways'
+import { messageOf, singleFlight } from '@quorl/app-core/lib'
+import { AccountSyncScope } from '@quorl/protocol-ts'
+import { DesktopSessionError } from '../../desktop/session-error.ts'
+import type { AccountContacts } from '../contacts/index.ts'
+import type { AccountPart, PartPorts } from '../pipeline/index.ts'
+import { deferred } from './deferred.ts'
+import { createGroupList } from './group-list.ts'
+import { createGroupMessages } from './group-messages.ts'
+import { createDesktopGroupRuntime } from './group-runtime.ts'
+import { createDesktopGroupServices, type GroupSurroundings } from './group-services.ts'
+
+const { ACCOUNT_SYNC_SCOPE_CONV_PREFS } = AccountSyncScope
+
+export type AccountGroupsPart = ReturnType<typeof createAccountGroups>
+/** What windows ask of the account's groups, and what they do there. */
+export type GroupDirectory = AccountGroupsPart['directory']
+
+/** The account's groups: they are read with its messages, and windows find them in its data. */
+export function createAccountGroups(
+  ports: PartPorts,
+  { contacts }: Pick<AccountContacts, 'contacts'>,
+) {
+  const { core, data, services, texts, runtime, lifecycle, work } = ports
+  const { accountDid, serverTimeNow } = data
+  let isStopped = false
+  /** Whether the engine carries messages for the account. */
+  let isOpen = false
+
+  const running = new Set<Promise<unknown>>()
+  /** Nobody waits for it, but the end of the account. */
+  function inBackground(task: Promise<unknown>): void {
+    const done = task
+      .catch((error) => console.warn('[desktop-groups] work_failed', { message: messageOf(error) }))
+      .finally(() => running.delete(done))
+    running.add(done)
+  }
+
+  const conversationKind = (groupId: string) => {
+    const kind = core.messages.snapshot().find((each) => each.groupId === groupId)?.kind
+    return kind === 'privacy' || kind === 'group' ? kind : undefined
+  }
+
+  const notes = createGroupNotes(
+    services.engine.chatSecure(),
+    createGroupDescriptionRemote({
+      ...createConvPrefGateway(services.services.store),
+      loadRemarkPdk: services.loadRemarkPdk,
+      notify: (did) => runtime().sendAccountSyncNotice(did, ACCOUNT_SYNC_SCOPE_CONV_PREFS),
+      serverTimeNow,
+    }),
+  )
+  const surroundings: GroupSurroundings = {
+    ...deferred(
+      texts,
+      'addGroupConversation',
+      'conversationIdForGroup',
+      'removeConversation',
+      'updateRemark',
+    ),
+    conversationKind,
+    appendSystemMessage: (convId, text) => messages.appendSystemMessage(convId, text),
+    memberLabel: createMemberLabel(contacts.getContact),
+    authSnapshot: () => ({ loggedIn: !isStopped, did: accountDid, gen: Number(isStopped) }),
+    broadcastGroupSystemMessage: (groupId, text) =>
+      inBackground(messages.traffic.broadcastGroupSystem(groupId, text)),
+    notifyPrivacyLeave: (...leave) => runtime().sendPrivacyLeave(...leave),
+  }
+  const group = createDesktopGroupServices({
+    database: data.database,
+    host: services,
+    notes,
+    timeline: surroundings,
+    sweepDissolved: async () => isStopped || messages.keys.sweepDissolvedPrivacyGroups(),
+  })
+  const groups = createDesktopGroupRuntime({
+    services: group,
+    owner: () => accountDid,
+    kind: conversationKind,
+    refreshActive: core.appState() === 'active',
+    serverTimeNow,
+  })
+  const messages = createGroupMessages({
+    ...ports,
+    surroundings,
+    group,
+    facts: groups,
+    people: contacts,
+  })
+  const { traffic, keys, groupState } = messages
+
+  const restore = groups.restoreWith({
+    ...deferred(texts, 'addGroupConversation', 'removeGroupConversationIfEmpty'),
+    deleteMyGroupRef: group.relayPorts.deleteMyGroupRef,
+    listMyGroups: group.relayPorts.listMyGroups,
+    listMyPrivacyGroups: group.relayPorts.listMyPrivacyGroups,
+    loadDeviceSession: services.device.loadDeviceSession,
+    getConversations: core.messages.snapshot,
+    relayService: {
+      refreshGroupSubs: traffic.refreshGroupSubs,
+      recoverRestoredGroupKeys: keys.recoverRestoredGroupKeys,
+      pullGroupNow: (groupId) => runtime().pullGroupNow(groupId),
+    },
+  })
+  const restoreOnce = singleFlight<void, void>(() =>
+    restore.restoreSocialFromStore(accountDid, { isCurrentAccount: () => !isStopped }),
+  )
+
+  const list = createGroupList({
+    canRefresh: () => !isStopped && group.groups.isMyGroupsReady() && core.appState() === 'active',
+    otherPrivacyGroups: () =>
+      group.groups
+        .getMyGroupIds()
+        .filter((id) => groups.facts.mySignPub(id) && !groups.isWatched(id)),
+    countMembers: (groupId) => group.roster.refreshPrivacyMemberCount(accountDid, groupId),
+    checkMemberships: groupState.reconcilePrivacyMembership,
+    readPrivacyGroup: group.readPrivacyGroup,
+    retryPendingIndex: () => restore.retryPendingGroupIndex(accountDid),
+    inBackground,
+  })
+
+  let hydration: Promise<void> | undefined
+  async function load(): Promise<void> {
+    hydration ??= groups.hydrate(accountDid)
+    const current = hydration
+    try {
+      await current
+    } catch (error) {
+      if (hydration === current) hydration = undefined
+      throw error
+    }
+  }
+
+  const sender =
+    (send: TextSender): TextSender =>
+    (groupId, text, options) =>
+      work.track(async () => {
+        const permission = groups.facts.sendPermission(groupId)
+        const isUnknown =
+          !permission.allowed && ['loading', 'unavailable'].includes(permission.reason)
+        if (isUnknown) await groups.facts.refresh(groupId)
+        if (isStopped || work.interruptedSend()) throw new DesktopSessionError('ERR_STALE_SESSION')
+        groups.requireSend(groupId)
+        return send(groupId, text, options)
+      })
+  const sendNormal = sender(traffic.sendGroup)
+  const sendPrivacy = sender(traffic.sendPrivacyGroup)
+  const canTellOfReading = () => isOpen && lifecycle().isSteady()
+
+  const commands = createGroupUiCommands({
+    oweGroupKeys: keys.oweGroupKeys,
+    noteMemberRemoval: keys.noteMemberRemoval,
+    rotateGroupKeyAfterKick: keys.rotateGroupKeyAfterKick,
+    admitMembers: groupState.admitMembers,
+    group: group.normal,
+  })
+
+  const directory = {
+    facts: groups.facts,
+    services: group,
+    edit: groups.edit,
+
+    /** Completes when this device's groups are known, or fails. */
+    async ready(): Promise<void> {
+      await data.ready
+      if (isStopped || data.loadError) throw new DesktopSessionError('ERR_STALE_SESSION')
+      await load()
+      if (!group.groups.isMyGroupsReady()) throw new DesktopSessionError('ERR_BUSY')
+    },
+    /** Brings the groups in line with what the account did elsewhere. */
+    restore: restoreOnce,
+    /** Keeps the groups of a list fresh until the answer is called. */
+    watchList: list.watch,
+
+    newGroupId,
+    /** Gives the new group's conversation. `onAvatarFailure` may refuse to go on without a picture. */
+    create: (
+      input: GroupFormInput,
+      picture: {
+        uploadGroupAvatarUri(uri: string): Promise<string>
+        onAvatarFailure(text: string): void
+      },
+    ): Promise<string> =>
+      createGroupFromForm(
+        {
+          ...picture,
+          ...surroundings,
+          createGroup: group.normal.createGroup,
+          createPrivacyGroup: group.privacy.createPrivacyGroup,
+          setGroupAvatar: group.avatars.setGroupAvatarRef,
+          oweGroupKeys: keys.oweGroupKeys,
+          distributeGroupKey: keys.distributeGroupKey,
+          sendMyGroupsSyncNotice: traffic.sendMyGroupsSyncNotice,
+        },
+        input,
+      ),
+    joinWith: (showPreview: Parameters<typeof createGroupInviteJoin>[0]['showPreview']) =>
+      createGroupInviteJoin({
+        ...group.relayPorts,
+        setGroupAvatarRef: group.avatars.setGroupAvatarRef,
+        markInviteCardUsed: group.inviteCards.markInviteCardUsed,
+        joinGroupByInvite: group.normal.joinGroupByInvite,
+        joinPrivacyByInvite: group.privacy.joinPrivacyByInvite,
+        showPreview,
+        relayService: {
+          onGroupJoined: keys.onGroupJoined,
+          onPrivacyGroupJoined: groupState.onPrivacyGroupJoined,
+          sendMyGroupsSyncNotice: traffic.sendMyGroupsSyncNotice,
+        },
+      }),
+    ...commands,
+    /** From a privacy group, by their key. */
+    removeAnonymousMember: keys.kickAndRotatePrivacyGroup,
+  }
+
+  data.install({
+    groups: directory,
+    applyGroupNotePrefs: notes.applyGroupNotePrefs,
+    groupAvatarRef: (groupId) => group.avatars.getAvatarRef(groupId) ?? undefined,
+  })
+
+  const releases = [
+    group.avatars.subscribe(() => data.display?.refreshGroupAvatars()),
+    groups.facts.subscribe(data.noteChange),
+    core.onLifecycleChange((phase) => {
+      groups.setRefreshActive(phase === 'active')
+      list.follow()
+    }),
+  ]
+
+  return {
+    directory,
+
+    async load(): Promise<void> {
+      runtime().setMyGroupsSyncHandler(restore.syncGroupsFromIndex)
+      await load()
+      list.follow()
+      if (!isStopped) {
+        inBackground(notes.resumePendingGroupNotes(accountDid, group.groups.getMyGroupIds()))
+      }
+    },
+    catchUp: restoreOnce,
+
+    stop(): void {
+      isStopped = true
+      for (const release of releases) release()
+      groups.setRefreshActive(false)
+      list.follow()
+      runtime().setMyGroupsSyncHandler(null)
+    },
+    async close(): Promise<void> {
+      await Promise.allSettled([hydration, ...running])
+      await groups.close()
+      notes.clearGroupNotesInMemory()
+    },
+
+    timeline: {
+      allMyGroups: group.groups.allMyGroups,
+      groupSender: (isPrivacy) => (isOpen ? (isPrivacy ? sendPrivacy : sendNormal) : null),
+      groupReadSender: () => (canTellOfReading() ? traffic.sendGroupReadReceipt : null),
+      privacyReadSender: () => (canTellOfReading() ? traffic.sendPrivacyGroupRead : null),
+      groupRules: { requireSend: groups.requireSend, signPub: groups.facts.mySignPub },
+    },
+    engine: {
+      groups: {
+        getMyGroupIds: groups.getMyGroupIds,
+        subscribeMyGroups: groups.subscribeMyGroups,
+        refreshGroupSubs: traffic.refreshGroupSubs,
+        recoverRestoredGroupKeys: keys.recoverRestoredGroupKeys,
+        reconcilePrivacyMembership: groupState.reconcilePrivacyMembership,
+        pullGroup: traffic.pullGroup,
+        pullGroups: traffic.pullGroups,
+        mergeStoredGroupReaction: traffic.mergeStoredGroupReaction,
+        ingestGroupKey: keys.ingestGroupKey,
+        onGroupKeyReq: keys.onGroupKeyReq,
+        markGroupSentRead: (...marks) => texts().markGroupSentRead(...marks),
+        encodePrivacyLeave,
+        decodePrivacyLeave,
+        applyPrivacyLeave: group.privacy.applyPrivacyLeave,
+        sendGroupReactionWire: traffic.sendGroupReactionWire,
+        sendPrivacyGroupReactionWire: traffic.sendPrivacyGroupReactionWire,
+        sendGroupEditWire: traffic.sendGroupEditWire,
+        sendPrivacyGroupEditWire: traffic.sendPrivacyGroupEditWire,
+        activate() {
+          isOpen = true
+          traffic.watchGroups()
+        },
+        releaseGroupSubscriptions() {
+          isOpen = false
+          groupState.releaseGroupSubscriptions()
+        },
+        clearGroupState() {
+          groupState.clearGroupState()
+          traffic.forgetTraffic()
+        },
+      },
+    },
+  } satisfies AccountPart & Record<string, unknown>
+}

@@ -1,0 +1,74 @@
+const REFRESH_MS = 20_000
+
+export interface GroupListPorts {
+  /** Whether the account's groups are known, and somebody can see them. */
+  canRefresh(): boolean
+  /** Of the privacy groups that no open chat keeps fresh. */
+  otherPrivacyGroups(): readonly string[]
+  countMembers(groupId: string): Promise<unknown>
+  /** Looks in which privacy groups the account still is. */
+  checkMemberships(): Promise<unknown>
+  readPrivacyGroup(groupId: string): Promise<unknown>
+  /** Groups of which nobody could tell whether the account is in them. */
+  retryPendingIndex(): Promise<unknown>
+  /** Nobody waits for it, but the end of the account. */
+  inBackground(work: Promise<unknown>): void
+}
+
+/** Keeps the groups of a list fresh that nobody has opened, as long as a list is watched. */
+export function createGroupList(ports: GroupListPorts) {
+  const { inBackground } = ports
+  let watchers = 0
+  let timer: ReturnType<typeof setInterval> | undefined
+  let checking: Promise<void> | undefined
+
+  async function checkOtherGroups(): Promise<void> {
+    for (const groupId of ports.otherPrivacyGroups()) {
+      if (!timer) return
+      await ports.readPrivacyGroup(groupId).catch(() => {}) // noted with the group
+    }
+  }
+
+  function check(isFirst: boolean): void {
+    const work = isFirst ? ports.checkMemberships() : checkOtherGroups()
+    const done = work
+      .then(() => {})
+      .finally(() => {
+        checking = undefined
+      })
+    checking = done
+    inBackground(done)
+  }
+
+  function refresh(isFirst = false): void {
+    for (const groupId of ports.otherPrivacyGroups()) inBackground(ports.countMembers(groupId))
+    if (!checking) check(isFirst)
+    inBackground(ports.retryPendingIndex())
+  }
+
+  /** What decides whether the groups are refreshed has changed. */
+  function follow(): void {
+    const isWanted = watchers > 0 && ports.canRefresh()
+    if (isWanted === (timer !== undefined)) return
+    clearInterval(timer)
+    timer = isWanted ? setInterval(refresh, REFRESH_MS) : undefined
+    if (isWanted) refresh(true)
+  }
+
+  return {
+    follow,
+
+    /** Until the answer is called. */
+    watch(): () => void {
+      watchers++
+      follow()
+      let isHeld = true
+      return () => {
+        if (!isHeld) return
+        isHeld = false
+        watchers--
+        follow()
+      }
+    },
+  }
+}

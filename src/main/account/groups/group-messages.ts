@@ -1,0 +1,109 @@
+import { messageStateOf } from '@quorl/app-core/api'
+import { createGroupEngine } from '@quorl/app-core/domains/group'
+import {
+  createGroupKeys,
+  createRecoveryGate,
+  firstReadableEpoch,
+} from '@quorl/app-core/domains/group/keys'
+import {
+  createGroupTraffic,
+  createIncomingGroupMessages,
+  createSystemRecords,
+  type GroupTrafficPorts,
+} from '@quorl/app-core/domains/group/traffic'
+import { createGroupState } from '@quorl/app-core/domains/message/chat/runtime'
+import type { GroupMember } from '@quorl/app-core/gateways'
+import type { AccountContacts } from '../contacts/index.ts'
+import type { PartPorts } from '../pipeline/index.ts'
+import { deferred } from './deferred.ts'
+import type { DesktopGroupRuntime } from './group-runtime.ts'
+import type { DesktopGroupServices, GroupSurroundings } from './group-services.ts'
+
+export interface GroupMessagesPorts extends PartPorts {
+  readonly surroundings: GroupSurroundings
+  readonly group: DesktopGroupServices
+  readonly facts: Pick<
+    DesktopGroupRuntime,
+    'getMyGroupIds' | 'refreshGroupState' | 'subscribeMyGroups'
+  >
+  readonly people: Pick<AccountContacts['contacts'], 'getContact'>
+}
+
+export type GroupMessages = ReturnType<typeof createGroupMessages>
+
+/** What the account's groups say and hear, and the keys that this takes. */
+export function createGroupMessages(ports: GroupMessagesPorts) {
+  const { core, data, services, texts, surroundings, group, facts, people } = ports
+  const { serverTimeNow, messages: storage } = data
+  const state = messageStateOf(core)
+  const writing = { writeMessage: storage.persistMsg }
+  const rows = createIncomingGroupMessages(state, {
+    ...writing,
+    ...deferred(texts, 'traceCommit', 'applyReactionIn', 'addGroupConversation'),
+    reviveConversation: (convId) => texts().reviveConv(convId),
+    isForeground: () => core.appState() === 'active',
+    sendReadReceipt: (conversation) => texts().fireReadReceipt(conversation),
+  })
+  const records = createSystemRecords(state, {
+    ...writing,
+    meetingRecordPreview: () => '群会议已结束',
+  })
+  const keyRecoveryGate = createRecoveryGate({ serverTimeNow })
+
+  const shared = {
+    ...createGroupEngine(services.engine, ports.runtime),
+    ...surroundings,
+    ...group.relayPorts,
+    ...facts,
+    ...rows,
+    ...records,
+    ...deferred(texts, 'applyIncomingGroupEdit', 'applyIncomingGroupReaction', 'markGroupSentRead'),
+    isPersistReady: storage.isPersistReady,
+    flushWrites: storage.flushWrites,
+    findStoredRows: storage.findStoredRows,
+    sendingDevicesOf: storage.sendingDevicesOf,
+    beginMergeBatch: () => state.beginMergeBatch(),
+    endMergeBatch: () => state.endMergeBatch(),
+    flushOutboxForGroup: (groupId: string) => texts().outbox.flushForGroup(groupId),
+    keyRecoveryGate,
+
+    meetingRecordSubtitle: ({ participants }, hostName) =>
+      `${hostName} 发起 · ${participants} 人参与`,
+    personDisplayName: (did) => people.getContact(did)?.nickname || did,
+    // The program takes no calls.
+    callEventIngress: {
+      accept: async () => 'suppressed',
+      bind() {},
+      flush: async () => {},
+      activateAccount: async () => {},
+      deactivate() {},
+    },
+  } satisfies Partial<GroupTrafficPorts> & Record<string, unknown>
+
+  const groupState = createGroupState<GroupMember>({
+    ...shared,
+    firstReadableEpoch,
+    ...deferred(() => traffic, 'refreshGroupSubs', 'pullGroup', 'broadcastGroupSystem'),
+    ...deferred(() => keys, 'sendPrivacyKeyReq', 'serveGroupKey'),
+    checkPrivacyMembership: (session) => keys.checkPrivacyMembership(session),
+  })
+  const keys = createGroupKeys({
+    ...shared,
+    ...groupState,
+    ...deferred(
+      () => traffic,
+      'refreshGroupSubs',
+      'pullGroup',
+      'broadcastGroupSystem',
+      'privacyIdentityMatches',
+    ),
+  })
+  const traffic = createGroupTraffic({
+    ...shared,
+    ...groupState,
+    ...keys,
+    flushPrivacyLeaves: group.privacy.flushPrivacyLeaves,
+  })
+
+  return { ...records, keys, traffic, groupState }
+}

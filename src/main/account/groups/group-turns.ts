@@ -1,0 +1,50 @@
+import { DesktopSessionError } from '../../desktop/session-error.ts'
+
+export type GroupTurns = ReturnType<typeof createGroupTurns>
+
+/** A group is refreshed by one at a time, whose outcome others share, and never during an edit. */
+export function createGroupTurns() {
+  const edits = new Map<string, Promise<unknown>>()
+  const refreshes: Map<string, Promise<unknown>>[] = []
+
+  return {
+    /** `now` is for what belongs to a refresh that runs: an edit already waits for that. */
+    refreshing<Rest extends unknown[], T>(work: (groupId: string, ...rest: Rest) => Promise<T>) {
+      const running = new Map<string, Promise<T>>()
+      refreshes.push(running)
+
+      function now(groupId: string, ...rest: Rest): Promise<T> {
+        const flight =
+          running.get(groupId) ?? work(groupId, ...rest).finally(() => running.delete(groupId))
+        running.set(groupId, flight)
+        return flight
+      }
+
+      return {
+        now,
+        async refresh(groupId: string, ...rest: Rest): Promise<T> {
+          while (!running.has(groupId) && edits.has(groupId)) {
+            await Promise.allSettled([edits.get(groupId)])
+          }
+          return now(groupId, ...rest)
+        },
+      }
+    },
+
+    async edit<T>(groupId: string, run: () => Promise<T>): Promise<T> {
+      if (edits.has(groupId)) throw new DesktopSessionError('ERR_BUSY')
+      const before = refreshes.map((running) => running.get(groupId))
+      const work = Promise.allSettled(before)
+        .then(run)
+        .finally(() => edits.delete(groupId))
+      edits.set(groupId, work)
+      return work
+    },
+
+    /** When nothing is under way any more. */
+    async settled(): Promise<void> {
+      const works = () => [edits, ...refreshes].flatMap((running) => [...running.values()])
+      while (works().length > 0) await Promise.allSettled(works())
+    },
+  }
+}

@@ -1,0 +1,132 @@
+import type { ServiceNetwork } from '@quorl/dev-network'
+import { expect } from 'vitest'
+import { eventually, signedIn } from './chats.ts'
+import type { Desk } from './desk.ts'
+
+export type Kind = 'group' | 'privacy'
+
+export function groupsOf(desk: Desk) {
+  const { groups } = desk.data()
+  if (!groups) throw new Error('the account has no groups')
+  return groups
+}
+
+/** One person's view of a group, and what they do there. */
+export function memberOf(desk: Desk, groupId: string) {
+  const { messages } = desk.core()
+  const conversation = () => messages.snapshot().find((chat) => chat.groupId === groupId)
+
+  function open() {
+    const found = conversation()
+    if (found) return found
+    throw new Error('the group has no conversation')
+  }
+
+  const rows = () => conversation()?.messages ?? []
+  const texts = () =>
+    rows()
+      .filter(({ system }) => !system)
+      .map(({ text }) => text)
+  const actions = () => {
+    const { actions: found } = desk.data()
+    if (found) return found
+    throw new Error('there is no chat')
+  }
+  const idOf = (text: string): string => {
+    const row = rows().find((each) => each.text === text)
+    if (row) return row.id
+    throw new Error(`nobody has written ${text}`)
+  }
+
+  return {
+    desk,
+    groupId,
+    conversation,
+    rows,
+    texts,
+    idOf,
+    name: () => conversation()?.name,
+    notices: () => rows().flatMap(({ system, text }) => (system ? [text] : [])),
+    membership: () => groupsOf(desk).services.groups.getMyGroup(groupId),
+    permission: () => groupsOf(desk).facts.sendPermission(groupId),
+    write: (text: string) => actions().sendText(open().id, text),
+    edit: (before: string, text: string) => actions().edit(open().id, idOf(before), text),
+    react: (text: string, emoji: string) => actions().react(open().id, idOf(text), emoji, true),
+    /** The conversation is on the screen. */
+    look: () => messages.setActiveConversation(open().id),
+    shows: (...expected: string[]) => eventually(() => expect(texts()).toEqual(expected)),
+    canWrite: () =>
+      eventually(() =>
+        expect(groupsOf(desk).facts.sendPermission(groupId)).toEqual({ allowed: true }),
+      ),
+  }
+}
+
+export type Member = ReturnType<typeof memberOf>
+
+/**
+ * When they have the same key. Each newcomer brings another, which the others take from the next
+ * message.
+ */
+export const agree = (...members: readonly Member[]) =>
+  eventually(async () => {
+    const epochs = await Promise.all(
+      members.map(async ({ desk, groupId }) => {
+        const { keys } = groupsOf(desk).services
+        return (await keys.currentGroupKey(desk.data().accountDid, groupId))?.keyEpoch ?? 'none'
+      }),
+    )
+    expect(epochs).toEqual(epochs.map(() => Math.max(...epochs.map(Number))))
+  })
+
+const PICTURELESS = {
+  uploadGroupAvatarUri: async (uri: string) => uri,
+  onAvatarFailure() {},
+}
+
+/** Makes a group of one person alone. */
+export async function found(desk: Desk, kind: Kind, name = 'Friends'): Promise<Member> {
+  const groups = groupsOf(desk)
+  await groups.ready()
+  const groupId = groups.newGroupId()
+  const ownerDid = desk.data().accountDid
+  const form = { private: kind === 'privacy', ownerDid, groupId, name, memberDids: [] }
+  await groups.create(form, PICTURELESS)
+  return memberOf(desk, groupId)
+}
+
+/** Lets somebody in by the invite that the owner would give them. */
+export async function join(owner: Member, desk: Desk, kind: Kind): Promise<Member> {
+  const { groupId } = owner
+  const request = {
+    groupId,
+    selfDid: owner.desk.data().accountDid,
+    privacy: kind === 'privacy',
+    name: owner.name() ?? '',
+  }
+  const { ver, link } = await groupsOf(owner.desk).services.invites.loadGroupInvite(request)
+  const groups = groupsOf(desk)
+  await groups.ready()
+  await groups
+    .joinWith(() => {})
+    .completeGroupInviteJoin({
+      groupId,
+      ver,
+      link: kind === 'privacy' ? link : undefined,
+      selfDid: desk.data().accountDid,
+    })
+  const member = memberOf(desk, groupId)
+  await agree(owner, member)
+  await member.canWrite()
+  return member
+}
+
+/** Alice owns the group, Bob and Carol have joined it. */
+export async function threeIn(net: ServiceNetwork, kind: Kind) {
+  const people = await Promise.all([signedIn(net), signedIn(net), signedIn(net)])
+  const [first, second, third] = people.map(({ desk }) => desk)
+  const alice = await found(first, kind)
+  const bob = await join(alice, second, kind)
+  const carol = await join(alice, third, kind)
+  return { alice, bob, carol, people }
+}
