@@ -1,5 +1,6 @@
 import type { PackedChatClient } from './chat/client.ts'
 import { type ChatClient, type ThreadSnapshot, unpackThread } from './chat/index.ts'
+import { type ConversationsClient, unpackConversations } from './conversations/index.ts'
 import type { ExposedFeatures } from './features.ts'
 import type { PackedGroupsClient } from './groups/client.ts'
 import type { GroupsClient, GroupThreadSnapshot } from './groups/index.ts'
@@ -16,7 +17,10 @@ export interface ExposedGlobals extends ExposedFeatures {
   readonly desktopRuntime: DesktopRuntime
 }
 
-export interface DesktopGlobals extends Omit<ExposedGlobals, 'desktopChat' | 'desktopGroups'> {
+type Packed = 'desktopConversations' | 'desktopChat' | 'desktopGroups'
+
+export interface DesktopGlobals extends Omit<ExposedGlobals, Packed> {
+  readonly desktopConversations: ConversationsClient
   readonly desktopChat: ChatClient
   readonly desktopGroups: GroupsClient
 }
@@ -50,6 +54,7 @@ export function desktopGlobals(): DesktopGlobals | undefined {
   ) as unknown as ExposedGlobals
   return {
     ...exposed,
+    desktopConversations: unpackConversations(exposed.desktopConversations),
     desktopChat: unpackChat(exposed.desktopChat),
     desktopGroups: unpackGroups(exposed.desktopGroups),
   }

@@ -7,6 +7,7 @@ import { createMessagesClient } from '../../src/bridge/chat/messages-client.ts'
 import { type Host, openTransport } from '../../src/bridge/clients/transport.ts'
 import { createContactsClients } from '../../src/bridge/contacts/client.ts'
 import { createConversationsClient } from '../../src/bridge/conversations/client.ts'
+import { unpackConversations } from '../../src/bridge/conversations/index.ts'
 import type { Channel } from '../../src/bridge/index.ts'
 import { dataOf } from '../../src/main/account/data/index.ts'
 import { ENTRY, TestPage } from '../../src/main/ipc/testing/desktop.ts'
@@ -89,7 +90,9 @@ export async function startDesk(
     window,
     copied,
     badge,
-    conversations: createConversationsClient(client('conversations'), available),
+    conversations: unpackConversations(
+      createConversationsClient(client('conversations'), available),
+    ),
     contacts: createContactsClients((view) => client(`contact-${view}`)),
     messages: createMessagesClient(client('messages'), available),
     data: () => dataOf(findData, program.core(), owner.session()),

@@ -2,20 +2,21 @@ import { beginWith, createSubscription } from '../clients/subscription.ts'
 import { createCall, type Transport } from '../clients/transport.ts'
 import type { BridgeWorld } from '../clients/world.ts'
 import type { Capability, SnapshotChange } from '../contract/records.ts'
-import type { ConversationListData, ConversationsClient } from './conversations.ts'
+import type { PackedConversationsClient, PackedList } from './conversations.ts'
 
 export function createConversationsClient(
   transport: Transport,
   capability: Capability,
-): ConversationsClient {
+): PackedConversationsClient {
   const call = createCall(transport, 'ERR_CONVERSATIONS_TRANSPORT')
-  const getSnapshot: ConversationsClient['getSnapshot'] = () => call({ operation: 'getSnapshot' })
+  const getSnapshot: PackedConversationsClient['getSnapshot'] = () =>
+    call({ operation: 'getSnapshot' })
 
   return {
     capability,
     getSnapshot,
     perform: (command) => call({ operation: 'perform', command }),
-    subscribe: createSubscription<SnapshotChange<ConversationListData>>({
+    subscribe: createSubscription<SnapshotChange<PackedList>>({
       call,
       listen: transport.listen,
       area: 'desktop-conversations',

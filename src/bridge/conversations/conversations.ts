@@ -1,3 +1,4 @@
+import { type PackedRows, packRows, unpackRows } from '../contract/packed-rows.ts'
 import type { BridgeResult, Capability, LoadState, Query } from '../contract/records.ts'
 import { boolean, type Checked, parser, text, variants } from '../contract/rules.ts'
 import { accountSession } from '../contract/sessions.ts'
@@ -54,7 +55,23 @@ export type ConversationCommand = Checked<typeof isCommand>
 export type ConversationsRequest = Checked<typeof isRequest>
 export const parseConversationsRequest = parser(isRequest)
 
-export interface ConversationsClient extends Query<ConversationListData> {
+interface Commands {
   readonly capability: Capability
   perform(command: ConversationCommand): Promise<BridgeResult>
 }
+
+export interface ConversationsClient extends Commands, Query<ConversationListData> {}
+
+export type PackedList = PackedRows<ConversationListData, 'conversations'>
+
+/** As the bridge has it: a row crosses again only when it has changed. */
+export interface PackedConversationsClient extends Commands, Query<PackedList> {}
+
+export const packConversations = (list: Query<ConversationListData>): Query<PackedList> =>
+  packRows(list, 'conversations', { isAskedFirst: false })
+
+export const unpackConversations = (client: PackedConversationsClient): ConversationsClient => ({
+  capability: client.capability,
+  perform: client.perform,
+  ...unpackRows<'conversations', ConversationListData>(client, 'conversations'),
+})

@@ -6,5 +6,7 @@ export {
   type ConversationsClient,
   type ConversationsRequest,
   type EntryPreview,
+  packConversations,
   parseConversationsRequest,
+  unpackConversations,
 } from './conversations.ts'

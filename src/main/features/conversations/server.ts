@@ -1,6 +1,7 @@
 import type { AppCore } from '@quorl/app-core/api'
 import {
   type ConversationsClient,
+  packConversations,
   parseConversationsRequest,
 } from '../../../bridge/conversations/index.ts'
 import type { FindData } from '../../account/data/index.ts'
@@ -9,18 +10,20 @@ import { createSubscriptionServer, type WindowFeature } from '../../ipc/index.ts
 import { createConversations } from './conversations.ts'
 
 /** The service answers as the page's client does, only that it works. */
-export const createConversationsServer = (service: ConversationsClient) =>
-  createSubscriptionServer({
+export function createConversationsServer(service: ConversationsClient) {
+  const { getSnapshot, subscribe } = packConversations(service)
+  return createSubscriptionServer({
     parse: parseConversationsRequest,
     subject: {
-      getSnapshot: service.getSnapshot,
-      subscribe: service.subscribe,
+      getSnapshot,
+      subscribe,
       execute: ({ command }) => service.perform(command),
     },
     codes: [],
     otherCode: 'ERR_CONVERSATIONS_QUERY',
     report: (code) => console.warn('[desktop-conversations] request_failed', { code }),
   })
+}
 
 export function createConversationsFeature(ports: {
   readonly owner: DesktopOwner<AppCore>

@@ -37,12 +37,11 @@ export type ConvPrefsStore = ReturnType<typeof createConvPrefsStore>
 /** How the signed-in account keeps its conversations. Each change makes a new map. */
 export function createConvPrefsStore<Db>(ports: ConvPrefsPorts<Db>) {
   const { repository, loadSync, serverTimeNow, applyGroupNotePrefs } = ports
-  const listeners = createListeners<[]>((error) =>
-    console.warn('[conv-prefs] listener failed:', messageOf(error)),
-  )
-  const remoteListeners = createListeners<[readonly ConversationPreference[]]>((error) =>
-    console.warn('[conv-prefs] listener failed:', messageOf(error)),
-  )
+  const logListenerFailure = (error: unknown): void =>
+    console.warn('[conv-prefs] listener failed:', messageOf(error))
+  const listeners = createListeners<[]>(logListenerFailure)
+  const listingListeners = createListeners<[]>(logListenerFailure)
+  const remoteListeners = createListeners<[readonly ConversationPreference[]]>(logListenerFailure)
   const defaults = new Map<string, ConversationPreference>()
   let prefs: ReadonlyMap<string, ConversationPreference> = new Map()
   let ownerDid: string | null = null
@@ -63,10 +62,20 @@ export function createConvPrefsStore<Db>(ports: ConvPrefsPorts<Db>) {
   }
 
   function put(...changed: readonly ConversationPreference[]): void {
+    const movesList = changed.some((pref) => {
+      const before = getPref(pref.sessionId)
+      return isVisible(pref) !== isVisible(before) || !pref.draft !== !before.draft
+    })
     const next = new Map(prefs)
     for (const pref of changed) next.set(pref.sessionId, pref)
     prefs = next
     listeners.emit()
+    if (movesList) listingListeners.emit()
+  }
+
+  function tellAll(): void {
+    listeners.emit()
+    listingListeners.emit()
   }
 
   /** Nothing is written over records that could not be read. */
@@ -148,7 +157,7 @@ export function createConvPrefsStore<Db>(ports: ConvPrefsPorts<Db>) {
     }
     if (current !== generation) return
     if (!isRead) reading = undefined
-    listeners.emit()
+    tellAll()
   }
 
   function forget(): void {
@@ -175,7 +184,7 @@ export function createConvPrefsStore<Db>(ports: ConvPrefsPorts<Db>) {
       else next.delete(sessionId)
     }
     prefs = next
-    listeners.emit()
+    tellAll()
   }
 
   async function syncFor(did: string, current: number): Promise<void> {
@@ -217,6 +226,8 @@ export function createConvPrefsStore<Db>(ports: ConvPrefsPorts<Db>) {
     getPref,
     setDraft,
     subscribeConvPrefs: listeners.add,
+    /** Tells when conversations may have come into the list or left it: not at each key. */
+    subscribeListing: listingListeners.add,
     getSnapshot: () => prefs,
 
     /** Never fails. What is changed meanwhile holds over what is read. */
@@ -229,7 +240,7 @@ export function createConvPrefsStore<Db>(ports: ConvPrefsPorts<Db>) {
 
     clearConvPrefsInMemory(): void {
       forget()
-      listeners.emit()
+      tellAll()
       loadSync().then(
         (sync) => sync.clearPrefSyncState(),
         () => {},
