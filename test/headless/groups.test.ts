@@ -1,15 +1,49 @@
 import { expect, it } from 'vitest'
-import { eventually, openNetwork } from './chats.ts'
-import { threeIn } from './groups.ts'
+import { eventually, openNetwork, restart } from './chats.ts'
+import { managementOf, memberOf, threeIn } from './groups.ts'
 
 const KINDS = ['group', 'privacy'] as const
 
-it.each(KINDS)('lets three people talk in a group of the kind "%s"', async (kind) => {
+it.each(KINDS)('lets three people live with a group of the kind "%s"', async (kind) => {
   const net = await openNetwork()
   const { alice, bob, carol } = await threeIn(net, kind)
+  const all = [alice, bob, carol]
+  const manage = managementOf(alice, kind)
   alice.write('welcome')
-  for (const member of [alice, bob, carol]) await member.shows('welcome')
-  bob.write('hello')
-  for (const member of [alice, bob, carol]) await member.shows('welcome', 'hello')
+  for (const member of all) await member.shows('welcome')
+
+  bob.write('helo')
+  for (const member of all) await member.shows('welcome', 'helo')
   await eventually(() => expect(bob.rows().at(-1)?.status).toBe('sent'))
+  await bob.edit('helo', 'hello')
+  await carol.react('welcome', '👍')
+  for (const member of all) await member.shows('welcome', 'hello')
+  const reactions = () => alice.rows().find(({ text }) => text === 'welcome')?.reactions
+  await eventually(() => expect(Object.values(reactions() ?? {})).toEqual([['👍']]))
+  carol.look()
+  await eventually(() => expect(bob.rows().at(-1)?.status).toBe('read'))
+
+  await manage.rename('Best friends')
+  await manage.announce('We meet on Monday')
+  for (const member of [bob, carol]) {
+    await eventually(async () => {
+      await member.refresh()
+      expect([member.name(), member.announcement()]).toEqual(['Best friends', 'We meet on Monday'])
+    })
+  }
+
+  const again = memberOf(await restart(net, bob.desk), bob.groupId)
+  await again.shows('welcome', 'hello')
+  await again.canWrite()
+  again.write('back')
+  for (const member of [alice, carol, again]) await member.shows('welcome', 'hello', 'back')
+
+  await managementOf(carol, kind).leave()
+  expect(carol.membership()).toBeUndefined()
+  await eventually(() => expect(carol.conversation()).toBeUndefined())
+  await manage.dissolve()
+  await eventually(async () => {
+    await again.refresh()
+    expect(again.permission()).toEqual({ allowed: false, reason: 'dissolved' })
+  })
 })

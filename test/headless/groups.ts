@@ -48,6 +48,8 @@ export function memberOf(desk: Desk, groupId: string) {
     name: () => conversation()?.name,
     notices: () => rows().flatMap(({ system, text }) => (system ? [text] : [])),
     membership: () => groupsOf(desk).services.groups.getMyGroup(groupId),
+    announcement: () => groupsOf(desk).services.announcements.getAnnouncement(groupId).plain?.text,
+    refresh: () => groupsOf(desk).facts.refresh(groupId),
     permission: () => groupsOf(desk).facts.sendPermission(groupId),
     write: (text: string) => actions().sendText(open().id, text),
     edit: (before: string, text: string) => actions().edit(open().id, idOf(before), text),
@@ -78,6 +80,34 @@ export const agree = (...members: readonly Member[]) =>
     )
     expect(epochs).toEqual(epochs.map(() => Math.max(...epochs.map(Number))))
   })
+
+/** What members do to a group beside writing, in their kind's own way. */
+export function managementOf({ desk, groupId }: Member, kind: Kind) {
+  const { services, removeMember, removeAnonymousMember } = groupsOf(desk)
+  const { normal, privacy, relayPorts } = services
+  const selfDid = desk.data().accountDid
+  const isPrivacy = kind === 'privacy'
+
+  return {
+    rename: (name: string) =>
+      isPrivacy
+        ? privacy.updatePrivacyGroupMeta(selfDid, groupId, { name })
+        : normal.updateGroupMeta(groupId, { name }),
+    announce: (text: string) => relayPorts.writeAnnouncement({ selfDid, groupId, isPrivacy, text }),
+    leave: () =>
+      isPrivacy
+        ? privacy.leavePrivacyGroupFlow(selfDid, groupId)
+        : normal.leaveGroup(groupId, selfDid),
+    dissolve: () =>
+      isPrivacy
+        ? privacy.dissolvePrivacyGroupFlow(selfDid, groupId)
+        : normal.dissolveGroup(groupId, selfDid),
+    remove: (member: Member) =>
+      isPrivacy
+        ? removeAnonymousMember(groupId, groupsOf(member.desk).facts.mySignPub(groupId) ?? '')
+        : removeMember(groupId, member.desk.data().accountDid),
+  }
+}
 
 const PICTURELESS = {
   uploadGroupAvatarUri: async (uri: string) => uri,

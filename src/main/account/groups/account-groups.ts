@@ -88,6 +88,7 @@ export function createAccountGroups(
     timeline: surroundings,
     sweepDissolved: async () => isStopped || messages.keys.sweepDissolvedPrivacyGroups(),
   })
+  group.announcements.bindAnnouncementAccount(accountDid)
   const groups = createDesktopGroupRuntime({
     services: group,
     owner: () => accountDid,
