@@ -114,14 +114,14 @@ export async function codeOnScreen(display: string): Promise<string | undefined>
   const windows = await onDisplay(display, captureWindows).catch(() => [])
   // X refuses a window that reaches beyond the screen's edge.
   const screen = await captureScreen(display).catch(() => [])
-  const shots = [windows, screen]
-    .flat()
-    .filter(({ width, height }) => Math.min(width, height) >= SMALLEST_CODE)
-  for (const look of [ppm, (shot: Screenshot) => ppm(doubled(shot))]) {
-    for (const shot of shots) {
-      const code = codeIn(look(shot))
-      if (code) return code
-    }
+  const large = windows.filter(({ width, height }) => Math.min(width, height) >= SMALLEST_CODE)
+  for (const shot of [large, screen].flat()) {
+    const code = codeIn(ppm(shot))
+    if (code) return code
+  }
+  for (const shot of large) {
+    const code = codeIn(ppm(doubled(shot)))
+    if (code) return code
   }
 }
 
