@@ -70,6 +70,7 @@ const LAYERS: Readonly<Record<string, Layer>> = {
   'src/main/features/login': feature(),
   'src/main/features/conversations': feature('chat'),
   'src/main/features/chat': feature(),
+  'src/main/features/calls': feature('chat'),
   'src/main/features/contacts': feature(),
   'src/main/features/groups': feature(),
   'src/main/ipc': {
@@ -80,7 +81,7 @@ const LAYERS: Readonly<Record<string, Layer>> = {
   'src/main/desktop': { uses: LIBRARIES, node: true },
 
   'src/renderer': { uses: [], node: false },
-  'src/renderer/start': page('login', 'workspace', 'chat', 'contacts', 'settings'),
+  'src/renderer/start': page('login', 'workspace', 'chat', 'calls', 'contacts', 'settings'),
   'src/renderer/diagnostics': page('start'),
   'src/renderer/workspace': page('conversations', 'chat'),
   'src/renderer/login': page(),
@@ -88,6 +89,7 @@ const LAYERS: Readonly<Record<string, Layer>> = {
   'src/renderer/contacts': page('workspace', 'conversations', 'chat'),
   'src/renderer/conversations': page(),
   'src/renderer/chat': page(),
+  'src/renderer/calls': page('chat'),
   'src/renderer/product-ui': page(),
   'src/renderer/state': { uses: ['src/bridge'], node: false },
   'dev-network': { uses: ['crypto-app-sdk', 'protocol-ts'], node: true },

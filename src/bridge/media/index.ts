@@ -1,2 +1,3 @@
 /** Files that were sent, received or chosen. */
 export { type FileRequest, parseFileRequest } from './chat-files.ts'
+export { formatVideoTime } from './video-time.ts'

@@ -1,4 +1,5 @@
 import type { StoredAvatars } from '../account/avatars/index.ts'
+import { createAccountCalls } from '../account/calls/index.ts'
 import { createAccountContacts } from '../account/contacts/index.ts'
 import { createAccountDisplay } from '../account/display/index.ts'
 import { createAccountGroups } from '../account/groups/index.ts'
@@ -13,5 +14,11 @@ export function createAccountParts(ports: PartPorts, avatars: StoredAvatars): Ac
   const contacts = createAccountContacts(ports)
   const profile = createAccountProfile(ports, avatars.own)
   const display = createAccountDisplay(ports, contacts, profile, avatars.files)
-  return [contacts, profile, display, createAccountGroups(ports, contacts)]
+  return [
+    contacts,
+    profile,
+    display,
+    createAccountGroups(ports, contacts),
+    createAccountCalls(ports, contacts),
+  ]
 }

@@ -1,3 +1,4 @@
+import { callBody } from '../features/calls/index.ts'
 import {
   createComposer,
   createCopying,
@@ -20,5 +21,5 @@ export const THREAD_PARTS: ThreadParts = {
     createResending,
     createCopying,
   ],
-  bodies: [undecryptableBody, textBody],
+  bodies: [undecryptableBody, callBody, textBody],
 }

@@ -1,6 +1,7 @@
 /** The chat of one conversation, and what other capabilities add to it. */
 export { ChatHeader } from './chat-header.tsx'
 export type { ChatPlace } from './chat-place.ts'
+export { formatBubbleTime, t } from './chat-text.ts'
 export {
   type BubbleProps,
   type MessageBodies,

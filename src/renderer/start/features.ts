@@ -1,3 +1,4 @@
+import { CALL_MESSAGE } from '../calls/index.ts'
 import { PLACEHOLDER, TEXT_MESSAGE } from '../chat/index.ts'
 import { chatProfilePart, contactsPart } from '../contacts/index.ts'
 import { settingsPart } from '../settings/index.ts'
@@ -19,7 +20,7 @@ export const WORKSPACE: WorkspaceMake = {
     file: PLACEHOLDER,
     contact: PLACEHOLDER,
     'group-invite': PLACEHOLDER,
-    call: PLACEHOLDER,
+    call: CALL_MESSAGE,
     undecryptable: PLACEHOLDER,
     unsupported: PLACEHOLDER,
   },

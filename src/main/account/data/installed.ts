@@ -1,3 +1,4 @@
+import type { SignalingClient } from '@quorl/app-core/domains/call'
 import type { PeerCard, PrefSync } from '@quorl/app-core/domains/conversation'
 import type { Conversation } from '@quorl/app-core/domains/message'
 import type { CoarseSeen, ConvPref } from '@quorl/app-core/gateways'
@@ -85,6 +86,8 @@ export interface InstalledServices {
   readonly presence: PeerPresenceView
   readonly myProfile: DesktopMyProfile
   readonly contacts: ContactDirectory
+  /** Tells peers and the account's other devices of calls, once the engine is there. */
+  readonly signaling: SignalingClient
   readonly groups: GroupDirectory
   /** The reference of a group's picture, where the account knows it. */
   groupAvatarRef(groupId: string): string | undefined

@@ -1,4 +1,5 @@
 import type { AppCore } from '@quorl/app-core/api'
+import { callOf } from '@quorl/app-core/domains/call'
 import {
   type ConversationPreference,
   comparePrefForList,
@@ -6,6 +7,8 @@ import {
   lastActiveAtOf,
 } from '@quorl/app-core/domains/conversation'
 import type { ChatMessage, Conversation } from '@quorl/app-core/domains/message'
+import { shortDid } from '@quorl/app-core/lib'
+import { callRecordSummary } from '../../../bridge/calls/index.ts'
 import { excerpt } from '../../../bridge/chat/index.ts'
 import type {
   ConversationEntry,
@@ -18,9 +21,19 @@ import {
   listedConversationPref,
 } from '../../account/data/index.ts'
 import { messageContent, statusOf } from '../chat/index.ts'
+import { meetingSummary } from './meeting-summary.ts'
 
-function previewContent(row: ChatMessage): Pick<EntryPreview, 'text' | 'mediaType'> {
+function previewContent(
+  row: ChatMessage,
+  { display }: ConversationData,
+): Pick<EntryPreview, 'text' | 'mediaType'> {
   if (row.undecryptable) return { text: '无法解密' }
+  const call = callOf(row)
+  if (call) return { text: callRecordSummary({ ...call, fromMe: row.fromMe }) }
+  if (row.meeting) {
+    const nameOf = (did: string) => display?.peerName(did) ?? shortDid(did)
+    return { text: excerpt(meetingSummary(row.meeting, nameOf)) }
+  }
   const { summary, media } = messageContent(row)
   const text = row.system ? row.text : summary
   return { text: text.includes('\0') ? '' : excerpt(text), mediaType: media?.mediaType }
@@ -32,11 +45,14 @@ function receiptOf(row: ChatMessage): EntryPreview['receipt'] {
 }
 
 /** Members of a private group keep what they say out of the list. */
-function conversationPreview({ kind, messages }: Conversation): EntryPreview | null {
+function conversationPreview(
+  { kind, messages }: Conversation,
+  data: ConversationData,
+): EntryPreview | null {
   const row = messages.at(-1)
   if (!row || kind === 'privacy') return null
   return {
-    ...previewContent(row),
+    ...previewContent(row, data),
     timestamp: row.ts,
     failed: row.status === 'failed',
     receipt: receiptOf(row),
@@ -60,7 +76,7 @@ function entryOf(
     draftText,
     muted: isMutedNow(pref, now),
     pinned: pref.pinned,
-    preview: conversationPreview(conversation),
+    preview: conversationPreview(conversation, data),
   }
 }
 

@@ -71,5 +71,8 @@ export {
   type RowSelection,
   rowOf,
   type SentText,
+  watermarkAfterIncoming,
+  withOwnRow,
+  withRow,
   withUnread,
 } from './timeline/index.ts'

@@ -1,0 +1,2 @@
+/** Calls in a conversation. */
+export { callBody } from './call-body.ts'

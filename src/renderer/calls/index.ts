@@ -1,0 +1,2 @@
+/** Calls in a conversation. */
+export { CALL_MESSAGE } from './call-message.ts'

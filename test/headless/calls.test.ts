@@ -1,0 +1,112 @@
+import { CallMediaType, CallResult, CallTerminal, TerminalSource } from '@quorl/protocol-ts'
+import { expect, it } from 'vitest'
+import { chatWith, entryOf, eventually, listOf, openNetwork, restart, signedIn } from './chats.ts'
+import type { Desk } from './desk.ts'
+
+let meetings = 0
+
+/** How a call ended, as a device of either side tells it. */
+function ended(callerDid: string, more: Partial<CallTerminal> = {}): CallTerminal {
+  const endedAtMs = BigInt(Date.now())
+  return CallTerminal.fromPartial({
+    meetingId: `${++meetings}`.padStart(22, 'A'),
+    source: TerminalSource.TERMINAL_SOURCE_LOCAL,
+    result: CallResult.CALL_RESULT_MISSED,
+    mediaType: CallMediaType.CALL_MEDIA_TYPE_AUDIO,
+    endedAtMs,
+    callerDid,
+    ...more,
+  })
+}
+
+function tell(desk: Desk, did: string, terminal: CallTerminal): Promise<number> {
+  const { signaling } = desk.data()
+  if (!signaling) throw new Error('the engine is not there')
+  return signaling.terminal(did, terminal)
+}
+
+/** Two installations of one account, and somebody who calls it. */
+async function twoDesks() {
+  const net = await openNetwork()
+  const { desk, phone, did } = await signedIn(net)
+  const { desk: other } = await signedIn(net, phone)
+  const { desk: peer, did: peerDid } = await signedIn(net)
+  return { net, phone, did, desk, other, peer, peerDid }
+}
+
+const callsIn = async (desk: Desk, peerDid: string) =>
+  (await (await chatWith(desk, peerDid)).rows()).map(({ body, fromMe }) =>
+    body.kind === 'call' ? `${fromMe ? 'to' : 'from'} peer: ${body.result}` : body.kind,
+  )
+
+const previews = async (desk: Desk) => (await listOf(desk)).map(({ preview }) => preview?.text)
+
+it('shows each call once, live or pulled, whoever tells of it', async () => {
+  const { net, did, desk, other, peer, peerDid } = await twoDesks()
+  const { CALL_RESULT_ANSWERED, CALL_RESULT_FAILED } = CallResult
+  const missed = ended(peerDid)
+  await tell(peer, did, missed)
+  for (const each of [desk, other]) {
+    await eventually(async () =>
+      expect(await entryOf(each)).toMatchObject({
+        unread: 1,
+        preview: { text: '语音通话 · 未接来电' },
+      }),
+    )
+  }
+  await other.stop()
+  await tell(desk, peerDid, missed)
+  const endedAtMs = BigInt(Date.now())
+  const talk = ended(did, {
+    result: CALL_RESULT_ANSWERED,
+    mediaType: CallMediaType.CALL_MEDIA_TYPE_VIDEO,
+    endedAtMs,
+    connectedAtMs: endedAtMs - 65_000n,
+    durationMs: 65_000n,
+  })
+  await tell(peer, did, talk)
+  await tell(peer, did, talk)
+  await tell(peer, did, ended(did, { result: CALL_RESULT_FAILED }))
+
+  const again = await restart(net, other)
+  for (const each of [desk, again]) {
+    await eventually(async () =>
+      expect(await callsIn(each, peerDid)).toEqual([
+        'from peer: missed',
+        'to peer: answered',
+        'to peer: failed',
+      ]),
+    )
+    expect(await previews(each)).toEqual(['语音通话 · 呼叫失败'])
+  }
+  expect(await callsIn(peer, did)).toEqual(['to peer: missed'])
+})
+
+it('takes no word on calls from people who are blocked, and none that makes no sense', async () => {
+  const { net, phone, did, desk, peer, peerDid } = await twoDesks()
+  const { desk: friend, did: friendDid } = await signedIn(net)
+  net.phone.block(phone, peerDid)
+  const { contacts } = desk.data().contacts ?? {}
+  await eventually(() => expect(contacts?.isBlocked(peerDid)).toBe(true))
+  for (const caller of [peerDid, did]) await tell(peer, did, ended(caller))
+  await tell(friend, did, ended(friendDid, { durationMs: 5n }))
+  await tell(friend, did, ended(peerDid))
+  await tell(friend, did, ended(friendDid, { mediaType: 0 }))
+  await tell(friend, did, ended(friendDid))
+  await eventually(async () => expect(await previews(desk)).toEqual(['语音通话 · 未接来电']))
+  expect(await callsIn(desk, friendDid)).toEqual(['from peer: missed'])
+  expect(desk.core().messages.conversationDids()).toEqual([friendDid])
+})
+
+it('keeps a chat usable in which a call ends in the year 3000', async () => {
+  const { did, desk, peer, peerDid } = await twoDesks()
+  await tell(peer, did, ended(peerDid, { endedAtMs: BigInt(Date.UTC(3000, 0)) }))
+  await eventually(async () => expect(await callsIn(desk, peerDid)).toHaveLength(1))
+  await (await chatWith(desk, peerDid)).look()
+  desk.core().messages.markRead(desk.core().messages.addConversation(peerDid))
+  desk.core().messages.setActiveConversation(null)
+  await (await chatWith(peer, did)).write('hello')
+  await eventually(async () =>
+    expect(await entryOf(desk)).toMatchObject({ unread: 1, preview: { text: 'hello' } }),
+  )
+})
