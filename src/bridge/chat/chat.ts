@@ -79,15 +79,18 @@ export const parseChatRequest = parser(isRequest)
 export const isAnsweredAtEnd = ({ action }: { readonly action: string }): boolean =>
   action === 'submit-attachments'
 
-/** Recent chats or contacts that a message can go to. */
+/** Where a message can go to: a conversation, or a contact with whom there is none yet. */
+export interface ForwardTarget {
+  readonly id: string
+  readonly name: string
+  readonly kind: 'direct' | 'group' | 'privacy'
+  /** Whether something can be sent there now. */
+  readonly selectable: boolean
+  readonly avatarUrl?: string
+}
+
 export interface TargetPage {
-  readonly items: readonly {
-    readonly id: string
-    readonly name: string
-    readonly kind: 'direct' | 'group' | 'privacy'
-    readonly selectable: boolean
-    readonly avatarUrl?: string
-  }[]
+  readonly items: readonly ForwardTarget[]
   readonly nextCursor: string | null
 }
 

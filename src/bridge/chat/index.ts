@@ -10,6 +10,7 @@ export {
   type ChatRequest,
   type ChatScope,
   type ChatThreadHandle,
+  type ForwardTarget,
   isAnsweredAtEnd,
   isScope,
   isTargetQuery,

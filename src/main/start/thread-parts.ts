@@ -10,6 +10,7 @@ import {
   textBody,
   undecryptableBody,
 } from '../features/chat/index.ts'
+import { createForwarding } from '../features/forward/index.ts'
 
 /** What can be done in an open chat, and what a message can be there, a line for each. */
 export const THREAD_PARTS: ThreadParts = {
@@ -20,6 +21,7 @@ export const THREAD_PARTS: ThreadParts = {
     createReactions,
     createResending,
     createCopying,
+    createForwarding,
   ],
   bodies: [undecryptableBody, callBody, textBody],
 }

@@ -1,4 +1,4 @@
-import { isAnsweredAtEnd, type ThreadHandle } from '../../bridge/chat/index.ts'
+import { isAnsweredAtEnd, type TargetQuery, type ThreadHandle } from '../../bridge/chat/index.ts'
 import type { ComposerMention } from '../../bridge/groups/index.ts'
 import type { ErrorCode } from '../../bridge/index.ts'
 import { createStore, observeProductQuery } from '../state/index.ts'
@@ -274,6 +274,10 @@ export function createThread(
     execute,
     changeText,
     loadOlder,
+    /** Where messages can be forwarded to. */
+    async targets(query: TargetQuery): ReturnType<Handle['targets']> {
+      return active?.targets(query) ?? { ok: false, error: { code: 'ERR_STALE_SESSION' } }
+    },
     /** Brings the user back to the composer. */
     requestFocus,
 

@@ -1,6 +1,7 @@
 import { CALL_MESSAGE } from '../calls/index.ts'
 import { PLACEHOLDER, TEXT_MESSAGE } from '../chat/index.ts'
 import { chatProfilePart, contactsPart } from '../contacts/index.ts'
+import { forwardPart } from '../forward/index.ts'
 import { settingsPart } from '../settings/index.ts'
 import { conversationsPart, type WorkspaceMake } from '../workspace/index.ts'
 
@@ -24,5 +25,5 @@ export const WORKSPACE: WorkspaceMake = {
     undecryptable: PLACEHOLDER,
     unsupported: PLACEHOLDER,
   },
-  parts: [conversationsPart, contactsPart, chatProfilePart, settingsPart],
+  parts: [conversationsPart, contactsPart, chatProfilePart, forwardPart, settingsPart],
 }

@@ -3,6 +3,7 @@ import type {
   ChatMessageView,
   ChatScope,
   ChatThreadHandle,
+  ForwardTarget,
   MessagesClient,
   ThreadCommand,
   ThreadSnapshot,
@@ -118,6 +119,8 @@ function fakeThread(
     query,
     messages,
     commands,
+    /** Where messages can be forwarded to. */
+    targets: { recent: [] as ForwardTarget[], contacts: [] as ForwardTarget[] },
     isClosed: false,
     /** Gives the code with which a command is answered instead of being run. It may take its time. */
     refuse: (_: ThreadCommand): ErrorCode | undefined | Promise<ErrorCode | undefined> => undefined,
@@ -139,7 +142,11 @@ function fakeThread(
       thread.change({ ...run(command, requestId), operations })
       return { ok: true, value: { outcome: 'accepted', requestId } }
     },
-    targets: async () => ({ ok: true, value: { items: [], nextCursor: null } }),
+    async targets({ source, query }) {
+      const term = query.trim().toLowerCase()
+      const items = thread.targets[source].filter(({ name }) => name.toLowerCase().includes(term))
+      return { ok: true, value: { items, nextCursor: null } }
+    },
     close() {
       thread.isClosed = true
     },

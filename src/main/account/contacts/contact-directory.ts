@@ -4,7 +4,7 @@ import type { ContactsStore } from '@quorl/app-core/domains/conversation'
 export interface ContactDirectory {
   /**
    * The records: `subscribe`, `getContacts` (a new list for each change, blocked people too),
-   * `getContact` and `displayContactName` answer at once. `addContact`, `setContactRemark` and
+   * `getContact`, `isBlocked` and `displayContactName` answer at once. `addContact`, `setContactRemark` and
    * `removeContact` are done once the store has taken them, and fail with what it says; until then
    * nothing changes here. `searchGlobal` asks the name service, and finds nothing where that fails.
    */
@@ -15,6 +15,7 @@ export interface ContactDirectory {
     | 'displayContactName'
     | 'getContact'
     | 'getContacts'
+    | 'isBlocked'
     | 'removeContact'
     | 'searchGlobal'
     | 'setContactRemark'

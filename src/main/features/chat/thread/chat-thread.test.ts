@@ -208,7 +208,7 @@ it('refuses what a message or the program does not offer, and keeps no record of
     [{ action: 'request-delete' }, 'ERR_EMPTY_SELECTION'],
     [{ action: 'confirm-delete' }, 'ERR_CONFIRMATION_REQUIRED'],
     [{ action: 'load-older', cursor: 'made up' }, 'ERR_CURSOR_INVALID'],
-    [{ action: 'begin-forward', messageIds: ids }, 'ERR_CAPABILITY_UNAVAILABLE'],
+    [{ action: 'submit-forward', targetIds: ids }, 'ERR_INVALID_STATE'],
     [{ action: 'submit-attachments' }, 'ERR_CAPABILITY_UNAVAILABLE'],
   ]
   for (const [command, code] of cases) {

@@ -6,6 +6,7 @@ import type { ShellWindow } from '../../../../shell/index.ts'
 import { DesktopSessionError } from '../../../desktop/session-error.ts'
 import { createProductWindow } from '../../../ipc/index.ts'
 import { THREAD_PARTS } from '../../../start/thread-parts.ts'
+import { createForwarding } from '../../forward/index.ts'
 import { openThread } from './chat-thread.ts'
 import type { CreateMessageBody } from './message-body.ts'
 import type { ChatThreadOptions, CreateThreadFeature } from './thread-feature.ts'
@@ -30,7 +31,7 @@ async function openWith({ features = [], body, kind }: Additions) {
     scope,
     window: { id: 1, controller: createProductWindow(shown, 'linux', () => 'minimize') },
     parts: {
-      features: [...THREAD_PARTS.features, ...features],
+      features: [...THREAD_PARTS.features.filter((own) => own !== createForwarding), ...features],
       bodies: body ? [body, ...THREAD_PARTS.bodies] : THREAD_PARTS.bodies,
     },
     assertCurrent: () => desk.owner.assertSession(scope.session),

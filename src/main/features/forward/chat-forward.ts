@@ -1,0 +1,201 @@
+import { randomUUID } from 'node:crypto'
+import { type AppCore, messageStateOf } from '@quorl/app-core/api'
+import { type ChatMessage, parseReply, rowOf, type SentText } from '@quorl/app-core/domains/message'
+import { parseMention } from '@quorl/app-core/domains/message/chat/wire'
+import { LOCAL_DEV } from '@quorl/app-core/lib'
+import type { ForwardItem, ForwardView } from '../../../bridge/chat/index.ts'
+import type { ConversationData } from '../../account/data/index.ts'
+import { DesktopSessionError } from '../../desktop/session-error.ts'
+import { createForwardTargets, type FoundTarget } from './forward-targets.ts'
+
+type Source = Pick<ChatMessage, 'id' | 'text'>
+
+export interface ForwardPorts {
+  readonly core: AppCore
+  readonly data: ConversationData
+  /** What can be forwarded now. */
+  source(): readonly Source[]
+  /** Whether that was written where people are anonymous. */
+  readonly privacySource?: boolean
+}
+
+const LEFT: readonly ChatMessage['status'][] = ['sent', 'delivered', 'read']
+
+/** One message on its way to one target. */
+interface ForwardEntry {
+  readonly targetId: string
+  messageId: string
+  status: 'pending' | 'succeeded' | 'failed'
+  /** Where it was written. */
+  conversationId?: string
+  /** The row that it has become there. */
+  rowId?: string
+}
+
+/** Quotes and mentions name people, and neither leave a privacy group nor enter one. */
+function withoutNames(text: string): string {
+  const words = parseReply(text)?.text ?? text
+  return parseMention(words)?.text ?? words
+}
+
+const itemOf = ({ messageId, targetId, status }: ForwardEntry): ForwardItem =>
+  status === 'failed'
+    ? { messageId, targetId, status, error: { code: 'ERR_SEND_FAILED' } }
+    : { messageId, targetId, status }
+
+export type ChatForward = ReturnType<typeof createChatForward>
+
+/**
+ * Messages that go to other conversations, and what becomes of each. Its owner calls `refresh` when
+ * the account's data has changed, and for each text that has left.
+ */
+export function createChatForward({ core, data, source, privacySource = false }: ForwardPorts) {
+  const { messages } = core
+  const state = messageStateOf(core)
+  const targets = createForwardTargets(core, data)
+  let chosen: readonly string[] | undefined
+  let batchId = ''
+  let entries: readonly ForwardEntry[] = []
+  /** Of the messages that were sent last, or sent again. */
+  let outcome: PromiseWithResolvers<void> | undefined
+
+  const has = (status: ForwardEntry['status']) => entries.some((entry) => entry.status === status)
+
+  function view(): ForwardView {
+    if (chosen) return { status: 'choosing', messageIds: chosen }
+    const status = has('pending') ? 'sending' : has('failed') ? 'partial-failure' : 'closed'
+    return status === 'closed' ? { status } : { status, batchId, items: entries.map(itemOf) }
+  }
+
+  function settle(): void {
+    if (!outcome || has('pending')) return
+    const { resolve, reject } = outcome
+    outcome = undefined
+    if (has('failed')) reject(new DesktopSessionError('ERR_SEND_FAILED'))
+    else resolve()
+  }
+
+  const rowFor = ({ conversationId = '', rowId = '' }: ForwardEntry) =>
+    rowOf(messages.getConversation(conversationId), rowId)
+
+  /** Gives the row that has come of it, if any has. */
+  function write(conversationId: string, text: string): string | undefined {
+    const before = state.idSequence
+    data.actions?.sendText(conversationId, text)
+    const made = state.idSequence
+    if (made === before) return
+    return messages
+      .getConversation(conversationId)
+      ?.messages.findLast(
+        ({ status, order }) =>
+          status === 'sending' && order?.dev === LOCAL_DEV && order.seq === made,
+      )?.id
+  }
+
+  function sendAgain(entry: ForwardEntry): void {
+    const row = rowFor(entry)
+    if (!row || !entry.conversationId) throw new DesktopSessionError('ERR_MESSAGE_NOT_FOUND')
+    // Else the outbox is at it by itself.
+    if (row.status !== 'failed') return
+    Promise.resolve(messages.resend(entry.conversationId, row.id)).catch(() => refresh())
+  }
+
+  function send(entry: ForwardEntry, target?: FoundTarget, message?: Source): void {
+    if (!target?.selectable || !message) throw new DesktopSessionError('ERR_FORBIDDEN')
+    if (entry.rowId) {
+      sendAgain(entry)
+      return
+    }
+    const { id, name, kind, peerDid } = target
+    entry.conversationId ??= peerDid ? messages.addConversation(peerDid, name) : id
+    const isPrivate = privacySource || kind === 'privacy'
+    const text = isPrivate ? withoutNames(message.text) : message.text
+    entry.rowId = write(entry.conversationId, text)
+    if (!entry.rowId) throw new DesktopSessionError('ERR_SEND_FAILED')
+  }
+
+  /** Target by target, so that each gets the messages in their order. */
+  function dispatch(
+    known: ReadonlyMap<string, FoundTarget>,
+    written: ReadonlyMap<string, Source>,
+  ): Promise<void> {
+    outcome = Promise.withResolvers()
+    const { promise } = outcome
+    for (const entry of entries) {
+      if (entry.status !== 'pending') continue
+      const target = known.get(entry.conversationId ?? '') ?? known.get(entry.targetId)
+      try {
+        send(entry, target, written.get(entry.messageId))
+      } catch {
+        entry.status = 'failed'
+      }
+    }
+    settle()
+    return promise
+  }
+
+  const sources = () => new Map(source().map((row) => [row.id, row]))
+
+  function refresh(sent?: SentText): void {
+    if (sent) chosen = chosen?.map((id) => (id === sent.rowId ? sent.id : id))
+    for (const entry of entries) {
+      if (sent && entry.messageId === sent.rowId) entry.messageId = sent.id
+      if (sent && entry.rowId === sent.rowId) {
+        entry.rowId = sent.id
+        entry.status = 'succeeded'
+      } else if (entry.status === 'pending') {
+        const row = rowFor(entry)
+        if (!row || row.status === 'failed') entry.status = 'failed'
+        else if (LEFT.includes(row.status)) entry.status = 'succeeded'
+      }
+    }
+    settle()
+  }
+
+  return {
+    view,
+    targets: targets.page,
+    refresh,
+
+    begin(messageIds: readonly string[]): void {
+      if (view().status !== 'closed') throw new DesktopSessionError('ERR_BUSY')
+      chosen = messageIds
+    },
+
+    /** Done once all messages have left. It fails where one could not; the others are sent. */
+    submit(targetIds: readonly string[]): Promise<void> {
+      if (!chosen) throw new DesktopSessionError('ERR_INVALID_STATE')
+      const messageIds = chosen
+      const known = targets.byId()
+      const written = sources()
+      const wanted = new Set(
+        targetIds.map((id) => {
+          const target = known.get(id)
+          if (!target?.selectable) throw new DesktopSessionError('ERR_FORBIDDEN')
+          return target.id
+        }),
+      )
+      if (wanted.size === 0) throw new DesktopSessionError('ERR_FORBIDDEN')
+      if (!messageIds.every((id) => written.has(id))) {
+        throw new DesktopSessionError('ERR_MESSAGE_NOT_FOUND')
+      }
+      entries = [...wanted].flatMap((targetId) =>
+        messageIds.map((messageId) => ({ targetId, messageId, status: 'pending' as const })),
+      )
+      batchId = randomUUID()
+      chosen = undefined
+      return dispatch(known, written)
+    },
+
+    /** Sends again what has failed, and nothing else. */
+    retry(id: string): Promise<void> {
+      if (view().status !== 'partial-failure' || id !== batchId) {
+        throw new DesktopSessionError('ERR_INVALID_STATE')
+      }
+      const known = targets.byId()
+      const written = sources()
+      for (const entry of entries) if (entry.status === 'failed') entry.status = 'pending'
+      return dispatch(known, written)
+    },
+  }
+}

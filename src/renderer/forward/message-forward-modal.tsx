@@ -1,0 +1,95 @@
+import { PrimaryButton } from '@quorl/ui-shared/components'
+import { directionOf, type UiLocale } from '@quorl/ui-shared/i18n'
+import { C } from '@quorl/ui-shared/theme'
+import { type ReactNode, useId } from 'react'
+import type { ForwardTarget } from '../../bridge/chat/index.ts'
+import { DesktopDialogHeading, DesktopModal } from '../product-ui/index.ts'
+import './message-forward-modal.css'
+
+interface MessageForwardModalProps {
+  kind: 'choose' | 'result'
+  title: string
+  closeLabel: string
+  /** Of its texts. It decides the direction, too. */
+  locale: UiLocale
+  /** A selector of what takes the focus first. */
+  initialFocus?: string
+  children: ReactNode
+  footer: ReactNode
+  onClose: () => void
+}
+
+export function MessageForwardModal({
+  kind,
+  title,
+  closeLabel,
+  locale,
+  initialFocus = '.dialog-heading button',
+  children,
+  footer,
+  onClose,
+}: MessageForwardModalProps) {
+  const titleId = useId()
+  return (
+    <DesktopModal
+      className="forward-modal"
+      data-kind={kind}
+      aria-labelledby={titleId}
+      dir={directionOf(locale)}
+      lang={locale}
+      initialFocus={initialFocus}
+      fallbackFocus=".desktop-messages-viewport"
+      onCancel={onClose}
+    >
+      <DesktopDialogHeading
+        titleId={titleId}
+        title={title}
+        bold
+        closeLabel={closeLabel}
+        onClose={onClose}
+      />
+      {children}
+      <footer>{footer}</footer>
+    </DesktopModal>
+  )
+}
+
+interface MessageForwardButtonsProps {
+  secondary: string
+  primary: string
+  disabled: boolean
+  onSecondary: () => void
+  onPrimary: () => void
+}
+
+const BUTTON = { height: 36, radius: 8, fontSize: 14 }
+
+export const MessageForwardButtons = ({
+  secondary,
+  primary,
+  disabled,
+  onSecondary,
+  onPrimary,
+}: MessageForwardButtonsProps) => (
+  <>
+    <PrimaryButton
+      {...BUTTON}
+      label={secondary}
+      variant="muted"
+      textStyle={{ color: C.ink }}
+      onPress={onSecondary}
+    />
+    <PrimaryButton {...BUTTON} label={primary} disabled={disabled} onPress={onPrimary} />
+  </>
+)
+
+/** Round for a person, and for somebody who is not known any more. */
+export const MessageForwardAvatar = ({ target }: { target?: ForwardTarget }) => (
+  <span className="forward-avatar" aria-hidden data-group={target && target.kind !== 'direct'}>
+    {target?.avatarUrl ? (
+      <img src={target.avatarUrl} alt="" draggable={false} loading="lazy" />
+    ) : (
+      [...(target?.name ?? '')][0]
+    )}
+  </span>
+)
