@@ -16,7 +16,7 @@ interface ContactEditorDialogsProps {
   /** Whom the question before a removal names. */
   title?: string
   /** Whether the dialog for the remark leads on to the removal. */
-  managesContact?: boolean
+  manageContact?: boolean
   variant?: 'chat-info'
   toasts: Toasts
   onCommand: (command: ContactProfileCommand) => void
@@ -26,7 +26,7 @@ interface ContactEditorDialogsProps {
 export function ContactEditorDialogs({
   view: { snapshot, draft, retryKey },
   title,
-  managesContact = false,
+  manageContact = false,
   variant,
   toasts,
   onCommand,
@@ -80,7 +80,7 @@ export function ContactEditorDialogs({
       key={profile?.did}
       variant={variant}
       contactManagement={
-        managesContact
+        manageContact
           ? {
               title: contactLabels.editContact,
               removeLabel: contactLabels.removeFromContacts,

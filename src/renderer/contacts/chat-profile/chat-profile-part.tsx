@@ -157,7 +157,7 @@ function Details({ workspace, profile }: InWorkspace) {
 
 function Overlay({ workspace, profile }: InWorkspace) {
   const view = useStore(profile.view)
-  const { isDirect, card, blocked, snapshot, managesContact } = view
+  const { isDirect, card, blocked, snapshot, manageContact } = view
   const person = latest(snapshot.profile)
   if (!person || blocked) return null
   return (
@@ -176,7 +176,7 @@ function Overlay({ workspace, profile }: InWorkspace) {
       )}
       <ContactEditorDialogs
         view={view}
-        managesContact={managesContact}
+        manageContact={manageContact}
         variant="chat-info"
         toasts={profile.toasts}
         onCommand={profile.execute}

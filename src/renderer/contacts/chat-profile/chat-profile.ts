@@ -26,9 +26,9 @@ interface Opened {
   /** What opened the page in the chat's place. */
   readonly page?: Element
   /** Whether the dialog for the remark was opened to change more than that. */
-  readonly managesContact: boolean
+  readonly manageContact: boolean
   /** The page that told of a failure was closed. */
-  readonly isFailureDismissed: boolean
+  readonly dismissedLoadFailure: boolean
 }
 
 export interface ChatProfileView extends ContactProfileView, Opened {
@@ -43,8 +43,8 @@ const NOTHING_OPEN: Opened = {
   info: false,
   card: undefined,
   page: undefined,
-  managesContact: false,
-  isFailureDismissed: false,
+  manageContact: false,
+  dismissedLoadFailure: false,
 }
 
 const NOBODY: ContactProfileView & Pick<ChatProfileView, 'invalidated' | 'blocked'> = {
@@ -80,13 +80,13 @@ const hasFailedToOpen = (view: ChatProfileView): boolean =>
   isMissing(view) && (view.invalidated || view.snapshot.profile.status === 'failed')
 
 /** Whether nobody may write yet, or ever. */
-const isInputPending = (view: ChatProfileView): boolean =>
+const directInputPending = (view: ChatProfileView): boolean =>
   isMissing(view) || view.blocked !== undefined
 
 /** What the page in the chat's place shows, if it is there. */
 export function pageOf(view: ChatProfileView): LoadState<ContactProfile> | undefined {
-  const { page, blocked, invalidated, isFailureDismissed, snapshot } = view
-  const isShown = page || blocked || (hasFailedToOpen(view) && !isFailureDismissed)
+  const { page, blocked, invalidated, dismissedLoadFailure, snapshot } = view
+  const isShown = page || blocked || (hasFailedToOpen(view) && !dismissedLoadFailure)
   if (!isShown) return undefined
   const { profile } = snapshot
   if (invalidated) {
@@ -133,7 +133,7 @@ export function createChatProfile({
   function change(changes: Partial<ChatProfileView>): void {
     view.update(changes)
     followTarget()
-    const isPending = isInputPending(view.get())
+    const isPending = directInputPending(view.get())
     if (isPending === wasPending) return
     wasPending = isPending
     host.onInputPending(isPending)
@@ -251,7 +251,7 @@ export function createChatProfile({
 
     closeProfilePage(): void {
       const { page } = view.get()
-      change({ ...NOTHING_OPEN, isFailureDismissed: hasFailedToOpen(view.get()) })
+      change({ ...NOTHING_OPEN, dismissedLoadFailure: hasFailedToOpen(view.get()) })
       // Until then the chat can't take it.
       requestAnimationFrame(() => {
         if (page instanceof HTMLElement) page.focus({ preventScroll: true })
@@ -261,8 +261,8 @@ export function createChatProfile({
     closeCard: () => change({ card: undefined }),
     closeInfo: () => change(NOTHING_OPEN),
 
-    execute(command: ContactProfileCommand, managesContact = false): void {
-      if (command.action === 'begin-edit-remark') change({ managesContact })
+    execute(command: ContactProfileCommand, manageContact = false): void {
+      if (command.action === 'begin-edit-remark') change({ manageContact })
       execute(command)
     },
 
