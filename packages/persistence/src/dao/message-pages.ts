@@ -24,15 +24,18 @@ const RECEIVED_SINCE = `${OF_CONVERSATION} AND ts > ? AND from_me = 0`
 const AWAITING_RECEIPT = `${OF_CONVERSATION} AND from_me = 1
   AND sent_dev IN (SELECT value FROM json_each(?)) AND status IN (SELECT value FROM json_each(?))`
 
-/** A message whose id another origin's message holds stands under that id with a suffix in hex. */
+/**
+ * A message whose id another origin's message holds stands under that id with a suffix in hex. The
+ * plus keeps the database from looking through the whole conversation for each id.
+ */
 const UNDER_IDS = `
   WITH wanted AS (SELECT value AS id FROM json_each(?))
   SELECT ${MSG_COLS} FROM wanted CROSS JOIN message ON message.id = wanted.id
-  WHERE conv_id = ?
+  WHERE +conv_id = ?
   UNION ALL
   SELECT ${MSG_COLS} FROM wanted
   CROSS JOIN message ON message.id > wanted.id || '~' AND message.id < wanted.id || '~g'
-  WHERE conv_id = ?`
+  WHERE +conv_id = ?`
 
 export interface MessagePage {
   /** The oldest first. */

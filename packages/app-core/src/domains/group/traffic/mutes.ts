@@ -11,6 +11,13 @@ type MutePorts = Pick<
 
 const EVERYONE = 'all'
 
+/** The mutes of a group as they were last seen, by account. */
+interface Look {
+  readonly roster: readonly GroupMember[]
+  readonly all: number
+  readonly members: ReadonlyMap<string, number>
+}
+
 export type GroupMutes = ReturnType<typeof createGroupMutes>
 
 /**
@@ -20,15 +27,19 @@ export type GroupMutes = ReturnType<typeof createGroupMutes>
 export function createGroupMutes(ports: MutePorts) {
   const { serverTimeNow } = ports
   const muteTimes = createMuteTimes(ports)
-  const looked = new Map<string, { roster: readonly GroupMember[]; all: number }>()
+  const looked = new Map<string, Look>()
 
-  function mutesOf(roster: readonly GroupMember[], all: number): string[] {
+  function lookAt(roster: readonly GroupMember[], all: number): Look {
     const now = serverTimeNow()
-    const members = roster
-      .filter(({ muteUntil = 0 }) => muteUntil > now)
-      .map(({ memberRef, muteUntil }) => `${didKey(memberRef)}/${muteUntil}`)
-    return all > now ? [...members, `${EVERYONE}/${all}`] : members
+    const muted = roster.filter(({ muteUntil = 0 }) => muteUntil > now)
+    const members = new Map(muted.map((row) => [didKey(row.memberRef), row.muteUntil ?? 0]))
+    return { roster, all, members }
   }
+
+  const namesOf = ({ members, all }: Look): string[] => [
+    ...Array.from(members, ([accountHex, until]) => `${accountHex}/${until}`),
+    ...(all > serverTimeNow() ? [`${EVERYONE}/${all}`] : []),
+  ]
 
   return {
     /** Called whenever something about the groups has changed. */
@@ -40,8 +51,9 @@ export function createGroupMutes(ports: MutePorts) {
         const all = ports.getMuteAllUntil(groupId)
         const before = looked.get(groupId)
         if (before?.roster === roster && before.all === all) continue
-        looked.set(groupId, { roster, all })
-        const mutes = mutesOf(roster, all)
+        const seen = lookAt(roster, all)
+        looked.set(groupId, seen)
+        const mutes = namesOf(seen)
         if (!before && mutes.length === 0) continue
         muteTimes
           .learn(self.did, groupId, mutes)
@@ -57,12 +69,13 @@ export function createGroupMutes(ports: MutePorts) {
       const self = ports.session()
       const { groupId } = round
       const now = serverTimeNow()
-      const member = ports
-        .getGroupMembers(groupId)
-        .find(({ memberRef }) => didKey(memberRef) === senderHex)
-      const own = member?.muteUntil ?? 0
-      const all = member?.role === 'owner' ? 0 : ports.getMuteAllUntil(groupId)
-      if (!self || Math.max(own, all) <= now) return false
+      const { members, roster = [], all: allUntil = 0 } = looked.get(groupId) ?? {}
+      const own = members?.get(senderHex) ?? 0
+      if (!self || Math.max(own, allUntil) <= now) return false
+      const isOwner = roster.some(
+        ({ role, memberRef }) => role === 'owner' && didKey(memberRef) === senderHex,
+      )
+      const all = isOwner ? 0 : allUntil
 
       const learnt = await muteTimes.timesOf(self.did, groupId)
       const holds = (name: string) => stampedAt > (learnt.get(name) ?? Number.POSITIVE_INFINITY)

@@ -42,11 +42,28 @@ export const rowOf = (
   rowId: string,
 ): ChatMessage | undefined => conversation && indexOf(conversation.messages).get(rowId)
 
+/** How many of the rows are unread, above which watermark. It is asked for after each message, too. */
+const unreadCounts = new WeakMap<Rows, { readonly watermark: number; readonly count: number }>()
+
+function unreadIn(rows: Rows, watermark: number): number {
+  const known = unreadCounts.get(rows)
+  if (known?.watermark === watermark) return known.count
+  const count = unreadCountOf(rows, watermark)
+  unreadCounts.set(rows, { watermark, count })
+  return count
+}
+
 function append(rows: Rows, row: ChatMessage): Rows {
   const index = indexOf(rows)
-  const longer = [...rows, row]
+  // A long catch-up does this for each message: of all ways to copy, this one takes the least.
+  const longer = rows.concat([row])
   indexes.delete(rows)
   indexes.set(longer, index.set(row.id, row))
+  const unread = unreadCounts.get(rows)
+  if (unread) {
+    const { watermark, count } = unread
+    unreadCounts.set(longer, { watermark, count: count + unreadCountOf([row], watermark) })
+  }
   return longer
 }
 
@@ -56,7 +73,7 @@ export const rowsToRead = ({ messages, unreadAbove }: Conversation): Rows =>
 
 export const withUnread = (conversation: Conversation): Conversation => {
   const { messages, unreadAbove = [], lastReadTs = 0 } = conversation
-  const unread = unreadCountOf(messages, lastReadTs) + unreadCountOf(unreadAbove, lastReadTs)
+  const unread = unreadIn(messages, lastReadTs) + unreadCountOf(unreadAbove, lastReadTs)
   return unread === conversation.unread ? conversation : { ...conversation, unread }
 }
 

@@ -1,62 +1,23 @@
 import { onTestFinished } from 'vitest'
 import { createIntake } from '../../../../../../../dev-network/src/store/intake.ts'
-import { anonSignCanonical, genGk, openGroupText } from '../../../../crypto/index.ts'
+import { anonSignCanonical, genGk } from '../../../../crypto/index.ts'
 import {
   createAccountGateway,
   createMessageGateway,
-  type GroupMember,
   privacyCanon,
 } from '../../../../gateways/index.ts'
 import { gatewaysOver } from '../../../../gateways/testing/gateways.ts'
 import { testNetwork } from '../../../../gateways/testing/network.ts'
 import { signIn } from '../../../../gateways/testing/signed-in.ts'
 import { bytesToB64, bytesToHex, didKey, hexToBytes, normalizeDid } from '../../../../lib/index.ts'
-import { decodeGroupBundle, encodeGroupBundle, MSG_TYPE } from '../../../../lib/proto/index.ts'
+import { MSG_TYPE } from '../../../../lib/proto/index.ts'
 import { createDisk } from '../../../../storage/testing/disk.ts'
-import { createConversationTimeline, createConvPrefsStore } from '../../../conversation/index.ts'
 import type { DeviceSession } from '../../../identity/device/index.ts'
-import {
-  createGroupState,
-  createMessageDeps,
-  createMessageEngine,
-} from '../../../message/chat/runtime/index.ts'
-import type { SendOptions } from '../../../message/chat/send/index.ts'
+import { createMessageDeps, createMessageEngine } from '../../../message/chat/runtime/index.ts'
 import { memoryStorage } from '../../../message/chat/session/testing/storage.ts'
-import {
-  createIncomingMessages,
-  createMessageMutations,
-  createReceiptApplication,
-} from '../../../message/flows/index.ts'
 import { temporaryInstallation } from '../../../message/testing/temporary.ts'
-import {
-  adoptByProof,
-  createGroupKeys,
-  createRecoveryGate,
-  firstReadableEpoch,
-} from '../../keys/index.ts'
-import {
-  createAnnouncedJoinState,
-  createGroupKeyring,
-  createGroupsStore,
-  createGroupVisibleFrom,
-  createPrivacyGk,
-} from '../../records/index.ts'
-import { buildGroupBundle, openGroupBundleRaw, verifyGroupBundleSig } from '../bundle.ts'
-import {
-  createGroupRelay,
-  createGroupTraffic,
-  createGroupTransport,
-  createIncomingGroupMessages,
-  createKeyTimes,
-  createSystemRecords,
-  type GroupSealing,
-  type GroupTrafficPorts,
-} from '../index.ts'
 
-const nothing = async () => {}
-const never = async (): Promise<never> => {
-  throw new Error('not in this test')
-}
+import { createGroupDevice } from './device.ts'
 
 /** What outlives a run of a device's program. */
 export const newDisk = () => ({
@@ -113,99 +74,7 @@ export async function groupPeople() {
       ...createMessageEngine({ deps, services, accounts: createAccountGateway(services.store) }),
       serverTimeNow,
     }
-    const { state, storage, chats, accounts, prefRows, stop } = installation.start(clock)
-    const prefs = createConvPrefsStore({
-      repository: { ...accounts, ...prefRows },
-      loadSync: never,
-      serverTimeNow,
-      applyGroupNotePrefs: nothing,
-    })
-    const timeline = createConversationTimeline(state, {
-      ...storage,
-      ...chats,
-      ...prefs,
-      daoDeleteConversation: chats.deleteConversation,
-      setPrefMuted: prefs.setMuted,
-      discardMediaSources() {},
-      stopConversationFileSends() {},
-      allMyGroups: () => [],
-    })
-    await prefs.loadConvPrefsForDid(self.did)
-    await storage.loadChatForDid(self.did)
-    const writing = { writeMessage: storage.persistMsg, changeStoredRows: storage.changeStoredRows }
-    const incoming = createIncomingMessages(state, {
-      ...writing,
-      chatDiag() {},
-      allowsIncoming: () => true,
-      ensureConversation: timeline.addConversation,
-      reviveConversation: timeline.reviveConv,
-      isForeground: () => true,
-      sendReadReceipt() {},
-      notifyIncoming() {},
-    })
-    const rows = createIncomingGroupMessages(state, {
-      ...writing,
-      ...incoming,
-      addGroupConversation: timeline.addGroupConversation,
-      reviveConversation: timeline.reviveConv,
-      isForeground: () => true,
-      sendReadReceipt() {},
-    })
-
-    const groups = createGroupsStore({
-      repository: {
-        getAccountDb: () => null,
-        openAccountDb: never,
-        loadMyGroups: never,
-        loadDissolvedGroupIds: never,
-        loadGroupMembers: never,
-        upsertMyGroup: nothing,
-        removeMyGroup: nothing,
-        replaceGroupMembers: nothing,
-        upsertGroupMember: nothing,
-        removeGroupMember: nothing,
-      },
-      serverTimeNow,
-    })
-    const keyTimes = createKeyTimes(engine)
-    const keyring = createGroupKeyring(secure, keyTimes.learn)
     let isOnline = true
-
-    const sealing: GroupSealing = {
-      async sealGroupOutgoing(sender, groupId, seq, plaintext) {
-        const current = await keyring.currentGroupKey(sender.did, groupId)
-        if (!current) throw new Error(`[group] ${groupId} 无群钥,无法发送(需先建群/入群收钥)`)
-        const { keyEpoch, key } = current
-        const bundle = buildGroupBundle(sender, groupId, keyEpoch, seq, key, plaintext)
-        return { keyEpoch, content: encodeGroupBundle(bundle) }
-      },
-      async openGroupIncoming(did, groupId, content, senderHex, deviceHex, seq, accountIk) {
-        const bundle = decodeGroupBundle(content)
-        const origin = { senderHex, deviceHex, seq }
-        const { keyEpoch, nonce, ciphertext } = bundle
-        const held = await keyring.heldGroupKeys(did, groupId)
-        let key = held.find(({ epoch }) => epoch === keyEpoch)?.key
-        if (!key) {
-          if (!verifyGroupBundleSig(bundle, origin, accountIk)) throw new Error('群消息鉴权无效')
-          const chain = adoptByProof(held, keyEpoch, 'normal', groupId, (candidate) => {
-            try {
-              openGroupText(candidate, nonce, ciphertext, groupId, keyEpoch)
-              return true
-            } catch {
-              return false
-            }
-          })
-          if (!chain) return { status: 'held', keyEpoch }
-          await keyring.putGroupKeys(did, groupId, chain)
-          key = chain.at(-1)?.key ?? new Uint8Array()
-        }
-        const raw = openGroupBundleRaw(bundle, key, origin, accountIk)
-        return { status: 'ok', text: new TextDecoder().decode(raw), raw }
-      },
-    }
-
-    const keyRecoveryGate = createRecoveryGate({ serverTimeNow })
-    const gateways = gatewaysOver(services.store)
     const transport = {
       state: 'connected',
       publish: async (topic: string, payload: Uint8Array) => publish(topic, payload),
@@ -215,97 +84,30 @@ export async function groupPeople() {
         return () => listeners.delete(listener)
       },
     }
-    const ports = {
-      ...engine,
-      ...createAnnouncedJoinState(kv),
-      ...keyring,
-      ...createPrivacyGk(secure, nothing),
-      ...createGroupVisibleFrom(kv),
-      ...groups,
-      ...gateways,
-      ...createMessageGateway(services.store),
-      ...storage,
-      flushWrites: async () => !disk.isFull && storage.flushWrites(),
-      ...rows,
-      ...createSystemRecords(state, { ...writing, meetingRecordPreview: () => '群会议已结束' }),
-      ...createMessageMutations(state, {
-        ...writing,
-        accountDid: () => self.did,
-        allowsIncoming: () => true,
-        editSender: () => null,
-        reactionSender: () => null,
-        applyReactionLocal: incoming.applyReactionLocal,
-        fetchLinkPreview: async () => null,
-      }),
-      ...createReceiptApplication(state, { ...writing, noteReceiptState() {} }),
-      beginMergeBatch: () => state.beginMergeBatch(),
-      endMergeBatch: () => state.endMergeBatch(),
-      conversationIdForGroup: timeline.conversationIdForGroup,
-      addGroupConversation: timeline.addGroupConversation,
-      conversationKind: (groupId: string) =>
-        state.snapshot().find((chat) => chat.groupId === groupId)?.kind as 'group' | undefined,
-      keyRecoveryGate,
-      keyTimes,
-      wire: createGroupTransport(createGroupRelay(sealing), engine),
-      callEventIngress: { accept: async () => 'suppressed' },
-      session: () => self,
-      sameAccount: () => true,
-      connected: () => isOnline,
-      deps: () => ({}),
-      waitForBlockList: async () => true,
-      transport: () => transport,
-      async sendPlaintext(to: string, body: Uint8Array, { messageType = 0 }: SendOptions = {}) {
+    const own = {}
+    const { all, keys, traffic, state, stop, storage } = await createGroupDevice({
+      self,
+      engine,
+      gateways: { ...gatewaysOver(services.store), ...createMessageGateway(services.store) },
+      files,
+      installation,
+      clock,
+      transport,
+      isOnline: () => isOnline,
+      isFull: () => disk.isFull,
+      async sendPlaintext(to, body, { messageType = 0 } = {}) {
         for (const [device, receive] of inboxes) {
           if (device !== own) begin(receive(self.did, to, messageType, body))
         }
         return 1
       },
-      upgradeLegacyAnnouncement: nothing,
-      resealAnnouncementIfNeeded: nothing,
-      applyAnnouncement: nothing,
-      refreshAnnouncement: nothing,
-      announcementKeyToShare: async () => undefined,
-      acceptAnnouncementKey: async () => false,
-      getAnnouncement: () => ({ hasEnc: false, plain: null, metaVersion: 0 }),
-      confirmInviteApplication: nothing,
-      refreshGroupState: nothing,
-      flushPrivacyLeaves: nothing,
-      flushOutboxForGroup: nothing,
-      devTagFor: async () => new Uint8Array(16),
-      memberLabel: (did: string) => didKey(did).slice(0, 3),
-      personDisplayName: (did: string) => didKey(did).slice(0, 3),
-      meetingRecordSubtitle: (_: unknown, host: string) => host,
-    }
-    const groupState = createGroupState<GroupMember>({
-      ...ports,
-      firstReadableEpoch,
-      refreshGroupSubs: () => traffic.refreshGroupSubs(),
-      pullGroup: (groupId) => traffic.pullGroup(groupId),
-      broadcastGroupSystem: (...notice) => traffic.broadcastGroupSystem(...notice),
-      checkPrivacyMembership: (session) => keys.checkPrivacyMembership(session),
-      sendPrivacyKeyReq: (groupId) => keys.sendPrivacyKeyReq(groupId),
-      serveGroupKey: (...admission) => keys.serveGroupKey(...admission),
     })
-    const all = { ...ports, ...groupState }
-    const keys = createGroupKeys({
-      ...all,
-      refreshGroupSubs: () => traffic.refreshGroupSubs(),
-      pullGroup: (groupId: string) => traffic.pullGroup(groupId),
-      broadcastGroupSystem: (groupId: string, text: string) =>
-        traffic.broadcastGroupSystem(groupId, text),
-      privacyIdentityMatches: (...identity: Parameters<typeof traffic.privacyIdentityMatches>) =>
-        traffic.privacyIdentityMatches(...identity),
-    } as never)
-    const traffic = createGroupTraffic({ ...all, ...keys } as unknown as GroupTrafficPorts)
-    const own = {}
     inboxes.set(own, async (from, to, type, body) => {
       const sender = hexToBytes(didKey(from))
       if (!isOnline || ![to, from].map(didKey).includes(didKey(self.did))) return
       if (type === MSG_TYPE.GROUP_KEY_DIST) await keys.ingestGroupKey(sender, body)
       else if (didKey(to) === didKey(self.did)) await keys.onGroupKeyReq(sender, body)
     })
-    traffic.watchGroups()
-    groups.subscribeMyGroups(traffic.refreshGroupSubs)
     onTestFinished(async () => {
       traffic.forgetTraffic()
       await stop()
@@ -324,7 +126,7 @@ export async function groupPeople() {
       /** Without a connection nothing comes live, and no key either. */
       goOffline(): void {
         isOnline = false
-        groupState.releaseGroupSubscriptions()
+        all.releaseGroupSubscriptions()
       },
       async comeBack(): Promise<void> {
         isOnline = true

@@ -1,0 +1,238 @@
+import { openGroupText } from '../../../../crypto/index.ts'
+import type { GroupMember, MessageGateway } from '../../../../gateways/index.ts'
+import type { Gateways } from '../../../../gateways/testing/gateways.ts'
+import { didKey } from '../../../../lib/index.ts'
+import { decodeGroupBundle, encodeGroupBundle } from '../../../../lib/proto/index.ts'
+import type { createDisk } from '../../../../storage/testing/disk.ts'
+import { createConversationTimeline, createConvPrefsStore } from '../../../conversation/index.ts'
+import type { DeviceSession } from '../../../identity/device/index.ts'
+import { createGroupState, type MessageEngine } from '../../../message/chat/runtime/index.ts'
+import type { PublishPort, SendOptions } from '../../../message/chat/send/index.ts'
+import { memoryStorage } from '../../../message/chat/session/testing/storage.ts'
+import {
+  createIncomingMessages,
+  createMessageMutations,
+  createReceiptApplication,
+} from '../../../message/flows/index.ts'
+import type { createInstallation } from '../../../message/testing/account.ts'
+import {
+  adoptByProof,
+  createGroupKeys,
+  createRecoveryGate,
+  firstReadableEpoch,
+} from '../../keys/index.ts'
+import {
+  createAnnouncedJoinState,
+  createGroupKeyring,
+  createGroupsStore,
+  createGroupVisibleFrom,
+  createPrivacyGk,
+} from '../../records/index.ts'
+import { buildGroupBundle, openGroupBundleRaw, verifyGroupBundleSig } from '../bundle.ts'
+import {
+  createGroupRelay,
+  createGroupTraffic,
+  createGroupTransport,
+  createIncomingGroupMessages,
+  createKeyTimes,
+  createSystemRecords,
+  type GroupSealing,
+  type GroupTrafficPorts,
+} from '../index.ts'
+
+const nothing = async () => {}
+const never = async (): Promise<never> => {
+  throw new Error('not in this test')
+}
+
+/** What a device has around the messages of its groups. */
+export interface Surroundings {
+  readonly self: DeviceSession
+  readonly engine: MessageEngine
+  /** Clients of the services, or what stands for them. */
+  readonly gateways: Gateways & MessageGateway
+  readonly files: ReturnType<typeof createDisk>
+  readonly installation: ReturnType<typeof createInstallation>
+  readonly clock: { readonly now: number }
+  readonly transport: PublishPort
+  sendPlaintext(to: string, body: Uint8Array, options?: SendOptions): Promise<number>
+  isOnline(): boolean
+  isFull(): boolean
+}
+
+/** The messages and keys of one account's groups, put together as the program does it. */
+export async function createGroupDevice(surroundings: Surroundings) {
+  const { self, engine, gateways, files, installation, clock, transport } = surroundings
+  const { sendPlaintext, isOnline, isFull } = surroundings
+  const { kv, secure } = memoryStorage(files)
+  const serverTimeNow = () => clock.now
+  const { state, storage, chats, accounts, prefRows, stop } = installation.start(clock)
+  const prefs = createConvPrefsStore({
+    repository: { ...accounts, ...prefRows },
+    loadSync: never,
+    serverTimeNow,
+    applyGroupNotePrefs: nothing,
+  })
+  const timeline = createConversationTimeline(state, {
+    ...storage,
+    ...chats,
+    ...prefs,
+    daoDeleteConversation: chats.deleteConversation,
+    setPrefMuted: prefs.setMuted,
+    discardMediaSources() {},
+    stopConversationFileSends() {},
+    allMyGroups: () => [],
+  })
+  await prefs.loadConvPrefsForDid(self.did)
+  await storage.loadChatForDid(self.did)
+  const writing = { writeMessage: storage.persistMsg, changeStoredRows: storage.changeStoredRows }
+  const incoming = createIncomingMessages(state, {
+    ...writing,
+    chatDiag() {},
+    allowsIncoming: () => true,
+    ensureConversation: timeline.addConversation,
+    reviveConversation: timeline.reviveConv,
+    isForeground: () => true,
+    sendReadReceipt() {},
+    notifyIncoming() {},
+  })
+  const rows = createIncomingGroupMessages(state, {
+    ...writing,
+    ...incoming,
+    addGroupConversation: timeline.addGroupConversation,
+    reviveConversation: timeline.reviveConv,
+    isForeground: () => true,
+    sendReadReceipt() {},
+  })
+
+  const groups = createGroupsStore({
+    repository: {
+      getAccountDb: () => null,
+      openAccountDb: never,
+      loadMyGroups: never,
+      loadDissolvedGroupIds: never,
+      loadGroupMembers: never,
+      upsertMyGroup: nothing,
+      removeMyGroup: nothing,
+      replaceGroupMembers: nothing,
+      upsertGroupMember: nothing,
+      removeGroupMember: nothing,
+    },
+    serverTimeNow,
+  })
+  const keyTimes = createKeyTimes(engine)
+  const keyring = createGroupKeyring(secure, keyTimes.learn)
+  const sealing: GroupSealing = {
+    async sealGroupOutgoing(sender, groupId, seq, plaintext) {
+      const current = await keyring.currentGroupKey(sender.did, groupId)
+      if (!current) throw new Error(`[group] ${groupId} 无群钥,无法发送(需先建群/入群收钥)`)
+      const { keyEpoch, key } = current
+      const bundle = buildGroupBundle(sender, groupId, keyEpoch, seq, key, plaintext)
+      return { keyEpoch, content: encodeGroupBundle(bundle) }
+    },
+    async openGroupIncoming(did, groupId, content, senderHex, deviceHex, seq, accountIk) {
+      const bundle = decodeGroupBundle(content)
+      const origin = { senderHex, deviceHex, seq }
+      const { keyEpoch, nonce, ciphertext } = bundle
+      const held = await keyring.heldGroupKeys(did, groupId)
+      let key = held.find(({ epoch }) => epoch === keyEpoch)?.key
+      if (!key) {
+        if (!verifyGroupBundleSig(bundle, origin, accountIk)) throw new Error('群消息鉴权无效')
+        const chain = adoptByProof(held, keyEpoch, 'normal', groupId, (candidate) => {
+          try {
+            openGroupText(candidate, nonce, ciphertext, groupId, keyEpoch)
+            return true
+          } catch {
+            return false
+          }
+        })
+        if (!chain) return { status: 'held', keyEpoch }
+        await keyring.putGroupKeys(did, groupId, chain)
+        key = chain.at(-1)?.key ?? new Uint8Array()
+      }
+      const raw = openGroupBundleRaw(bundle, key, origin, accountIk)
+      return { status: 'ok', text: new TextDecoder().decode(raw), raw }
+    },
+  }
+
+  const keyRecoveryGate = createRecoveryGate({ serverTimeNow })
+  const ports = {
+    ...engine,
+    ...createAnnouncedJoinState(kv),
+    ...keyring,
+    ...createPrivacyGk(secure, nothing),
+    ...createGroupVisibleFrom(kv),
+    ...groups,
+    ...gateways,
+    ...storage,
+    flushWrites: async () => !isFull() && storage.flushWrites(),
+    ...rows,
+    ...createSystemRecords(state, { ...writing, meetingRecordPreview: () => '群会议已结束' }),
+    ...createMessageMutations(state, {
+      ...writing,
+      accountDid: () => self.did,
+      allowsIncoming: () => true,
+      editSender: () => null,
+      reactionSender: () => null,
+      applyReactionLocal: incoming.applyReactionLocal,
+      fetchLinkPreview: async () => null,
+    }),
+    ...createReceiptApplication(state, { ...writing, noteReceiptState() {} }),
+    beginMergeBatch: () => state.beginMergeBatch(),
+    endMergeBatch: () => state.endMergeBatch(),
+    conversationIdForGroup: timeline.conversationIdForGroup,
+    addGroupConversation: timeline.addGroupConversation,
+    conversationKind: (groupId: string) =>
+      state.snapshot().find((chat) => chat.groupId === groupId)?.kind as 'group' | undefined,
+    keyRecoveryGate,
+    keyTimes,
+    wire: createGroupTransport(createGroupRelay(sealing), engine),
+    callEventIngress: { accept: async () => 'suppressed' },
+    session: () => self,
+    sameAccount: () => true,
+    connected: isOnline,
+    deps: () => ({}),
+    waitForBlockList: async () => true,
+    transport: () => transport,
+    sendPlaintext,
+    upgradeLegacyAnnouncement: nothing,
+    resealAnnouncementIfNeeded: nothing,
+    applyAnnouncement: nothing,
+    refreshAnnouncement: nothing,
+    announcementKeyToShare: async () => undefined,
+    acceptAnnouncementKey: async () => false,
+    getAnnouncement: () => ({ hasEnc: false, plain: null, metaVersion: 0 }),
+    confirmInviteApplication: nothing,
+    refreshGroupState: nothing,
+    flushPrivacyLeaves: nothing,
+    flushOutboxForGroup: nothing,
+    devTagFor: async () => new Uint8Array(16),
+    memberLabel: (did: string) => didKey(did).slice(0, 3),
+    personDisplayName: (did: string) => didKey(did).slice(0, 3),
+    meetingRecordSubtitle: (_: unknown, host: string) => host,
+  }
+  const groupState = createGroupState<GroupMember>({
+    ...ports,
+    firstReadableEpoch,
+    refreshGroupSubs: () => traffic.refreshGroupSubs(),
+    pullGroup: (groupId) => traffic.pullGroup(groupId),
+    broadcastGroupSystem: (...notice) => traffic.broadcastGroupSystem(...notice),
+    checkPrivacyMembership: (session) => keys.checkPrivacyMembership(session),
+    sendPrivacyKeyReq: (groupId) => keys.sendPrivacyKeyReq(groupId),
+    serveGroupKey: (...admission) => keys.serveGroupKey(...admission),
+  })
+  const all = { ...ports, ...groupState }
+  const keys = createGroupKeys({
+    ...all,
+    refreshGroupSubs: () => traffic.refreshGroupSubs(),
+    pullGroup: (groupId: string) => traffic.pullGroup(groupId),
+    broadcastGroupSystem: (groupId: string, text: string) =>
+      traffic.broadcastGroupSystem(groupId, text),
+    privacyIdentityMatches: (...identity: Parameters<typeof traffic.privacyIdentityMatches>) =>
+      traffic.privacyIdentityMatches(...identity),
+  } as never)
+  const traffic = createGroupTraffic({ ...all, ...keys } as unknown as GroupTrafficPorts)
+  traffic.watchGroups()
+  groups.subscribeMyGroups(traffic.refreshGroupSubs)
+  return { all, keys, traffic, state, stop, storage }
+}
