@@ -177,8 +177,8 @@ export function createConversationData(core: AppCore, options: ConversationDataO
     /** Tells of what is neither in the timeline nor kept with a conversation, as the connection. */
     subscribeStatus: listeners.add,
 
-    /** Tells of every change that a list or a chat may show. */
-    subscribe(listener: () => void): () => void {
+    /** Tells of every change that a list or a chat may show, and where only a draft's words are new. */
+    subscribe(listener: (isWriting?: boolean) => void): () => void {
       const releases = [
         listeners.add(listener),
         state.subscribe(listener),

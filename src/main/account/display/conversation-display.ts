@@ -126,7 +126,7 @@ export function createConversationDisplay(ports: ConversationDisplayPorts) {
 
   const releases = [
     messages.subscribe(follow),
-    prefs.subscribeListing(lookAgain),
+    prefs.subscribeConvPrefs((isWriting) => isWriting || lookAgain()),
     data.subscribeStatus(tell), // whoever could not be asked for may be now
     contacts.subscribe(tell),
     myProfile.subscribeProfile(tell),

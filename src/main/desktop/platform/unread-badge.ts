@@ -3,7 +3,9 @@ type Subscribe = (listener: () => void) => () => unknown
 export interface UnreadBadgePorts<Conversation extends { readonly unread: number }> {
   readonly platform: string
   readonly messages: { snapshot(): readonly Conversation[]; subscribe: Subscribe }
-  readonly prefs: { subscribeConvPrefs: Subscribe }
+  readonly prefs: {
+    subscribeConvPrefs(listener: (isWriting?: boolean) => void): () => unknown
+  }
   /** Whether the conversation is listed, and not muted at this moment. */
   counts(conversation: Conversation): boolean
   /** Answers whether the desktop shows it. */
@@ -34,7 +36,10 @@ export function bindUnreadBadge<Conversation extends { readonly unread: number }
         .filter((conversation) => conversation.unread > 0 && counts(conversation))
         .reduce((total, { unread }) => total + unread, 0),
     )
-  const releases = [messages.subscribe(update), prefs.subscribeConvPrefs(update)]
+  const releases = [
+    messages.subscribe(update),
+    prefs.subscribeConvPrefs((isWriting) => isWriting || update()),
+  ]
   update()
 
   return () => {

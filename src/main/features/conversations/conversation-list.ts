@@ -59,25 +59,42 @@ function conversationPreview(
   }
 }
 
+interface Known {
+  readonly pref: ConversationPreference
+  readonly look: ReturnType<typeof conversationLook>
+  readonly muted: boolean
+  readonly entry: ConversationEntry
+}
+
+/** Each message that comes in asks for all entries, and the page is sent those that are new. */
+const known = new WeakMap<Conversation, Known>()
+
 function entryOf(
   conversation: Conversation,
   pref: ConversationPreference,
   data: ConversationData,
   now: number,
 ): ConversationEntry {
+  const look = conversationLook(data, conversation)
+  const muted = isMutedNow(pref, now)
+  const earlier = known.get(conversation)
+  if (earlier?.pref === pref && earlier.look === look && earlier.muted === muted) {
+    return earlier.entry
+  }
   const { id, kind = 'direct', groupId, unread } = conversation
-  const draftText = pref.draft?.text
-  return {
+  const entry: ConversationEntry = {
     id,
     kind,
-    ...conversationLook(data, conversation),
+    ...look,
     unread,
     groupId,
-    draftText,
-    muted: isMutedNow(pref, now),
+    draftText: pref.draft?.text,
+    muted,
     pinned: pref.pinned,
     preview: conversationPreview(conversation, data),
   }
+  known.set(conversation, { pref, look, muted, entry })
+  return entry
 }
 
 /** The conversations that the account sees, in the order in which they are shown. */

@@ -93,6 +93,18 @@ it('brings a deleted conversation back with the next message, and with that alon
   await eventually(async () => expect(await listOf(bob.desk)).toMatchObject([entry]))
 })
 
+it('tells the page what the user has written, once that is done', async () => {
+  const { desk, chat } = await alone()
+  const drafts: (string | undefined)[] = []
+  await desk.conversations.subscribe((change) => {
+    const list = change.kind === 'snapshot' ? change.snapshot.data.conversations : undefined
+    if (list?.status === 'ready') drafts.push(list.value[0].draftText)
+  })
+  for (const text of ['h', 'he', 'hey']) await chat.run({ action: 'set-text', text })
+  await eventually(() => expect(drafts.at(-1)).toBe('hey'))
+  expect(drafts).not.toContain('he')
+})
+
 it('tells the page of each change, without frames, and of another account', async () => {
   const { desk, peer } = await alone()
   const changes: SnapshotChange<ConversationListData>[] = []

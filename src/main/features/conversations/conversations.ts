@@ -28,6 +28,9 @@ const PUBLIC: readonly ErrorCode[] = [
   'ERR_UNAUTHENTICATED',
 ]
 
+/** While a chat is open, its row does not show what is being written there. */
+const WRITING_PAUSE_MS = 200
+
 /** The list of the signed-in account's conversations, whichever account that is. */
 export function createConversations(
   owner: DesktopOwner<AppCore>,
@@ -38,6 +41,7 @@ export function createConversations(
   )
   let revision = 0
   let release = () => {}
+  let pause: NodeJS.Timeout | undefined
 
   function read(): BridgeResult<FlowSnapshot<ConversationListData>> {
     try {
@@ -62,10 +66,16 @@ export function createConversations(
     if (owner.ready && listeners.size > 0) listeners.emit(current())
   })
 
+  function hear(isWriting = false): void {
+    clearTimeout(pause)
+    if (isWriting) pause = setTimeout(emit, WRITING_PAUSE_MS).unref()
+    else emit()
+  }
+
   function follow(): void {
     release()
     const data = owner.ready ? owner.readLocal(owner.session(), findData) : undefined
-    release = data?.subscribe(emit) ?? (() => {})
+    release = data?.subscribe(hear) ?? (() => {})
     emit()
   }
 

@@ -37,11 +37,12 @@ export type ConvPrefsStore = ReturnType<typeof createConvPrefsStore>
 /** How the signed-in account keeps its conversations. Each change makes a new map. */
 export function createConvPrefsStore<Db>(ports: ConvPrefsPorts<Db>) {
   const { repository, loadSync, serverTimeNow, applyGroupNotePrefs } = ports
-  const logListenerFailure = (error: unknown): void =>
-    console.warn('[conv-prefs] listener failed:', messageOf(error))
-  const listeners = createListeners<[]>(logListenerFailure)
-  const listingListeners = createListeners<[]>(logListenerFailure)
-  const remoteListeners = createListeners<[readonly ConversationPreference[]]>(logListenerFailure)
+  const listeners = createListeners<[isWriting?: boolean]>((error) =>
+    console.warn('[conv-prefs] listener failed:', messageOf(error)),
+  )
+  const remoteListeners = createListeners<[readonly ConversationPreference[]]>((error) =>
+    console.warn('[conv-prefs] listener failed:', messageOf(error)),
+  )
   const defaults = new Map<string, ConversationPreference>()
   let prefs: ReadonlyMap<string, ConversationPreference> = new Map()
   let ownerDid: string | null = null
@@ -61,21 +62,11 @@ export function createConvPrefsStore<Db>(ports: ConvPrefsPorts<Db>) {
     return pref
   }
 
-  function put(...changed: readonly ConversationPreference[]): void {
-    const movesList = changed.some((pref) => {
-      const before = getPref(pref.sessionId)
-      return isVisible(pref) !== isVisible(before) || !pref.draft !== !before.draft
-    })
+  function put(changed: readonly ConversationPreference[], isWriting = false): void {
     const next = new Map(prefs)
     for (const pref of changed) next.set(pref.sessionId, pref)
     prefs = next
-    listeners.emit()
-    if (movesList) listingListeners.emit()
-  }
-
-  function tellAll(): void {
-    listeners.emit()
-    listingListeners.emit()
+    listeners.emit(isWriting)
   }
 
   /** Nothing is written over records that could not be read. */
@@ -104,7 +95,7 @@ export function createConvPrefsStore<Db>(ports: ConvPrefsPorts<Db>) {
         ...(isMuteUntouched && { muted, muteUntil }),
         readWatermark: Math.max(local.readWatermark, replayed.readWatermark),
       }
-      put(adopted)
+      put([adopted])
       await write(adopted).catch(logWriteFailure)
       if (current === generation) remoteListeners.emit([adopted])
     }
@@ -132,7 +123,7 @@ export function createConvPrefsStore<Db>(ports: ConvPrefsPorts<Db>) {
     const isSynced = kind === 'synced'
     const stamp = isSynced && { version: before.version + 1, updatedAt: serverTimeNow() }
     const next = { ...before, ...patch, ...stamp }
-    put(next)
+    put([next], Boolean(before.draft && patch.draft))
     if (isEarly) return
     write(next).catch(logWriteFailure)
     if (isSynced)
@@ -157,7 +148,7 @@ export function createConvPrefsStore<Db>(ports: ConvPrefsPorts<Db>) {
     }
     if (current !== generation) return
     if (!isRead) reading = undefined
-    tellAll()
+    listeners.emit()
   }
 
   function forget(): void {
@@ -184,7 +175,7 @@ export function createConvPrefsStore<Db>(ports: ConvPrefsPorts<Db>) {
       else next.delete(sessionId)
     }
     prefs = next
-    tellAll()
+    listeners.emit()
   }
 
   async function syncFor(did: string, current: number): Promise<void> {
@@ -194,7 +185,7 @@ export function createConvPrefsStore<Db>(ports: ConvPrefsPorts<Db>) {
     async function adopt(remote: readonly ConversationPreference[]): Promise<void> {
       if (!isCurrent()) return
       const before = prefs
-      put(...remote)
+      put(remote)
       // All are queued now: a change of the user's is written after them.
       const writes = await Promise.allSettled(remote.map(write))
       if (!isCurrent()) return
@@ -225,9 +216,8 @@ export function createConvPrefsStore<Db>(ports: ConvPrefsPorts<Db>) {
   return {
     getPref,
     setDraft,
+    /** `isWriting` where nothing is new but the words of a draft, as with most keys. */
     subscribeConvPrefs: listeners.add,
-    /** Tells when conversations may have come into the list or left it: not at each key. */
-    subscribeListing: listingListeners.add,
     getSnapshot: () => prefs,
 
     /** Never fails. What is changed meanwhile holds over what is read. */
@@ -240,7 +230,7 @@ export function createConvPrefsStore<Db>(ports: ConvPrefsPorts<Db>) {
 
     clearConvPrefsInMemory(): void {
       forget()
-      tellAll()
+      listeners.emit()
       loadSync().then(
         (sync) => sync.clearPrefSyncState(),
         () => {},

@@ -1,0 +1,89 @@
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { type ServiceNetwork, startServiceNetwork } from '@quorl/dev-network'
+import { createChatClient } from '../../src/bridge/chat/chat-client.ts'
+import { type ThreadSnapshot, unpackThread } from '../../src/bridge/chat/index.ts'
+import { openTransport } from '../../src/bridge/clients/transport.ts'
+import { createConversationsClient } from '../../src/bridge/conversations/client.ts'
+import { ENTRY } from '../../src/main/ipc/testing/desktop.ts'
+import type { ShellWindow } from '../../src/shell/index.ts'
+import { type BenchRow, compare } from '../../tools/bench/compare.ts'
+import { createTestWindow } from './test-window.ts'
+import { openWindowless } from './windowless.ts'
+
+const [MANY, FEW] = [1000, 10]
+const available = { available: true } as const
+
+/** Somebody with that many chats, the first of which is open. */
+async function typist(net: ServiceNetwork, chats: number) {
+  const profile = mkdtempSync(join(tmpdir(), 'quorl-typing-'))
+  const { window, ipc, host } = createTestWindow()
+  const program = await openWindowless({
+    services: net.services,
+    profile,
+    window: window as unknown as ShellWindow,
+    ipc,
+    entryUrl: ENTRY,
+  })
+  const phone = net.phone.createAccount()
+  await program.signIn((code) => net.phone.endorse(phone, code))
+  await program.until((messages) => messages.hasSynced())
+  const { messages } = program.core()
+  for (let seq = 1; seq <= chats; seq++) {
+    const dev = seq.toString(16).padStart(32, '0')
+    const ts = 1_700_000_000_000 + seq
+    const order = { l: ts, c: 0, dev, seq }
+    messages.appendIncomingMessage(`did:vq:${dev}`, { id: `${dev}:1`, text: 'hello', ts, order })
+  }
+
+  const [{ id: conversationId }] = messages.snapshot()
+  const { account, generation } = program.owner.session()
+  const session = { account: account ?? '', generation }
+  const opened = await createChatClient(openTransport(host, 'chat'), available).open({
+    session,
+    conversationId,
+  })
+  if (!opened.ok) throw new Error(opened.error.code)
+  let heard = (_: string) => {}
+  await unpackThread<ThreadSnapshot>(opened.value).subscribe((change) => {
+    if (change.kind === 'snapshot') heard(change.snapshot.data.composer.text)
+  })
+  await createConversationsClient(openTransport(host, 'conversations'), available).subscribe(
+    () => {},
+  )
+  let keys = 0
+
+  return {
+    async press(): Promise<void> {
+      const text = `key ${++keys}`
+      const { promise, resolve } = Promise.withResolvers<void>()
+      heard = (composer) => {
+        if (composer === text) resolve()
+      }
+      void opened.value.execute({ requestId: text, command: { action: 'set-text', text } })
+      await promise
+    },
+    async close(): Promise<void> {
+      await program.close()
+      rmSync(profile, { recursive: true })
+    },
+  }
+}
+
+/** The list follows what the user writes, too. */
+export default async function typing(): Promise<BenchRow[]> {
+  const net = await startServiceNetwork()
+  const [many, few] = [await typist(net, MANY), await typist(net, FEW)]
+  const row = await compare({
+    measured: 'a key through the main process and back, with 1,000 chats in the list beside 10',
+    noticed: 'typing',
+    target: 1.5,
+    run: many.press,
+    floor: few.press,
+  })
+  await few.close()
+  await many.close()
+  await net.close()
+  return [row]
+}
