@@ -1,3 +1,5 @@
+import { frameReply } from '@quorl/app-core/domains/message'
+import { frameMention } from '@quorl/app-core/domains/message/chat/wire'
 import { expect, it, vi } from 'vitest'
 import {
   alone,
@@ -6,12 +8,14 @@ import {
   eventually,
   openChat,
   openNetwork,
+  peerOf,
   receive,
   refused,
   signedIn,
 } from '../../../../test/headless/chats.ts'
 import { heldChat } from '../../../../test/headless/held-relay.ts'
 import type { TargetQuery } from '../../../bridge/chat/index.ts'
+import { createChatForward } from './chat-forward.ts'
 
 vi.setConfig({ testTimeout: 60_000 })
 
@@ -137,6 +141,22 @@ it('goes on with what was sent after its dialog was closed, and fails with a del
   await chat.run({ action: 'delete-local', messageId: rows().at(-1)?.id ?? '' })
   second.ack()
   await outcomeOf('second', 'failed')
+})
+
+it('names nobody from a privacy group, and keeps quotes and mentions of other chats', async () => {
+  const { desk, convId, sent, rows } = await heldChat()
+  await sent()
+  const mention = frameMention('@Ann hi', [{ did: peerOf('a'), start: 0, end: 4 }])
+  const reply = frameReply('yes', { id: 'x', sender: 'Ann', digest: 'hi' })
+  const written = [mention, reply].map((text) => ({ id: text, text }))
+  for (const privacySource of [true, false]) {
+    const [core, data] = [desk.core(), desk.data()]
+    const forward = createChatForward({ core, data, source: () => written, privacySource })
+    forward.begin([mention, reply])
+    void forward.submit([convId])
+  }
+  const texts = rows().map(({ text }) => text)
+  expect(texts).toEqual(['hello', '@Ann hi', 'yes', mention, reply])
 })
 
 it('refuses what cannot be forwarded, or not there', async () => {
