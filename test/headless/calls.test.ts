@@ -1,29 +1,11 @@
-import { CallMediaType, CallResult, CallTerminal, TerminalSource } from '@quorl/protocol-ts'
+import { CallMediaType, CallResult, type CallTerminal } from '@quorl/protocol-ts'
 import { expect, it } from 'vitest'
+import { ended } from './call-ends.ts'
 import { chatWith, entryOf, eventually, listOf, openNetwork, restart, signedIn } from './chats.ts'
 import type { Desk } from './desk.ts'
 
-let meetings = 0
-
-/** How a call ended, as a device of either side tells it. */
-function ended(callerDid: string, more: Partial<CallTerminal> = {}): CallTerminal {
-  const endedAtMs = BigInt(Date.now())
-  return CallTerminal.fromPartial({
-    meetingId: `${++meetings}`.padStart(22, 'A'),
-    source: TerminalSource.TERMINAL_SOURCE_LOCAL,
-    result: CallResult.CALL_RESULT_MISSED,
-    mediaType: CallMediaType.CALL_MEDIA_TYPE_AUDIO,
-    endedAtMs,
-    callerDid,
-    ...more,
-  })
-}
-
-function tell(desk: Desk, did: string, terminal: CallTerminal): Promise<number> {
-  const { signaling } = desk.data()
-  if (!signaling) throw new Error('the engine is not there')
-  return signaling.terminal(did, terminal)
-}
+const tell = (desk: Desk, did: string, terminal: CallTerminal): Promise<number> =>
+  desk.signaling().terminal(did, terminal)
 
 /** Two installations of one account, and somebody who calls it. */
 async function twoDesks() {

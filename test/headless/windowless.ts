@@ -9,6 +9,7 @@ import { createDesktopLifecycle } from '@quorl/platform-desktop/lifecycle'
 import { createDesktopSqlDriver } from '@quorl/platform-desktop/sql'
 import { createDesktopWaku } from '@quorl/platform-desktop/waku'
 import { testEncryption } from '../../packages/platform-desktop/src/storage/testing/encryption.ts'
+import { dataOf } from '../../src/main/account/data/index.ts'
 import type { DesktopServices } from '../../src/main/desktop/services/index.ts'
 import { createDesktopStorage } from '../../src/main/desktop/storage/index.ts'
 import type { PairLogin } from '../../src/main/features/login/index.ts'
@@ -97,6 +98,13 @@ export async function openWindowless({
     /** The account's core, for what no page can do yet. */
     core,
     until,
+
+    /** Tells others of calls, which the program itself never has. */
+    signaling() {
+      const { signaling } = dataOf(accounts.findData, core(), owner.session())
+      if (signaling) return signaling
+      throw new Error('the engine is not there')
+    },
 
     /** What the page gets for the address of a picture. */
     avatar: (url: string) => avatarScheme?.handle({ method: 'GET', url }),

@@ -19,12 +19,12 @@ export function MessageCallRecordBubble({ message }: BubbleProps<'call'>) {
       <span className="call-record-icon">
         <Picture {...shellAsset(ICONS[mediaType][Number(alert)])} />
       </span>
-      <div>
-        <p>{t(key, { duration })}</p>
-        <p>
+      <span>
+        <span className="call-record-title">{t(key, { duration })}</span>
+        <small>
           {t(mediaType === 'video' ? '视频通话' : '语音通话')} · {formatBubbleTime(timestamp)}
-        </p>
-      </div>
+        </small>
+      </span>
     </div>
   )
 }

@@ -28,6 +28,11 @@ const MESSAGES = [
   fakeMessage({ body: { kind: 'undecryptable' } }),
   fakeMessage({ body: { kind: 'unsupported' } }),
   fakeMessage({ text: 'مرحبا، كيف حالك اليوم؟', editedAt: 1 }),
+  fakeMessage({ body: { kind: 'call', mediaType: 'video', result: 'missed' } }),
+  fakeMessage({
+    ...own,
+    body: { kind: 'call', mediaType: 'audio', result: 'answered', durationMs: 125_000 },
+  }),
   fakeMessage({
     ...own,
     status: 'read',
@@ -39,6 +44,8 @@ const MESSAGES = [
   fakeMessage({ ...own, status: 'failed', text: '地铁里没有信号' }),
   fakeMessage({ ...own, status: 'sending', text: '到了' }),
 ].map((message, index) => ({ ...message, id: String(index), actions }))
+
+const FORWARD_TARGETS = ['李雷', '周末徒步小分队', '王芳']
 
 const press = (page: Page, name: string) => page.getByRole('button', { name, exact: true }).click()
 
@@ -65,7 +72,7 @@ async function login(page: Page, shoot: Shoot): Promise<void> {
 async function messages(page: Page, shoot: Shoot): Promise<void> {
   const bubble = (id: number) => page.locator(`[data-message-id="${id}"] .bubble`)
   await openChat(page, MESSAGES)
-  await bubble(6).click({ button: 'right' })
+  await bubble(8).click({ button: 'right' })
   await shoot('message-menu')
   await press(page, '更多')
   await shoot('message-reactions')
@@ -76,12 +83,31 @@ async function messages(page: Page, shoot: Shoot): Promise<void> {
   await press(page, '表情')
   await shoot('composer-emoji')
   await page.keyboard.press('Escape')
-  await bubble(7).click({ button: 'right' })
+  await bubble(9).click({ button: 'right' })
   await page.getByRole('menuitem', { name: '选择' }).click()
   await page.getByRole('checkbox', { name: /没问题/ }).check()
   await shoot('message-selection')
   await press(page, '删除')
   await shoot('message-deletion')
+  await page.keyboard.press('Escape')
+  await page.evaluate((names) => {
+    const thread = program.chat.thread()
+    thread.targets.recent = names.map((name, index) => ({
+      id: name,
+      name,
+      kind: index === 1 ? 'group' : 'direct',
+      selectable: index !== 2,
+    }))
+    thread.change({ forward: { status: 'choosing', messageIds: ['1'] } })
+  }, FORWARD_TARGETS)
+  await page.getByRole('checkbox', { name: FORWARD_TARGETS[0] }).click()
+  await shoot('message-forward')
+  await page.evaluate((names) => {
+    const failed = { status: 'failed', error: { code: 'ERR_SEND_FAILED' } } as const
+    const items = names.map((targetId) => ({ messageId: '1', targetId, ...failed }))
+    program.chat.thread().change({ forward: { status: 'partial-failure', batchId: '1', items } })
+  }, FORWARD_TARGETS)
+  await shoot('message-forward-failed')
 }
 
 async function workspace(page: Page, shoot: Shoot): Promise<void> {
