@@ -148,6 +148,21 @@ it('takes at once what somebody writes who was only just added', async () => {
   await shows(desk, { preview: { text: 'hello' } })
 })
 
+it('takes what a new contact writes although the notice of them has not come yet', async () => {
+  const net = await openNetwork()
+  const phone = net.phone.createAccount()
+  takeContactsOnly(net, phone)
+  const { desk } = await signedIn(net, phone)
+  const { desk: peer, did } = await signedIn(net)
+  const chat = await chatWith(peer, phone.did)
+  await desk.data().contacts?.restore() // what the start has begun has ended then
+  const notice = net.faults.on({ deliver: true, account: phone.did, times: 1 }, 'drop')
+  net.phone.addContact(phone, did)
+  expect(notice.hits).toBe(1)
+  await chat.write('hello')
+  await shows(desk, { preview: { text: 'hello' } })
+})
+
 it.each([true, false])(
   'shows what a contact has written that was added while it was cut off: %s',
   async (strict) => {

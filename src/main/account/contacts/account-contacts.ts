@@ -22,6 +22,7 @@ import { DesktopSessionError } from '../../desktop/session-error.ts'
 import type { AccountPart, PartPorts } from '../pipeline/index.ts'
 import { createAdmission } from './admission.ts'
 import type { ContactDirectory } from './contact-directory.ts'
+import { createStrangerCheck } from './stranger-check.ts'
 
 export type AccountContacts = ReturnType<typeof createAccountContacts>
 
@@ -87,16 +88,22 @@ export function createAccountContacts({
   void loadContacts()
 
   const sync = createContactsSync({ ...service, ...contacts, loadRemarkPdk })
-  const { contactDids, restore, knowsBlocks, refreshAfterContactChange, ...steps } =
-    createAdmission({
-      data,
-      contacts,
-      sync,
-      privacy,
-      loadContacts,
-      runtime,
-      refreshAccountConvPrefs: (did) => texts().refreshAccountConvPrefs(did),
-    })
+  const {
+    contactDids,
+    restore,
+    knowsBlocks,
+    refreshAfterContactChange,
+    takesContactsOnly,
+    ...steps
+  } = createAdmission({
+    data,
+    contacts,
+    sync,
+    privacy,
+    loadContacts,
+    runtime,
+    refreshAccountConvPrefs: (did) => texts().refreshAccountConvPrefs(did),
+  })
 
   const prefSync = createPrefSync({
     ...createConvPrefGateway(store),
@@ -174,6 +181,10 @@ export function createAccountContacts({
         await inTurn(() => contacts.refreshBlocksFromStore(did))
       },
       refreshAfterContactChange,
+      confirmStranger: createStrangerCheck({
+        isStranger: (did) => takesContactsOnly() && !contacts.isContact(did),
+        restore,
+      }),
       setBlockChangedNotifier: service.setBlockChangedNotifier,
       setContactsChangedNotifier: service.setContactsChangedNotifier,
     },

@@ -74,6 +74,7 @@ export function createAdmission(ports: AdmissionPorts) {
 
   return {
     contactDids,
+    takesContactsOnly,
     restore,
 
     /** Whether somebody who is not blocked here isn't blocked elsewhere either. */

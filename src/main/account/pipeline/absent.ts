@@ -13,6 +13,7 @@ export const ABSENT = {
     contactDids: () => [],
     refreshBlocksFromStore: done,
     refreshAfterContactChange: done,
+    confirmStranger: done,
     setBlockChangedNotifier: nothing,
     setContactsChangedNotifier: nothing,
     setRetryHandler: nothing,

@@ -6,11 +6,12 @@ import { bytesToDid, isCallMessageType } from '../wire/index.ts'
 import type { DecryptorDeps } from './decryptor-deps.ts'
 import { createDeliveredReceipts, type DeliveredPorts } from './delivered-receipts.ts'
 import type { InboundJournal, MessageSource } from './inbound-journal.ts'
-import { isHeldUp } from './journal-policy.ts'
+import { isHeldUp, wantsPlaceholder } from './journal-policy.ts'
 import { isSelfSyncContent } from './order-gate.ts'
 import {
   conversationPeer,
   envelopeFromMessage,
+  isFrom,
   type ParsedMessage,
   type ReceivedMessage,
 } from './parsed-message.ts'
@@ -29,6 +30,8 @@ export interface IngressPorts
   sameAccount(session: DeviceSession): boolean
   /** False where the messages of the account may not be looked at. */
   waitForBlockList(session: DeviceSession): Promise<boolean>
+  /** For whoever would be refused: completes when that is up to date, or fails. */
+  confirmStranger(peerDid: string): Promise<void>
   /** Judges the session by a message that did or did not open. */
   noteRealtime(deps: DecryptorDeps, message: ReceivedMessage): Promise<void>
   callRefLinked(ref: string): boolean
@@ -88,7 +91,7 @@ export function createRealtimeIngress(ports: IngressPorts) {
     if (gapPending || isLeft) await closeGap(deps, arrived[0])
   }
 
-  function receive(
+  async function receive(
     deps: DecryptorDeps,
     payload: Uint8Array,
     priority: BatchOptions['priority'],
@@ -101,7 +104,12 @@ export function createRealtimeIngress(ports: IngressPorts) {
     }
     const device = bytesToHex(message.deviceId.subarray(0, 6)) || 'unknown'
     const trace = ports.receiptTrace('live', { seq: message.seq, device })
-    return take(deps, [message], source, { priority, trace })
+    // Who was only just added can be faster than the notice of that, and is refused for good.
+    if (wantsPlaceholder(message.messageType) && !isFrom(message, deps.self16)) {
+      await ports.confirmStranger(bytesToDid(message.sender))
+      if (!sameAccount(deps.session)) return
+    }
+    await take(deps, [message], source, { priority, trace })
   }
 
   async function onIncoming(

@@ -34,7 +34,7 @@ export interface TimelinePorts
 
 /** Whom the account knows, and whose messages it takes. */
 export interface ContactPorts
-  extends Pick<IngressPorts, 'allowsIncomingMsg'>,
+  extends Pick<IngressPorts, 'allowsIncomingMsg' | 'confirmStranger'>,
     Pick<
       DispatcherPorts,
       'refreshBlocksFromStore' | 'refreshAfterContactChange' | 'refreshAccountConvPrefs'

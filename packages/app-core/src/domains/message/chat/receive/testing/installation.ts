@@ -214,6 +214,7 @@ export async function start(
     noteRealtime: recovery.noteRealtime,
     pullPeer,
     waitForBlockList: async () => state.mayReceive,
+    confirmStranger: async () => {},
     callRefLinked: () => true,
     allowsIncomingMsg: () => true,
     pullSelfSyncGap: async () => {},
