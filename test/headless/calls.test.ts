@@ -13,7 +13,7 @@ async function twoDesks() {
   const { desk, phone, did } = await signedIn(net)
   const { desk: other } = await signedIn(net, phone)
   const { desk: peer, did: peerDid } = await signedIn(net)
-  return { net, phone, did, desk, other, peer, peerDid }
+  return { net, did, desk, other, peer, peerDid }
 }
 
 const callsIn = async (desk: Desk, peerDid: string) =>
@@ -64,15 +64,25 @@ it('shows each call once, live or pulled, whoever tells of it', async () => {
   expect(await callsIn(peer, did)).toEqual(['to peer: missed'])
 })
 
-it('takes no word on calls from people who are blocked, and none that makes no sense', async () => {
-  const { net, phone, did, desk, peer, peerDid } = await twoDesks()
+it('takes word of calls from whom it takes calls, and none that makes no sense', async () => {
+  const net = await openNetwork()
+  const phone = net.phone.createAccount()
+  const { did } = phone
+  const account = net.state.accounts.get(did)
+  if (account) account.privacy = { ...account.privacy, whoCanCall: 'PRIVACY_SCOPE_CONTACTS' }
+  const { desk: blocked, did: blockedDid } = await signedIn(net)
+  const { desk: stranger, did: strangerDid } = await signedIn(net)
   const { desk: friend, did: friendDid } = await signedIn(net)
-  net.phone.block(phone, peerDid)
+  net.phone.addContact(phone, friendDid)
+  net.phone.block(phone, blockedDid)
+  const { desk } = await signedIn(net, phone)
   const { contacts } = desk.data().contacts ?? {}
-  await eventually(() => expect(contacts?.isBlocked(peerDid)).toBe(true))
-  for (const caller of [peerDid, did]) await tell(peer, did, ended(caller))
+  await eventually(() => expect(contacts?.isContact(friendDid)).toBe(true))
+
+  for (const caller of [blockedDid, did]) await tell(blocked, did, ended(caller))
+  await tell(stranger, did, ended(strangerDid))
   await tell(friend, did, ended(friendDid, { durationMs: 5n }))
-  await tell(friend, did, ended(peerDid))
+  await tell(friend, did, ended(strangerDid))
   await tell(friend, did, ended(friendDid, { mediaType: 0 }))
   await tell(friend, did, ended(friendDid))
   await eventually(async () => expect(await previews(desk)).toEqual(['语音通话 · 未接来电']))

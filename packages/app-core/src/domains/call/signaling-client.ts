@@ -182,7 +182,18 @@ export function createSignalingClient(ports: SignalingClientPorts) {
       }
     },
 
-    /** Tells whether it was a signal, once that is in safe hands. */
+    /** Tells at once whether it was a signal. */
+    handleInbound(call: InboundCall): boolean {
+      const { consumed, signal } = decodeInbound(call)
+      if (signal) {
+        onSignal(signal, call.context).catch((error) =>
+          console.warn('[signaling] 异步消费者失败:', messageOf(error)),
+        )
+      }
+      return consumed
+    },
+
+    /** Tells it once the signal is in safe hands. */
     async handleInboundSettled(call: InboundCall): Promise<boolean> {
       const { consumed, signal } = decodeInbound(call)
       if (signal) await onSignal(signal, call.context)
