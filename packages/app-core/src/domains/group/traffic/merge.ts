@@ -67,9 +67,11 @@ export function createGroupMerge(ports: GroupTrafficPorts, parts: MergeParts) {
     const self = ports.session()
     if (!self || item.fromMe) return false
     const times = await ports.keyTimes.timesOf(self.did, item.rawGroupId)
-    const newer = [...times].filter(([epoch]) => Number(epoch) > item.keyEpoch)
-    const supersededAt = Math.min(...newer.map(([, at]) => at))
-    if (stampOf(item) <= supersededAt) return false
+    const stamp = stampOf(item)
+    const isSuperseded = [...times].some(
+      ([epoch, at]) => Number(epoch) > item.keyEpoch && at < stamp,
+    )
+    if (!isSuperseded) return false
     const standing = await round.standing(senderHex)
     if (standing === 'active' || standing === 'left') return false
     console.warn('[merge] 发送者已不在群内,丢弃其旧钥消息 id=', item.id)

@@ -4,7 +4,6 @@ import type { Message } from '../../../lib/proto/index.ts'
 import type { DeviceSession } from '../../identity/device/index.ts'
 import { adoptByProof, firstReadableEpoch, heldMessageDisposition } from '../keys/index.ts'
 import type { GroupKind } from '../membership.ts'
-import { pendingGroupWork } from '../pending-group-work.ts'
 import type { ParsedGroupMessage } from './normal-transport.ts'
 import type { GroupTrafficPorts } from './ports.ts'
 import type { AdoptKey, ParsedPrivacyGroupMessage } from './privacy-transport.ts'
@@ -79,21 +78,26 @@ export function createGroupOpening(ports: GroupTrafficPorts) {
     const gk = self && (await ports.getGk(self.did, groupId))
     if (gk) await ports.getPrivacyRoster(groupId, gk)
   }
-  const readRosterOnce = pendingGroupWork<string, void>()
+  /** A store need not list an owner: asking again for each message would bring nothing new. */
+  const rosterReads = new WeakMap<Place, Promise<void>>()
 
   return {
     ...senderKeys,
     askForKey,
     firstReadableSeen,
 
-    /** By a new roster, where the last one does not list the account. */
+    /** By a new roster, where the last one does not list the account. It is read once for each pull. */
     async firstReadableHere(place: Place): Promise<number | undefined> {
       const first = await firstReadableSeen(place)
       if (first !== undefined || place.kind === 'normal') return first
-      await readRosterOnce(place.groupId, () => readRoster(place.groupId)).catch((error) => {
-        const what = 'roster read for the readable boundary failed:'
-        console.warn(`[privacy] ${what}`, messageOf(error))
-      })
+      const read =
+        rosterReads.get(place) ??
+        readRoster(place.groupId).catch((error) => {
+          const what = 'roster read for the readable boundary failed:'
+          console.warn(`[privacy] ${what}`, messageOf(error))
+        })
+      rosterReads.set(place, read)
+      await read
       return firstReadableSeen(place)
     },
 

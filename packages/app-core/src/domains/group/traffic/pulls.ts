@@ -1,5 +1,6 @@
 import { type PullIndex, type PullReply, withRouteSelfHeal } from '../../../gateways/index.ts'
 import {
+  AppCoreError,
   bytesToB64,
   bytesToHex,
   didHex,
@@ -29,6 +30,7 @@ import { originOf } from './relay.ts'
 import { createRound, UNANSWERED } from './round.ts'
 import { addressOf } from './wire-message.ts'
 
+const UNWRITTEN = 'ERR_GROUP_PULL_UNWRITTEN'
 const PAGE_SIZE = 50
 const SYNC_CONCURRENCY = 5
 
@@ -151,7 +153,7 @@ export function createGroupPulls(ports: GroupTrafficPorts, parts: ReceivingParts
       async settle() {
         // What was shown while the timeline still loaded is gone by now.
         if (wasReady && (await ports.flushWrites())) return
-        throw new Error('group pull: not everything could be written')
+        throw new AppCoreError(UNWRITTEN, 'the messages of a group were not written')
       },
 
       async commit(cursor) {
@@ -202,7 +204,8 @@ export function createGroupPulls(ports: GroupTrafficPorts, parts: ReceivingParts
         if (!entry?.again || !sameAccount(self)) return result
       }
     } catch (error) {
-      if (sameAccount(self) && ports.getMyGroup(groupId)) later.note(groupId, true)
+      // Whatever else fails is tried again at the next connection.
+      if (hasCode(error, UNWRITTEN) && sameAccount(self)) later.note(groupId, true)
       throw error
     } finally {
       running.delete(key)

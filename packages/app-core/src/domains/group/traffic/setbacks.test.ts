@@ -87,7 +87,9 @@ describe('what was received', () => {
     expect([alice.texts(groupId), silent.hits > 0]).toEqual([[], true])
     silent.lift()
     disk.isFull = true
-    await expect(alice.pullGroup(groupId)).rejects.toThrow('written')
+    await expect(alice.pullGroup(groupId)).rejects.toMatchObject({
+      code: 'ERR_GROUP_PULL_UNWRITTEN',
+    })
     expect([alice.texts(groupId), cursors().filter((name) => !name.includes('keyscan'))]).toEqual([
       ['hello'],
       [],
