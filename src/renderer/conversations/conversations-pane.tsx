@@ -1,4 +1,4 @@
-import { useState } from 'react'
+import { useLayoutEffect, useRef, useState } from 'react'
 import type { ConversationListData } from '../../bridge/conversations/index.ts'
 import { type MenuAnchor, stepByArrows } from '../product-ui/index.ts'
 import type { ConversationListItem } from './conversation-items.ts'
@@ -37,6 +37,35 @@ function watchFor(appear: (id: string) => void) {
   }
 }
 
+/**
+ * The row that has the focus may leave the list, as when it is hidden: whoever has no mouse goes on
+ * from the one that takes its place.
+ */
+function useKeptFocus(items: readonly ConversationListItem[], focusedId?: string) {
+  const list = useRef<HTMLUListElement>(null)
+  const hasFocus = useRef(false)
+  const place = useRef(0)
+
+  useLayoutEffect(() => {
+    const index = items.findIndex(({ id }) => id === focusedId)
+    if (index >= 0) place.current = index
+    if (index >= 0 || !hasFocus.current || document.activeElement !== document.body) return
+    const rows = list.current?.querySelectorAll<HTMLElement>('.conversation-row') ?? []
+    hasFocus.current = rows.length > 0
+    rows[Math.min(place.current, rows.length - 1)]?.focus()
+  }, [items, focusedId])
+
+  return {
+    ref: list,
+    onFocus() {
+      hasFocus.current = true
+    },
+    onBlur() {
+      hasFocus.current = false
+    },
+  }
+}
+
 /** The column of conversations, in the order in which they are given. */
 export function ConversationsPane({
   items,
@@ -52,6 +81,7 @@ export function ConversationsPane({
   const [focusedId, setFocusedId] = useState<string>()
   const [watch] = useState(() => watchFor(onRowMount))
   const has = (id?: string) => items.some((item) => item.id === id)
+  const keptFocus = useKeptFocus(items, focusedId)
   const tabStop = [focusedId, selectedId].find(has) ?? items[0]?.id
 
   return (
@@ -59,6 +89,7 @@ export function ConversationsPane({
       <ConversationsHeader {...header} labels={labels} />
       <ConversationsConnectionStatus connection={connection} labels={labels} />
       <ul
+        {...keptFocus}
         className="conversations-list"
         aria-label={labels.list}
         aria-busy={busy}

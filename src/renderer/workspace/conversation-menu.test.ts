@@ -63,6 +63,16 @@ it('deletes by keyboard what the user confirms, and closes the chat with it', as
   await dialog.waitFor({ state: 'detached' })
   await page.getByText('选择一个聊天').waitFor()
   expect(await asked()).toEqual(['2', 'delete'])
+
+  await page.evaluate(() => {
+    const { query } = program.conversations
+    const { conversations, ...rest } = query.get()
+    if (conversations.status !== 'ready') return
+    const value = conversations.value.filter(({ id }) => id !== '2')
+    query.publish({ ...rest, conversations: { status: 'ready', value } })
+  })
+  await row('李雷').waitFor({ state: 'detached' })
+  expect(await focused()).toContain('王芳')
 })
 
 it('offers nothing while the list loads anew', async () => {

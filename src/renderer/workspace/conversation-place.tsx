@@ -58,6 +58,7 @@ const ChatOfWorkspace = memo(function ChatOfWorkspace({
       <WorkspaceMessages
         chat={opener}
         api={bridge.desktopMessages}
+        files={bridge.desktopChatFiles}
         session={session}
         conversation={conversation}
         make={{ bodies: make.bodies, parts: parts.flatMap(({ chat }) => chat ?? []) }}
