@@ -66,6 +66,12 @@ export function memberOf(desk: Desk, groupId: string) {
 
 export type Member = ReturnType<typeof memberOf>
 
+/** In hex. */
+export async function keysOf({ desk, groupId }: Member): Promise<string[]> {
+  const held = await groupsOf(desk).services.keys.readGroupKeys(desk.data().accountDid, groupId)
+  return held.map(({ key }) => Buffer.from(key).toString('hex'))
+}
+
 /**
  * When they have the same key. Each newcomer brings another, which the others take from the next
  * message.
@@ -114,13 +120,14 @@ const PICTURELESS = {
   onAvatarFailure() {},
 }
 
-/** Makes a group of one person alone. */
-export async function found(desk: Desk, kind: Kind, name = 'Friends'): Promise<Member> {
+/** Makes a group. Others than its owner can be in a normal one from the beginning. */
+export async function found(desk: Desk, kind: Kind, others: readonly Desk[] = []): Promise<Member> {
   const groups = groupsOf(desk)
   await groups.ready()
   const groupId = groups.newGroupId()
   const ownerDid = desk.data().accountDid
-  const form = { private: kind === 'privacy', ownerDid, groupId, name, memberDids: [] }
+  const memberDids = others.map((other) => other.data().accountDid)
+  const form = { private: kind === 'privacy', ownerDid, groupId, name: 'Friends', memberDids }
   await groups.create(form, PICTURELESS)
   return memberOf(desk, groupId)
 }

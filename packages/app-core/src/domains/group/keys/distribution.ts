@@ -3,6 +3,7 @@ import type { GroupMember } from '../../../gateways/index.ts'
 import { AppCoreError, createKeyedQueue, didKey, messageOf } from '../../../lib/index.ts'
 import type { DeviceSession } from '../../identity/device/index.ts'
 import type { GroupKey } from '../membership.ts'
+import { GroupKeyConflictError } from '../records/index.ts'
 import { chainPosition } from './key-chain.ts'
 import { EVERYONE, type KeyDebtBook, type NotedMember } from './key-debts.ts'
 import type { GroupKeyPorts } from './ports.ts'
@@ -216,10 +217,14 @@ export function createKeyDistribution(
         const epoch = newEpoch < 2 ? await raiseEpoch(groupId, newEpoch) : newEpoch
         await putFreshKey(self, groupId, epoch, done)
       } catch (error) {
-        if (newEpoch >= 2) throw error
-        // Better than the old key until the next sync raises the epoch.
-        console.warn('[relay-service] 群钥代次未能再升(下次同步重试):', messageOf(error))
-        await putFreshKey(self, groupId, newEpoch)
+        // Of a member who was out already, the store answers an epoch that may have its key by now.
+        // The note is still there, so that key is replaced with the other debts.
+        if (!(error instanceof GroupKeyConflictError)) {
+          if (newEpoch >= 2) throw error
+          // Better than the old key until the next sync raises the epoch.
+          console.warn('[relay-service] 群钥代次未能再升(下次同步重试):', messageOf(error))
+          await putFreshKey(self, groupId, newEpoch)
+        }
       }
       await settleDebts(self, groupId)
     },

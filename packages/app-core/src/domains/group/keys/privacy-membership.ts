@@ -1,6 +1,7 @@
 import { bytesToHex, didKey, hexToBytes, messageOf } from '../../../lib/index.ts'
 import type { DeviceSession } from '../../identity/device/index.ts'
 import { pendingGroupWork } from '../pending-group-work.ts'
+import { GroupKeyConflictError } from '../records/index.ts'
 import { wasPrivacyMemberAtDissolution } from '../traffic/index.ts'
 import type { KeyDebtBook } from './key-debts.ts'
 import type { GroupKeyPorts } from './ports.ts'
@@ -178,7 +179,17 @@ export function createPrivacyMembershipChecks(
       if (!(await isStill(member))) return
       const { removed } = await debts.read(self.did, groupId)
       const notes = [...removed].filter(([key]) => key === target)
-      await keepFreshKey(member, updatedEpoch, notes)
+      try {
+        await keepFreshKey(member, updatedEpoch, notes)
+      } catch (error) {
+        if (!(error instanceof GroupKeyConflictError)) throw error
+        // They were out already, and the store's epoch has a key by now. The note is still there: what
+        // is owed to the others replaces that key, now or at the next sync.
+        await distributePrivacyGroupKey(groupId).catch((failure) =>
+          console.warn('[privacy] key after a repeated removal:', messageOf(failure)),
+        )
+        return
+      }
       await distributePrivacyGroupKey(groupId, undefined, true)
       void ports.resealAnnouncementIfNeeded(self.did, groupId, true).catch(() => {})
       const what = `group=${groupId.slice(0, 8)} target=${target.slice(0, 8)} epoch=${updatedEpoch}`
