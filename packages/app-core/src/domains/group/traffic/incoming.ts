@@ -39,7 +39,7 @@ export function createGroupIngress(
     if ('held' in parsed) {
       const { senderHex } = originOf(message)
       const first = ports.groupFirstReadable(groupId)
-      await opening.waitsForKey(round, senderHex, parsed.keyEpoch, first)
+      await opening.noteHeldGroupMessage(round, senderHex, parsed.keyEpoch, first)
       return
     }
     await merge.mergeGroup(parsed.item, round, source)
@@ -75,7 +75,7 @@ export function createGroupIngress(
     const { keyEpoch } = parsed
     const sender = bytesToHex(content.signPub)
     const first = await opening.firstReadableSeen({ groupId, kind: 'privacy', signHex })
-    const waits = await opening.waitsForKey(round, sender, keyEpoch, first)
+    const waits = await opening.noteHeldGroupMessage(round, sender, keyEpoch, first)
     if (waits && ports.getMyGroup(groupId)?.role !== 'owner') {
       await ports.detectPrivacyKickedOnce(groupId, keyEpoch)
     }

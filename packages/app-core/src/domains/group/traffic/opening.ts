@@ -132,7 +132,7 @@ export function createGroupOpening(ports: GroupTrafficPorts) {
      * What becomes of a message whose key is missing: true where it waits for the key, which is asked
      * for. An epoch that the store does not know yet is made up, and so is a stranger's.
      */
-    async waitsForKey(
+    async noteHeldGroupMessage(
       round: Round,
       senderHex: string,
       keyEpoch: number,

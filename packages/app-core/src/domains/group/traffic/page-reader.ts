@@ -78,7 +78,7 @@ export function createPageReader(
       const { keyEpoch } = parsed
       if (parsed.groupId !== groupId) return 'done'
       const first = ports.groupFirstReadable(groupId)
-      const waits = await opening.waitsForKey(round, senderHex, keyEpoch, first)
+      const waits = await opening.noteHeldGroupMessage(round, senderHex, keyEpoch, first)
       return waits ? { heldEpoch: keyEpoch } : 'done'
     }
     const { item } = parsed
@@ -140,7 +140,7 @@ export function createPageReader(
       const { keyEpoch } = parsed
       const sender = bytesToHex(content.signPub)
       const first = await opening.firstReadableHere(pull)
-      const waits = await opening.waitsForKey(page.round, sender, keyEpoch, first)
+      const waits = await opening.noteHeldGroupMessage(page.round, sender, keyEpoch, first)
       return waits ? { heldEpoch: keyEpoch } : 'done'
     }
     await merge.mergeGroupPrivacy(parsed.item, page.round)

@@ -87,7 +87,7 @@ export function createGroupPulls(ports: GroupTrafficPorts, parts: ReceivingParts
     const authored = messages.filter(({ messageType }) => !isGroupReceiptType(messageType))
     const accounts = new Set(authored.map(({ sender }) => bytesToHex(sender)))
     accounts.delete('')
-    if (pull.kind === 'normal') await opening.warmSenderKeys(accounts, pull.isActive)
+    if (pull.kind === 'normal') await opening.warmGroupPageSenders(accounts, pull.isActive)
     return { messages, next: reply.maxPullIndex, end: reply.reachedEnd }
   }
 

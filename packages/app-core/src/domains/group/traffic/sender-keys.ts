@@ -4,7 +4,7 @@ import type { ResolveAccountIk } from './normal-transport.ts'
 
 /** Anybody can write to a group: not each of a stranger's forgeries may cost a request. */
 const REFRESH_AFTER_MS = 60_000
-const PREFETCH_CONCURRENCY = 16
+const GROUP_IK_PREFETCH_CONCURRENCY = 16
 
 export type SenderKeys = ReturnType<typeof createSenderKeys>
 
@@ -32,9 +32,12 @@ export function createSenderKeys({ storeGetAccountIK }: Pick<AccountGateway, 'st
     resolveSenderKey,
 
     /** Reads them ahead, as long as somebody wants them. What fails is asked for again later. */
-    async warmSenderKeys(accounts: ReadonlySet<string>, isActive: () => boolean): Promise<void> {
+    async warmGroupPageSenders(
+      accounts: ReadonlySet<string>,
+      isActive: () => boolean,
+    ): Promise<void> {
       const missing = [...accounts].filter((accountHex) => !known.has(accountHex))
-      await mapConcurrent(missing, PREFETCH_CONCURRENCY, async (accountHex) => {
+      await mapConcurrent(missing, GROUP_IK_PREFETCH_CONCURRENCY, async (accountHex) => {
         if (isActive()) await load(accountHex).catch(() => {})
       })
     },
