@@ -64,3 +64,20 @@ it('tells an anonymous group again what could not be told', async () => {
   expect(await read(1, 2)).toEqual([])
   expect(await read(1, 2, 3)).toEqual([[[{ signPubHex: key, seq: 3 }], 1]])
 })
+
+it('tells each member of a group, although another one writes under their device id', () => {
+  const row = (senderDid: string, seq: number): ChatMessage => ({
+    id: `d1:${seq}`,
+    fromMe: false,
+    text: 'hi',
+    ts: seq,
+    senderDid,
+    order: { l: seq, c: 0, dev: 'd1', seq },
+  })
+  const send = vi.fn()
+  const { fireReadReceipt } = readsOf({ groupReadSender: () => send })
+  const group = { id: 'c1', kind: 'group', did: '', groupId: 'g', unread: 0 } as const
+  fireReadReceipt({ ...group, messages: [row('did:vq:baad', 1000)] })
+  fireReadReceipt({ ...group, messages: [row('did:vq:baad', 1000), row(BOB, 5)] })
+  expect(send).toHaveBeenLastCalledWith('g', [{ deviceHex: 'd1', seq: 5 }])
+})
