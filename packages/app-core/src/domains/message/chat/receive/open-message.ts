@@ -152,11 +152,13 @@ export function openMessage(
 
   const hello = helloFor(message, keys.deviceId)
   const isNewer = highWater !== 'unavailable' && message.seq > highWater
-  for (const { id, s } of likeliestFirst(device, header)) {
+  for (const { id, gen, s } of likeliestFirst(device, header)) {
     const plaintext = attempt(s)
     if (!plaintext) continue
     device.changed.add('archive')
-    if (!isNewer || hello) return { plaintext, how: '归档会话' }
+    // A text that overtook it has made the new session look like a crossing.
+    const isAnswer = device.awaitsAnswer && gen === device.generation && startsAnew(message, header)
+    if (!isAnswer && (!isNewer || hello)) return { plaintext, how: '归档会话' }
     use(device, s, id, now)
     return { plaintext, how: '归档会话转为当前会话' }
   }

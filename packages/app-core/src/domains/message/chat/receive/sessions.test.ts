@@ -33,13 +33,18 @@ it('has one session when both start at the same moment', async () => {
   await expectToTalk(scene)
 })
 
-it('gives up its own session at once when the peer starts anew', async () => {
+it.each([
+  ['before', [0, 1]],
+  ['after', [1, 0]],
+])('gives up its own session when the peer starts anew, %s the next text', async (_, order) => {
   const scene = await aliceAndBob()
-  const { world, bob, a, bobsDisk } = scene
+  const { world, alice, bob, a, bobsDisk } = scene
   // What Alice opens her session with is gone, so Bob can never answer it.
   const b = await start(world, { ...bobsDisk, session: { ...bobsDisk.session, opks: [] } })
   for (const text of ['1', '2']) await b.hear(await a.send(bob, text))
   await vi.waitFor(() => expect(b.published).toHaveLength(1))
-  await a.hear(b.published[0])
+  await b.send(alice, 'next')
+  for (const index of order) await a.hear(b.published[index])
+  expect(a.log.merged).toEqual(['next'])
   await expectToTalk({ ...scene, b })
 })
