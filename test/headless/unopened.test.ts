@@ -92,6 +92,7 @@ it.each([
 })
 
 it('takes a text that the user has deleted for none that is missing', async () => {
+  const pass = movableDate()
   const { net, alice, bob } = await aliceAndBob()
   const texts = Array.from({ length: 12 }, (_, i) => `${i}`)
   for (const i of texts.keys()) {
@@ -104,6 +105,9 @@ it('takes a text that the user has deleted for none that is missing', async () =
   await bob.stop()
 
   const back = await comeBack(net, bob)
+  await back.caughtUp()
+  await arrive(back, alice, texts.slice(1))
+  pass(15 * DAY)
   await back.caughtUp()
   await arrive(back, alice, texts.slice(1))
 }, 60_000)

@@ -21,11 +21,16 @@ function whenSent({ wire, firstSeen }: JournalRow): { ts: number; order?: Messag
   }
 }
 
+const isOwed = ({ peerDid, messageType }: JournalRow): boolean =>
+  peerDid !== '' && wantsPlaceholder(messageType)
+
+/** Later ones had opened when it came: it has been shown before, and the user has deleted it since. */
+const isCopy = ({ plaintext, gen }: JournalRow): boolean => plaintext === null && gen < 0
+
 /** False where nobody would miss the message, or nobody knows whose conversation it belongs to. */
 export function placeOwed({ appendUndecryptable }: PlaceholderPort, row: JournalRow): boolean {
-  const { id, peerDid, messageType } = row
-  if (!peerDid || !wantsPlaceholder(messageType)) return false
-  appendUndecryptable(peerDid, { id, ...whenSent(row) })
+  if (!isOwed(row) || isCopy(row)) return false
+  appendUndecryptable(row.peerDid, { id: row.id, ...whenSent(row) })
   return true
 }
 
@@ -37,6 +42,7 @@ export interface LossPorts extends PlaceholderPort, Pick<ReceiptLedger, 'recordL
  */
 export async function giveUpOn(ports: LossPorts, rows: readonly JournalRow[]): Promise<void> {
   for (const row of rows) {
-    if (placeOwed(ports, row)) await ports.recordLost(row.peerDid, row.deviceHex, row.seq)
+    placeOwed(ports, row)
+    if (isOwed(row)) await ports.recordLost(row.peerDid, row.deviceHex, row.seq)
   }
 }

@@ -161,7 +161,7 @@ export function createInboundRecovery(ports: RecoveryPorts) {
     )
     if (!sameAccount(deps.session)) return false
     if (hopeless.length > 0) {
-      for (const row of hopeless) if (row.gen >= 0) placeOwed(ports, row)
+      for (const row of hopeless) placeOwed(ports, row)
       const place = { peer: peerDid.slice(-8), device: deviceHex.slice(0, 8) }
       const ctx = { ...place, count: hopeless.length, seqs: seqsOf(hopeless) }
       const text = '收件箱:确认解不开的已停放,不再重解(仍在账上,14 天终局照旧)'
