@@ -43,7 +43,7 @@ const itemOf = ({ messageId, targetId, status }: ForwardEntry): ForwardItem =>
     ? { messageId, targetId, status, error: { code: 'ERR_SEND_FAILED' } }
     : { messageId, targetId, status }
 
-export type ChatForward = ReturnType<typeof createChatForward>
+export type ForwardBatch = ReturnType<typeof createChatForward>
 
 /**
  * Messages that go to other conversations, and what becomes of each. Its owner calls `refresh` when

@@ -13,6 +13,7 @@ import {
   refused,
   signedIn,
 } from '../../../../test/headless/chats.ts'
+import { managementOf, threeIn } from '../../../../test/headless/groups.ts'
 import { heldChat } from '../../../../test/headless/held-relay.ts'
 import type { TargetQuery } from '../../../bridge/chat/index.ts'
 import { createChatForward } from './chat-forward.ts'
@@ -157,6 +158,28 @@ it('names nobody from a privacy group, and keeps quotes and mentions of other ch
   }
   const texts = rows().map(({ text }) => text)
   expect(texts).toEqual(['hello', '@Ann hi', 'yes', mention, reply])
+})
+
+it.each(['group', 'privacy'] as const)('reaches a group of the kind "%s"', async (kind) => {
+  const net = await openNetwork()
+  const { alice, bob } = await threeIn(net, kind)
+  await alice.canWrite()
+  const { desk } = alice
+  const reply = frameReply('yes', { id: 'x', sender: 'Ann', digest: 'hi' })
+  const messageId = receive(desk, peerOf('b'), 1, reply)
+  const chat = await chatWith(desk, peerOf('b'))
+  const target = (await targets(chat, 'recent')).find((each) => each.kind === kind)
+  expect(target).toMatchObject({ selectable: true })
+  await chat.run({ action: 'begin-forward', messageIds: [messageId] })
+  await chat.run({ action: 'submit-forward', targetIds: [target?.id ?? ''] }, 'send')
+  await bob.shows(kind === 'privacy' ? 'yes' : reply)
+  await eventually(async () =>
+    expect((await chat.view()).operations.send).toEqual({ status: 'succeeded' }),
+  )
+
+  await managementOf(alice, kind).dissolve()
+  const left = (await targets(chat, 'recent')).filter((each) => each.kind === kind)
+  expect(left.filter(({ selectable }) => selectable)).toEqual([])
 })
 
 it('refuses what cannot be forwarded, or not there', async () => {
