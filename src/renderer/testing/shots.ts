@@ -45,6 +45,8 @@ const MESSAGES = [
   fakeMessage({ ...own, status: 'sending', text: '到了' }),
 ].map((message, index) => ({ ...message, id: String(index), actions }))
 
+const FORWARD_TARGETS = ['李雷', '周末徒步小分队', '王芳']
+
 const press = (page: Page, name: string) => page.getByRole('button', { name, exact: true }).click()
 
 async function login(page: Page, shoot: Shoot): Promise<void> {
@@ -87,6 +89,25 @@ async function messages(page: Page, shoot: Shoot): Promise<void> {
   await shoot('message-selection')
   await press(page, '删除')
   await shoot('message-deletion')
+  await page.keyboard.press('Escape')
+  await page.evaluate((names) => {
+    const thread = program.chat.thread()
+    thread.targets.recent = names.map((name, index) => ({
+      id: name,
+      name,
+      kind: index === 1 ? 'group' : 'direct',
+      selectable: index !== 2,
+    }))
+    thread.change({ forward: { status: 'choosing', messageIds: ['1'] } })
+  }, FORWARD_TARGETS)
+  await page.getByRole('checkbox', { name: FORWARD_TARGETS[0] }).click()
+  await shoot('message-forward')
+  await page.evaluate((names) => {
+    const failed = { status: 'failed', error: { code: 'ERR_SEND_FAILED' } } as const
+    const items = names.map((targetId) => ({ messageId: '1', targetId, ...failed }))
+    program.chat.thread().change({ forward: { status: 'partial-failure', batchId: '1', items } })
+  }, FORWARD_TARGETS)
+  await shoot('message-forward-failed')
 }
 
 async function workspace(page: Page, shoot: Shoot): Promise<void> {
