@@ -24,7 +24,14 @@ export interface DesktopPorts
   extends Partial<
     Pick<
       ProgramPorts,
-      'cleanup' | 'copyText' | 'entryUrl' | 'firstScreen' | 'ipc' | 'setBadge' | 'systemLifecycle'
+      | 'cleanup'
+      | 'copyText'
+      | 'entryUrl'
+      | 'firstScreen'
+      | 'ipc'
+      | 'openUrl'
+      | 'setBadge'
+      | 'systemLifecycle'
     >
   > {
   readonly services: Omit<DesktopServices, 'proverBaseUrl'>
@@ -68,6 +75,7 @@ export async function openWindowless({
     entryUrl: '',
     setBadge: () => false,
     copyText: async () => {},
+    openUrl: async () => {},
     ...options,
     ...machine,
     closeLater: (step) => void steps.push(step),

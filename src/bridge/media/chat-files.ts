@@ -1,3 +1,4 @@
+import type { BridgeResult } from '../contract/records.ts'
 import {
   type Checked,
   listOf,
@@ -31,3 +32,14 @@ const isRequest = variants('operation', {
 
 export type FileRequest = Checked<typeof isRequest>
 export const parseFileRequest = parser(isRequest)
+
+type InputOf<Operation extends FileRequest['operation']> = Omit<
+  Extract<FileRequest, { operation: Operation }>,
+  'operation'
+>
+
+/** What a chat has to do with files and links. Its calls never reject. */
+export interface ChatFilesClient {
+  /** By the system, in the user's browser. */
+  openLink(input: InputOf<'openLink'>): Promise<BridgeResult>
+}

@@ -1,3 +1,3 @@
 /** Files that were sent, received or chosen. */
-export { type FileRequest, parseFileRequest } from './chat-files.ts'
+export { type ChatFilesClient, type FileRequest, parseFileRequest } from './chat-files.ts'
 export { formatVideoTime } from './video-time.ts'

@@ -3,16 +3,18 @@ import { type ChatPorts, createChatFeature } from '../features/chat/index.ts'
 import { type ContactsPorts, createContactsFeature } from '../features/contacts/index.ts'
 import { createConversationsFeature } from '../features/conversations/index.ts'
 import { createLoginFeature, type LoginPorts } from '../features/login/index.ts'
+import { createMediaFeature, type MediaPorts } from '../features/media/index.ts'
 import type { WindowFeature } from '../ipc/index.ts'
 import { THREAD_PARTS } from './thread-parts.ts'
 
-export type FeaturePorts = Omit<ChatPorts, 'parts'> & ContactsPorts & LoginPorts
+export type FeaturePorts = Omit<ChatPorts, 'parts'> & ContactsPorts & LoginPorts & MediaPorts
 
 /** What windows can drive, a line for each feature. */
 export const createFeatures = (ports: FeaturePorts): WindowFeature[] => [
   createLoginFeature(ports),
   createConversationsFeature(ports),
   createChatFeature({ ...ports, parts: THREAD_PARTS }),
+  createMediaFeature(ports),
   createContactsFeature(ports),
 ]
 

@@ -85,6 +85,7 @@ export async function openProgram(options: ProgramOptions): Promise<void> {
     selfCheck,
     setBadge: shell.setBadge,
     copyText: shell.clipboard.writeText,
+    openUrl: shell.system.openUrl,
     closeLater: quit.closeLater,
   })
   quit.closeLater(platform.beginQuit)

@@ -17,6 +17,7 @@ export interface ProgramPorts extends Omit<AccountsPorts, 'config'> {
   readonly entryUrl: string
   readonly selfCheck?: SelfCheck
   copyText(text: string): Promise<void>
+  openUrl(url: string): Promise<void>
   /** Given in the order of opening: the latest has to run first. */
   closeLater(step: () => unknown): void
 }
@@ -26,7 +27,8 @@ export interface ProgramPorts extends Omit<AccountsPorts, 'config'> {
  * program starts with this, and so does whatever runs without a window.
  */
 export function createProgram(ports: ProgramPorts) {
-  const { config, lifecycle, ipc, entryUrl, selfCheck, storage, copyText, closeLater } = ports
+  const { config, lifecycle, ipc, entryUrl, selfCheck, storage, closeLater } = ports
+  const { copyText, openUrl } = ports
   const accounts = config && createAccounts({ ...ports, config })
   const login = accounts?.login
   if (login) closeLater(login.close)
@@ -46,7 +48,15 @@ export function createProgram(ports: ProgramPorts) {
     removalPending,
     absent: ABSENT_CHANNELS,
     features: accounts
-      ? createFeatures({ ...accounts, owner, pairLogin, removalPending, copyText, storage })
+      ? createFeatures({
+          ...accounts,
+          owner,
+          pairLogin,
+          removalPending,
+          copyText,
+          openUrl,
+          storage,
+        })
       : [],
   })
   closeLater(windows.drain)

@@ -1,4 +1,5 @@
 import { callBody } from '../features/calls/index.ts'
+import { contactBody, inviteBody } from '../features/cards/index.ts'
 import {
   createComposer,
   createCopying,
@@ -23,5 +24,5 @@ export const THREAD_PARTS: ThreadParts = {
     createCopying,
     createForwarding,
   ],
-  bodies: [undecryptableBody, callBody, textBody],
+  bodies: [undecryptableBody, callBody, contactBody, inviteBody, textBody],
 }

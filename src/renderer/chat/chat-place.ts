@@ -1,6 +1,7 @@
 import type { MessagesClient } from '../../bridge/chat/index.ts'
 import type { ConversationEntry } from '../../bridge/conversations/index.ts'
 import type { DesktopSession, ErrorCode } from '../../bridge/index.ts'
+import type { ChatFilesClient } from '../../bridge/media/index.ts'
 import type { ThreadOpener } from './thread-page.ts'
 
 /** Where a chat stands, and whom it tells. Another session or conversation makes another chat. */
@@ -8,6 +9,7 @@ export interface ChatPlace {
   chat: Pick<ThreadOpener, 'open'>
   /** Hears which conversation the user looks at. */
   api: Pick<MessagesClient, 'setVisibleConversation'>
+  files: Pick<ChatFilesClient, 'openLink'>
   session: DesktopSession
   /** As the list shows it, until the thread has a header of its own. */
   conversation: Pick<ConversationEntry, 'id' | 'kind' | 'name' | 'avatarUrl' | 'groupId'>

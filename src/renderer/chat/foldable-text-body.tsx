@@ -1,6 +1,8 @@
 import { type ReactNode, useId, useLayoutEffect, useRef, useState } from 'react'
 import { flushSync } from 'react-dom'
 import { t } from './chat-text.ts'
+import type { TextRange } from './mention-text.ts'
+import { MentionedText } from './mentioned-text.tsx'
 import './foldable-text-body.css'
 
 const PREVIEW_LINES = 30
@@ -12,14 +14,14 @@ const SHORTEST_LINE = 14
  * The engine lays out all that it is given, also what is hidden, and for some texts the time grows
  * with the square of their length. So a folded text is cut here, far behind its last visible line.
  */
-const FOLDED_LENGTH = 6000
+export const FOLDED_LENGTH = 6000
 
 /** Only a text far beyond what a composer takes is unfolded in pieces, each laid out by itself. */
 const WHOLE_LENGTH = 100_000
 const PIECE = /.{1,10000}/gsu
 
-function unfolded(text: string): ReactNode {
-  if (text.length <= WHOLE_LENGTH) return text
+function unfolded(text: string, mentions?: readonly TextRange[]): ReactNode {
+  if (text.length <= WHOLE_LENGTH) return <MentionedText text={text} mentions={mentions} />
   return Array.from(text.matchAll(PIECE), ({ 0: piece, index }) => <span key={index}>{piece}</span>)
 }
 
@@ -30,12 +32,13 @@ export const canFold = (text: string): boolean =>
 
 interface FoldableTextBodyProps {
   text: string
+  mentions?: readonly TextRange[]
   /** Stands at the end of the last line. */
   meta: ReactNode
 }
 
 /** Shows the beginning of a very long text, and the rest when it is asked for. */
-export function FoldableTextBody({ text, meta }: FoldableTextBodyProps) {
+export function FoldableTextBody({ text, mentions, meta }: FoldableTextBodyProps) {
   const id = useId()
   const body = useRef<HTMLParagraphElement>(null)
   const [isLong, setIsLong] = useState(true)
@@ -59,7 +62,7 @@ export function FoldableTextBody({ text, meta }: FoldableTextBodyProps) {
   if (!isLong) {
     return (
       <>
-        {text}
+        <MentionedText text={text} mentions={mentions} />
         {meta}
       </>
     )
@@ -73,7 +76,11 @@ export function FoldableTextBody({ text, meta }: FoldableTextBodyProps) {
         data-expanded={isExpanded}
         style={{ WebkitLineClamp: PREVIEW_LINES }}
       >
-        {isExpanded ? unfolded(text) : text.slice(0, FOLDED_LENGTH)}
+        {isExpanded ? (
+          unfolded(text, mentions)
+        ) : (
+          <MentionedText text={text.slice(0, FOLDED_LENGTH)} mentions={mentions} />
+        )}
       </p>
       <button
         type="button"

@@ -2,6 +2,15 @@
 export { ChatHeader } from './chat-header.tsx'
 export type { ChatPlace } from './chat-place.ts'
 export { formatBubbleTime, t } from './chat-text.ts'
+export { FOLDED_LENGTH } from './foldable-text-body.tsx'
+export {
+  insertMention,
+  type MentionQuery,
+  mentionLabel,
+  mentionSegments,
+  mentionTrigger,
+  type TextRange,
+} from './mention-text.ts'
 export {
   type BubbleProps,
   type MessageBodies,
@@ -11,7 +20,8 @@ export {
   TEXT_MESSAGE,
 } from './message-bodies.ts'
 export { MessageFileMenu } from './message-file-menu.tsx'
-export { MessageMeta } from './message-meta.tsx'
+export { hasFailed, MessageMeta } from './message-meta.tsx'
+export { MessageNoticeDialog } from './message-notice-dialog.tsx'
 export type { ChatMake, ChatPart, CreateChatPart, OpenChat } from './open-chat.ts'
 export type { ThreadOpener, ThreadPage, ThreadRow } from './thread-page.ts'
 export { useOpenedMessage } from './use-opened-message.ts'

@@ -2,15 +2,17 @@ import { FailBang } from '@quorl/ui-shared/components'
 import type { MouseEvent } from 'react'
 import { formatBubbleTime, t } from './chat-text.ts'
 import type { BubbleProps } from './message-bodies.ts'
-import { MessageReceipt } from './message-receipt.tsx'
+import { MessageReceipt, type MessageReceiptProps } from './message-receipt.tsx'
 
 const MENU_GAP = 6
 
 export const hasFailed = ({ fromMe, status }: BubbleProps['message']): boolean =>
   fromMe && status === 'failed'
 
+interface MessageMetaProps extends BubbleProps, Pick<MessageReceiptProps, 'compactRead'> {}
+
 /** When a message was written and how far it has come. One that has failed opens its menu here. */
-export function MessageMeta({ chat, message }: BubbleProps) {
+export function MessageMeta({ chat, message, compactRead }: MessageMetaProps) {
   const { id, timestamp, editedAt, fromMe, status } = message
 
   /** Below the bubble, or above it, flush with its end. */
@@ -41,7 +43,9 @@ export function MessageMeta({ chat, message }: BubbleProps) {
     <span className="bubble-meta">
       {editedAt !== undefined && `${t('已编辑')} `}
       {formatBubbleTime(timestamp)}
-      {fromMe && status && status !== 'failed' && <MessageReceipt status={status} />}
+      {fromMe && status && status !== 'failed' && (
+        <MessageReceipt status={status} compactRead={compactRead} />
+      )}
     </span>
   )
 }

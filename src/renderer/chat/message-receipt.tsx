@@ -10,7 +10,16 @@ const ICONS = {
   read: 'receiptRead',
 } satisfies Partial<Record<MessageStatus, ShellAssetName>>
 
+export interface MessageReceiptProps {
+  status: keyof typeof ICONS
+  /** Cards have a smaller mark for what was read. */
+  compactRead?: boolean
+}
+
 /** How far an own message has come. */
-export const MessageReceipt = ({ status }: { status: keyof typeof ICONS }) => (
-  <Picture {...shellAsset(ICONS[status])} alt={chatText[status]} />
+export const MessageReceipt = ({ status, compactRead = false }: MessageReceiptProps) => (
+  <Picture
+    {...shellAsset(compactRead && status === 'read' ? 'rowReceiptRead' : ICONS[status])}
+    alt={chatText[status]}
+  />
 )

@@ -25,6 +25,7 @@ function start({
       chat: chat.client,
       api: chat.messages,
       session,
+      files: chat.files,
       conversation: fakeEntry({}),
       onError: (code) => errors.push(code),
       onNotice: (notice) => notices.push(notice),

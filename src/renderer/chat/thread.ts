@@ -3,6 +3,7 @@ import type { ComposerMention } from '../../bridge/groups/index.ts'
 import type { ErrorCode } from '../../bridge/index.ts'
 import { createStore, observeProductQuery } from '../state/index.ts'
 import type { ChatPlace } from './chat-place.ts'
+import { carryMentions } from './mention-text.ts'
 import { intoBlocks, type MessageBlock } from './message-blocks.ts'
 import { isShownInChat, OUTCOMES, type Outcomes } from './outcomes.ts'
 import {
@@ -93,7 +94,7 @@ export type Thread = ReturnType<typeof createThread>
  * command, once the page has `painted` it, and comes back in a snapshot.
  */
 export function createThread(
-  { chat, api, session, conversation, onError, onNotice, onUnavailable }: ChatPlace,
+  { chat, api, files, session, conversation, onError, onNotice, onUnavailable }: ChatPlace,
   painted: () => Promise<void>,
   outcomes: Outcomes = OUTCOMES,
 ) {
@@ -245,7 +246,14 @@ export function createThread(
     if (view.get().visible) await tellVisible()
   }
 
-  async function changeText(text: string, mentions?: Draft['mentions']): Promise<void> {
+  /** Those who were named before an edit, as far as it has left them. */
+  function mentionsIn(text: string): Draft['mentions'] {
+    const { text: before, mentions } = draft.get()
+    const carried = mentions && carryMentions(before, text, mentions)
+    return carried?.length ? carried : undefined
+  }
+
+  async function changeText(text: string, mentions = mentionsIn(text)): Promise<void> {
     const requestId = crypto.randomUUID()
     const next = { text, mentions }
     showTyping({ draft: next, requestId })
@@ -274,6 +282,13 @@ export function createThread(
     execute,
     changeText,
     loadOlder,
+    /** Outside the program. */
+    async openLink(url: string): Promise<void> {
+      const handle = active
+      if (!handle) return
+      const opened = await files.openLink({ session, url })
+      if (!opened.ok && handle === active) onError(opened.error.code)
+    },
     /** Where messages can be forwarded to. */
     async targets(query: TargetQuery): ReturnType<Handle['targets']> {
       return active?.targets(query) ?? { ok: false, error: { code: 'ERR_STALE_SESSION' } }

@@ -1,5 +1,6 @@
 import { CALL_MESSAGE } from '../calls/index.ts'
-import { PLACEHOLDER, TEXT_MESSAGE } from '../chat/index.ts'
+import { CONTACT_MESSAGE, cardsPart, INVITE_MESSAGE, LINKED_TEXT } from '../cards/index.ts'
+import { PLACEHOLDER } from '../chat/index.ts'
 import { chatProfilePart, contactsPart } from '../contacts/index.ts'
 import { forwardPart } from '../forward/index.ts'
 import { settingsPart } from '../settings/index.ts'
@@ -13,17 +14,17 @@ export const WORKSPACE: WorkspaceMake = {
     privacy: null,
   },
   bodies: {
-    text: TEXT_MESSAGE,
+    text: LINKED_TEXT,
     image: PLACEHOLDER,
     video: PLACEHOLDER,
     album: PLACEHOLDER,
     voice: PLACEHOLDER,
     file: PLACEHOLDER,
-    contact: PLACEHOLDER,
-    'group-invite': PLACEHOLDER,
+    contact: CONTACT_MESSAGE,
+    'group-invite': INVITE_MESSAGE,
     call: CALL_MESSAGE,
     undecryptable: PLACEHOLDER,
     unsupported: PLACEHOLDER,
   },
-  parts: [conversationsPart, contactsPart, chatProfilePart, forwardPart, settingsPart],
+  parts: [conversationsPart, contactsPart, chatProfilePart, cardsPart, forwardPart, settingsPart],
 }

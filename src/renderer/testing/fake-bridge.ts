@@ -126,6 +126,7 @@ export function createFakeBridge({ account = null }: { account?: string | null }
     desktopConversations: conversations.client,
     desktopChat: chat.client,
     desktopMessages: chat.messages,
+    desktopChatFiles: chat.files,
     desktopProfiles,
     desktopContacts: contacts.client,
     desktopGroups: { capability: MISSING },

@@ -8,7 +8,9 @@ import type {
   ThreadCommand,
   ThreadSnapshot,
 } from '../../bridge/chat/index.ts'
+import type { GroupCommand, GroupThreadSnapshot } from '../../bridge/groups/index.ts'
 import type { DesktopSession, ErrorCode } from '../../bridge/index.ts'
+import type { ChatFilesClient } from '../../bridge/media/index.ts'
 import { fakeQuery } from './fake-query.ts'
 
 const PAGE = 30
@@ -35,15 +37,18 @@ interface FakeHistory {
   readonly loaded?: number
 }
 
+/** Drafts may name somebody, as in a group. */
+type Snapshot = ThreadSnapshot & Pick<GroupThreadSnapshot, 'composerMentions'>
+
 /** A conversation of the program behind the page. It does what it is told, unless a test refuses. */
 function fakeThread(
   scope: ChatScope,
   { messages: history, loaded = PAGE }: FakeHistory,
   onDraft: (text: string) => void,
 ) {
-  const commands: ThreadCommand[] = []
+  const commands: (ThreadCommand | GroupCommand)[] = []
   const cursorOf = (count: number) => (count < history.length ? `before ${count}` : null)
-  const query = fakeQuery<ThreadSnapshot>(scope.session, {
+  const query = fakeQuery<Snapshot>(scope.session, {
     header: { conversationId: scope.conversationId, presence: 'unknown', name: '韩梅梅' },
     messages: { status: 'ready', value: history.slice(-loaded) },
     olderCursor: cursorOf(loaded),
@@ -69,12 +74,20 @@ function fakeThread(
     selection: { active, ids, confirmingDelete },
   })
 
-  function run(command: ThreadCommand, requestId: string): Partial<ThreadSnapshot> {
+  function run(command: ThreadCommand | GroupCommand, requestId: string): Partial<Snapshot> {
     const { composer, selection } = query.get()
     switch (command.action) {
       case 'set-text':
         onDraft(command.text)
-        return { composer: { ...composer, text: command.text } }
+        return { composer: { ...composer, text: command.text }, composerMentions: undefined }
+      case 'set-group-text': {
+        const { text } = command
+        const composerMentions = command.mentions.map((mention) => ({
+          ...mention,
+          label: text.slice(mention.start, mention.end),
+        }))
+        return { composer: { ...composer, text }, composerMentions }
+      }
       case 'cancel-composer':
         return { composer: { mode: 'text', text: composer.text } }
       case 'submit-composer': {
@@ -82,6 +95,7 @@ function fakeThread(
         const own = fakeMessage({ id: requestId, text, fromMe: true, status: 'sent' })
         return {
           composer: { mode: 'text', text: '' },
+          composerMentions: undefined,
           messages: show([...messages(), { ...own, timestamp: Date.now() }]),
           lastComposerSendRequestId: requestId,
         }
@@ -124,7 +138,7 @@ function fakeThread(
     isClosed: false,
     /** Gives the code with which a command is answered instead of being run. It may take its time. */
     refuse: (_: ThreadCommand): ErrorCode | undefined | Promise<ErrorCode | undefined> => undefined,
-    change: (changes: Partial<ThreadSnapshot>) => query.publish({ ...query.get(), ...changes }),
+    change: (changes: Partial<Snapshot>) => query.publish({ ...query.get(), ...changes }),
     add: (...more: ChatMessageView[]) =>
       thread.change({ messages: show([...messages(), ...more]) }),
   }
@@ -212,11 +226,19 @@ export function fakeChat(
     },
   }
 
+  const openedLinks: string[] = []
+  const files: ChatFilesClient = {
+    async openLink({ url }) {
+      openedLinks.push(url)
+      return { ok: true, value: undefined }
+    },
+  }
+
   function thread(conversationId = '1') {
     const opened = threads.get(conversationId)
     if (!opened) throw new Error(`Chat ${conversationId} was never opened`)
     return opened
   }
 
-  return { client, messages, thread, histories, visible }
+  return { client, messages, files, openedLinks, thread, histories, visible }
 }

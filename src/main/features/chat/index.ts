@@ -18,6 +18,7 @@ export { createSelection } from './thread/selection.ts'
 export type {
   ChatThreadOptions,
   CreateThreadFeature,
+  DraftMentions,
   ThreadParts,
 } from './thread/thread-feature.ts'
 export type { ThreadKind } from './thread/thread-kind.ts'

@@ -1,6 +1,6 @@
 import type { Contact } from '@quorl/app-core/domains/conversation'
+import { nameInitial } from '@quorl/ui-shared/formatters'
 import { expect, it } from 'vitest'
-import { nameInitial } from './initials.ts'
 import { createContactLister, searchMatch } from './listed-contacts.ts'
 import { contactLines } from './person.ts'
 

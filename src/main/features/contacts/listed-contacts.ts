@@ -1,7 +1,8 @@
 import { type Contact, displayContactName } from '@quorl/app-core/domains/conversation'
 import { canonicalDid, didKey, isValidDid } from '@quorl/app-core/lib'
+import { nameInitial } from '@quorl/ui-shared/formatters'
 import type { ContactListRow } from '../../../bridge/contacts/index.ts'
-import { compareNames, nameInitial } from './initials.ts'
+import { compareNames } from './initials.ts'
 import { desktopContactId } from './person.ts'
 
 /** A contact as lists need it. */

@@ -37,8 +37,8 @@ function projectLinkPreview(
   const url = firstUrl(text)
   const claimed = URL.parse(linkPreview.url)
   if (!url || claimed?.href !== url || claimed.username || claimed.password) return
-  const title = linkPreview.title?.trim() ?? ''
-  const description = linkPreview.desc?.trim() || undefined
+  const title = excerpt(linkPreview.title?.trim() ?? '')
+  const description = excerpt(linkPreview.desc?.trim() ?? '') || undefined
   return title || description ? { url, title, description } : undefined
 }
 
