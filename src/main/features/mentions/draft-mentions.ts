@@ -1,0 +1,92 @@
+import { frameMention } from '@quorl/app-core/domains/message/chat/wire'
+import { asList, parseJson } from '@quorl/app-core/lib'
+import { systemUiLocale, text, UI_LOCALES } from '@quorl/ui-shared/i18n'
+import type { ComposerMention } from '../../../bridge/groups/index.ts'
+import type { DraftMentions } from '../chat/index.ts'
+
+export interface MentionTarget {
+  /** Of a member, or what stands for everybody. */
+  readonly did: string
+  /** As the text has it, from its "@" on. */
+  readonly label: string
+}
+
+/** Whom an open group lets the page name, by keys that end with it. */
+export interface MentionHandle {
+  /** Nothing for a key that is not, or no longer, good. */
+  resolve(key: string): MentionTarget | undefined
+  /** Another key for somebody whom a draft names. Nothing where they can't be named now. */
+  restore(did: string, label: string): string | undefined
+}
+
+interface Span {
+  readonly start: number
+  readonly end: number
+}
+
+const isWithin = ({ start, end }: Span, text: string, from = 0): boolean =>
+  Number.isInteger(start) &&
+  Number.isInteger(end) &&
+  start >= from &&
+  start < end &&
+  end <= text.length
+
+/** The form in which a draft outlives the keys. */
+const entryOf = (did: string, { start, end }: Span): string => JSON.stringify([did, start, end])
+
+/** In the order of the text, and without those that overlap or name somebody else than they say. */
+export function encodeDraftMentions(
+  { text, mentions }: Parameters<DraftMentions['encode']>[0],
+  handle: MentionHandle,
+): string[] {
+  const entries: string[] = []
+  let previousEnd = 0
+  for (const span of [...mentions].sort((a, b) => a.start - b.start)) {
+    if (!isWithin(span, text, previousEnd)) continue
+    const target = handle.resolve(span.key)
+    if (!target || text.slice(span.start, span.end) !== target.label) continue
+    entries.push(entryOf(target.did, span))
+    previousEnd = span.end
+  }
+  return entries
+}
+
+/** Those of a saved draft who can still be named. */
+export const projectDraftMentions = (
+  text: string,
+  saved: readonly string[],
+  handle: MentionHandle | undefined,
+): (ComposerMention & Pick<MentionTarget, 'did'>)[] =>
+  saved.flatMap((entry) => {
+    const fields = asList(parseJson(entry))
+    const [did, start, end] = fields
+    if (fields.length !== 3 || typeof did !== 'string') return []
+    const span = { start: start as number, end: end as number }
+    if (!isWithin(span, text)) return []
+    const label = text.slice(span.start, span.end)
+    const key = handle?.restore(did, label)
+    return key === undefined ? [] : [{ key, ...span, label, did }]
+  })
+
+/** The message that a draft becomes. One without mentions loses the blanks around it. */
+export function frameDraftMentions(
+  text: string,
+  saved: readonly string[],
+  handle: MentionHandle | undefined,
+): string {
+  const mentions = projectDraftMentions(text, saved, handle)
+  return mentions.length > 0 ? frameMention(text, mentions) : text.trim()
+}
+
+/** For the composer of a group. Each lease of its thread has another handle. */
+export const createDraftMentions = (handle: () => MentionHandle | undefined): DraftMentions => ({
+  encode(command) {
+    const current = handle()
+    return current ? encodeDraftMentions(command, current) : []
+  },
+  frame: (text, saved) => frameDraftMentions(text, saved, handle()),
+})
+
+/** What the page's language calls all members. */
+export const everyoneLabel = (language = 'zh-Hans'): string =>
+  text(systemUiLocale(UI_LOCALES, language), '所有人')

@@ -1,0 +1,81 @@
+import { join } from 'node:path'
+import { expect, it, onTestFinished } from 'vitest'
+import { browserForTests } from '../testing/browser-for-tests.ts'
+import { openChat } from '../testing/open-chat.ts'
+
+const browser = browserForTests({ entry: join(import.meta.dirname, 'testing/page.tsx') })
+
+async function open() {
+  const complaints: string[] = []
+  const page = await browser.open('least', {}, (line) => complaints.push(line))
+  onTestFinished(async () => {
+    await page.close()
+    expect(complaints).toEqual([])
+  })
+  await openChat(page, [])
+  const input = page.getByRole('textbox', { name: '输入消息' })
+  await input.focus()
+  return {
+    page,
+    input,
+    list: page.getByRole('listbox', { name: '群成员' }),
+    chosen: page.getByRole('option', { selected: true }),
+    named: () => page.locator('.mention-mirror mark').allTextContents(),
+    sent: () => page.evaluate(() => program.chat.thread().commands),
+  }
+}
+
+it('offers members at an "@", names the chosen one, and keeps the name through edits', async () => {
+  const { page, input, list, chosen, named, sent } = await open()
+  await page.keyboard.type('hi @')
+  await list.waitFor()
+  expect(await list.getByRole('option').count()).toBe(8)
+  await page.keyboard.press('ArrowUp')
+  expect(await chosen.textContent()).toBe('Kate')
+  await page.keyboard.type('L')
+  expect(await list.getByRole('option').allTextContents()).toEqual(['Lucy', 'Lily'])
+  await page.keyboard.press('ArrowDown')
+  await page.keyboard.press('Enter')
+  await expect.poll(() => input.inputValue()).toBe('hi @Lily ')
+  expect(await list.count()).toBe(0)
+  expect(await named()).toEqual(['@Lily'])
+
+  await page.keyboard.type('there')
+  await page.keyboard.press('Home')
+  await page.keyboard.type('oh ')
+  await expect.poll(named).toEqual(['@Lily'])
+  const mention = { key: 'key of Lily', start: 6, end: 11 }
+  await expect
+    .poll(async () => (await sent()).at(-1))
+    .toEqual({ action: 'set-group-text', text: 'oh hi @Lily there', mentions: [mention] })
+
+  for (let step = 0; step < 5; step++) await page.keyboard.press('ArrowRight')
+  await page.keyboard.press('Delete')
+  await page.keyboard.press('Delete')
+  expect(await named()).toEqual([])
+})
+
+it('stays closed where Escape closed it, and opens for another "@"', async () => {
+  const { page, list, input } = await open()
+  await page.keyboard.type('@')
+  await list.waitFor()
+  await page.keyboard.press('Escape')
+  await page.keyboard.type('Lu')
+  expect(await list.count()).toBe(0)
+  await page.keyboard.type(' @Ka')
+  await list.getByText('Kate').click()
+  await expect.poll(() => input.inputValue()).toBe('@Lu @Kate ')
+  await page.evaluate(() => group.insert(1))
+  await expect.poll(() => input.inputValue()).toBe('@Lu @Kate @李雷 ')
+  await page.keyboard.press('Control+z')
+  await expect.poll(() => input.inputValue()).toBe('@Lu @Kate ')
+})
+
+it('says that members could not be loaded, and tries again', async () => {
+  const { page, list } = await open()
+  await page.keyboard.type('@')
+  await list.waitFor()
+  await page.evaluate(() => group.fail())
+  await page.getByRole('button', { name: '重试' }).click()
+  await list.waitFor()
+})

@@ -1,0 +1,69 @@
+// A chat in whose composer members can be named, with a made-up group behind it.
+import type { MentionCandidate } from '../../../bridge/groups/index.ts'
+import { WORKSPACE } from '../../start/features.ts'
+import { mountRenderer } from '../../start/mount.tsx'
+import { createStore } from '../../state/index.ts'
+import { createFakeBridge } from '../../testing/fake-bridge.ts'
+import { type CreateWorkspacePart, DesktopWorkspace } from '../../workspace/index.ts'
+import { ComposerMentions, type MentionSearch, type MentionSearchView } from '../index.ts'
+
+const MEMBERS: readonly MentionCandidate[] = [
+  { kind: 'all', key: 'all' },
+  ...['李雷', '韩梅梅', 'Lucy', 'Lily', '@jim', 'Uncle Wang', 'Kate'].map((name) => ({
+    kind: 'member' as const,
+    key: `key of ${name}`,
+    name,
+    avatarUrl: '',
+  })),
+]
+
+declare global {
+  /** For whoever drives the page. */
+  var group: ReturnType<typeof createStandIn>
+}
+
+function createStandIn() {
+  const view = createStore<MentionSearchView>({})
+  const nameOf = (member: MentionCandidate) => (member.kind === 'member' ? member.name : '所有人')
+  let ids = 0
+  const search: MentionSearch = {
+    view,
+    onQueryChange(query) {
+      const value = MEMBERS.filter((member) => nameOf(member).includes(query ?? ''))
+      view.update({ candidates: query === undefined ? undefined : { status: 'ready', value } })
+    },
+    onRetry: () => view.update({ candidates: { status: 'ready', value: MEMBERS } }),
+    onReachEnd() {},
+  }
+  return {
+    search,
+    fail: () =>
+      view.update({ candidates: { status: 'failed', error: { code: 'ERR_GROUP_ROSTER' } } }),
+    insert: (index: number) =>
+      view.update({ insertRequest: { id: ++ids, candidate: MEMBERS[index] } }),
+  }
+}
+
+const ACCOUNT = 'did:vq:alice'
+globalThis.program = createFakeBridge({ account: ACCOUNT })
+globalThis.group = createStandIn()
+
+const mentionsPart: CreateWorkspacePart = () => ({
+  chat: () => ({
+    mentionInput: ({ chat, children }) => (
+      <ComposerMentions chat={chat} search={group.search} locale="zh-Hans">
+        {children}
+      </ComposerMentions>
+    ),
+  }),
+})
+
+mountRenderer(
+  <DesktopWorkspace
+    bridge={program.bridge}
+    session={{ account: ACCOUNT, generation: 1 }}
+    platform="linux"
+    locale="zh-Hans"
+    make={{ ...WORKSPACE, parts: [...WORKSPACE.parts, mentionsPart] }}
+  />,
+)
