@@ -149,8 +149,10 @@ export function createKeyRecovery(
       void mapConcurrent(groupIds, GROUP_KEY_RECOVERY_CONCURRENCY, async (groupId) => {
         if (!ports.sameAccount(self)) return
         try {
-          await recoverMissingGroupKey(groupId)
-          await payPrivacyDebts(groupId)
+          // Privacy groups have a way of their own, and share the gate: it must not find that closed.
+          const kind = await groupKindOf(ports, self.did, groupId)
+          if (kind === 'normal') await recoverMissingGroupKey(groupId)
+          if (kind === 'privacy') await payPrivacyDebts(groupId)
         } catch (error) {
           const group = groupId.slice(0, 8)
           console.warn(`[relay-service] 恢复群钥失败 group=${group}`, messageOf(error))

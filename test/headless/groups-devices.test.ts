@@ -1,0 +1,66 @@
+import { expect, it } from 'vitest'
+import { eventually, openNetwork, restart, signedIn, skipTime } from './chats.ts'
+import type { Desk } from './desk.ts'
+import { agree, found, join, managementOf, memberOf } from './groups.ts'
+
+const KINDS = ['group', 'privacy'] as const
+const MINUTE_MS = 60_000
+
+it.each(KINDS)('lets another device of its owner manage a group of the kind "%s"', async (kind) => {
+  const net = await openNetwork()
+  const { desk: first, phone } = await signedIn(net)
+  const [{ desk: peer }, { desk: newcomer }] = [await signedIn(net), await signedIn(net)]
+  const alice = await found(first, kind)
+  const bob = await join(alice, peer, kind)
+  alice.write('early')
+  await bob.shows('early')
+
+  const { desk: second } = await signedIn(net, phone)
+  const also = memberOf(second, alice.groupId)
+  await eventually(() => expect(also.membership()?.role).toBe('owner'))
+  await agree(alice, also)
+  await also.canWrite()
+  also.write('from here')
+  for (const member of [alice, bob]) await member.shows('early', 'from here')
+
+  await managementOf(also, kind).rename('Ours')
+  await managementOf(also, kind).remove(bob)
+  const carol = await join(also, newcomer, kind)
+  carol.write('hello')
+  await alice.shows('early', 'from here', 'hello')
+  expect(also.texts()).toEqual(['from here', 'hello'])
+  expect(bob.texts()).toEqual(['early', 'from here'])
+  expect(carol.name()).toBe('Ours')
+})
+
+/** Its disk has lost what it knew of the groups' keys. */
+async function withoutKeys(net: Parameters<typeof restart>[0], desk: Desk): Promise<Desk> {
+  await desk.stop()
+  const { secrets } = desk.disk
+  const lost = [...secrets.keys()].filter((name) => name.startsWith('groupkeys.'))
+  expect(lost).toHaveLength(1)
+  for (const name of lost) secrets.delete(name)
+  return restart(net, desk)
+}
+
+it.each(KINDS)('makes a new key for a group of the kind "%s" that has lost all', async (kind) => {
+  const net = await openNetwork()
+  const [{ desk: first }, { desk: second }] = [await signedIn(net), await signedIn(net)]
+  const { groupId } = await found(first, kind)
+  await join(memberOf(first, groupId), second, kind)
+  const alice = memberOf(await withoutKeys(net, first), groupId)
+  const bob = memberOf(await withoutKeys(net, second), groupId)
+
+  await eventually(() =>
+    expect(alice.permission()).toEqual({ allowed: false, reason: 'key-recovering' }),
+  )
+  const { messages } = alice.desk.core()
+  messages.sendGroupMessage(alice.conversation()?.id ?? '', 'waiting')
+  await eventually(async () => {
+    skipTime(2 * MINUTE_MS)
+    for (const isFocused of [false, true]) alice.desk.window.turn(isFocused)
+    expect(alice.permission()).toEqual({ allowed: true })
+  })
+  await messages.resumeOutbox()
+  await bob.shows('waiting')
+})
