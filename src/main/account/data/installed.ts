@@ -3,6 +3,7 @@ import type { PeerCard, PrefSync } from '@quorl/app-core/domains/conversation'
 import type { Conversation } from '@quorl/app-core/domains/message'
 import type { CoarseSeen, ConvPref } from '@quorl/app-core/gateways'
 import type { DesktopDatabase } from '@quorl/persistence/database'
+import type { AttachmentMedia } from '../attachments/index.ts'
 import type { ContactDirectory } from '../contacts/index.ts'
 import type { GroupDirectory } from '../groups/index.ts'
 import type { DesktopMyProfile } from '../profile/index.ts'
@@ -82,6 +83,7 @@ export interface PeerPresenceView {
 export interface InstalledServices {
   readonly actions: ChatActions
   readonly transfers: AccountTransfers
+  readonly attachmentMedia: AttachmentMedia
   readonly display: ConversationDisplay
   readonly presence: PeerPresenceView
   readonly myProfile: DesktopMyProfile

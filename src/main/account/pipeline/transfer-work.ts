@@ -18,17 +18,22 @@ export function createAccountTransferWork() {
     generation.abort(new DesktopSessionError('ERR_TRANSFER_INTERRUPTED'))
   }
 
+  const currentSignal = () => context.getStore() ?? generation.signal
+  const accepting = () => !isHeld || context.getStore() !== undefined
+
   /** What fails at once fails here and now. */
   function run<T>(operation: () => T): T {
-    const outer = context.getStore()
-    if (isHeld && !outer) throw new DesktopSessionError('ERR_BUSY')
-    const signal = outer ?? generation.signal
+    if (!accepting()) throw new DesktopSessionError('ERR_BUSY')
+    const signal = currentSignal()
     signal.throwIfAborted()
     return context.run(signal, operation)
   }
 
   return {
     run,
+    /** That of the work which asks, or of whatever would begin now. */
+    signal: currentSignal,
+    accepting,
 
     /** An interruption waits for it. */
     async track<T>(operation: () => Promise<T>): Promise<T> {

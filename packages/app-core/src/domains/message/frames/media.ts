@@ -1,5 +1,11 @@
 import { asList, asRecord, asText, type JsonRecord } from '../../../lib/index.ts'
-import { isFramed, payloadOf } from './rich-text.ts'
+import {
+  FILE_TRANSFER_MAX_BYTES,
+  MEDIA_CHUNK_BYTES,
+  THUMBNAIL_MAX_BYTES,
+  VIDEO_MAX_BYTES,
+} from './media-limits.ts'
+import { frame, isFramed, payloadOf } from './rich-text.ts'
 
 /** A sealed object at the store. Key and nonce are base64. */
 export interface MediaFrameRef {
@@ -39,12 +45,8 @@ export interface MediaFrame extends MediaItem {
   readonly items?: readonly MediaItem[]
 }
 
-const KIB = 1024
-const MIB = 1024 * KIB
-const THUMBNAIL_MAX_BYTES = MIB
-const MEDIA_CHUNK_BYTES = 8 * MIB
-const TRANSFER_MAX_BYTES = 100 * MIB
 const VIDEO_MAX_PARTS = 128
+const FILE_MAX_PARTS = Math.ceil(FILE_TRANSFER_MAX_BYTES / MEDIA_CHUNK_BYTES)
 
 const SOURCES = ['ref', 'videoChunks', 'fileChunks'] as const
 
@@ -61,10 +63,10 @@ const isWholeRef = ({ ck, nonce, sha256 }: MediaFrameRef): boolean =>
   /^[A-Za-z0-9+/]{43}=$/.test(ck) &&
   /^[A-Za-z0-9+/]{32}$/.test(nonce)
 
-function isManifest(value: unknown, maxParts: number): value is ChunkManifest {
+function isManifest(value: unknown, maxBytes: number, maxParts: number): value is ChunkManifest {
   const { version, size, chunkSize, refs } = asRecord(value)
   if (version !== 2 || !Array.isArray(refs) || refs.length > maxParts) return false
-  if (!isSizeUpTo(TRANSFER_MAX_BYTES, size) || !isSizeUpTo(MEDIA_CHUNK_BYTES, chunkSize)) {
+  if (!isSizeUpTo(maxBytes, size) || !isSizeUpTo(MEDIA_CHUNK_BYTES, chunkSize)) {
     return false
   }
   return (
@@ -76,11 +78,12 @@ function isManifest(value: unknown, maxParts: number): value is ChunkManifest {
   )
 }
 
-const isVideoManifest = (value: unknown): boolean => isManifest(value, VIDEO_MAX_PARTS)
+export const validVideoChunks = (value: unknown): value is ChunkManifest =>
+  isManifest(value, VIDEO_MAX_BYTES, VIDEO_MAX_PARTS)
 
-const isFileManifest = (value: unknown): boolean =>
-  isManifest(value, Math.ceil(TRANSFER_MAX_BYTES / MEDIA_CHUNK_BYTES)) &&
-  asRecord(value).chunkSize === MEDIA_CHUNK_BYTES
+export const validFileChunks = (value: unknown): value is ChunkManifest =>
+  isManifest(value, FILE_TRANSFER_MAX_BYTES, FILE_MAX_PARTS) &&
+  value.chunkSize === MEDIA_CHUNK_BYTES
 
 const isChunked = (item: JsonRecord): boolean =>
   item.videoChunks !== undefined || item.fileChunks !== undefined
@@ -92,8 +95,8 @@ function isItem(item: JsonRecord): item is SoundItem {
   const { mime, ref, videoChunks, fileChunks } = item
   if (typeof mime !== 'string') return false
   if (SOURCES.filter((source) => item[source] !== undefined).length !== 1) return false
-  if (fileChunks !== undefined) return isFileManifest(fileChunks)
-  if (videoChunks !== undefined) return mime.startsWith('video/') && isVideoManifest(videoChunks)
+  if (fileChunks !== undefined) return validFileChunks(fileChunks)
+  if (videoChunks !== undefined) return mime.startsWith('video/') && validVideoChunks(videoChunks)
   return isRef(ref)
 }
 
@@ -179,10 +182,42 @@ export function mediaFrameItems(frame: MediaFrame): readonly MediaItem[] {
 export const mediaItemSize = ({ ref, videoChunks, fileChunks }: MediaItem): number =>
   numberOrNothing((videoChunks ?? fileChunks ?? ref)?.size) ?? 0
 
+export const frameMedia = (media: MediaFrame): string => frame('media', { ...media })
+
+/** A frame stands for its first element, so that a single picture needs no list. */
+export function frameAlbum(
+  mediaType: string,
+  items: readonly MediaItem[],
+  caption?: string,
+): string {
+  const [first] = items
+  if (!first) throw new Error('frameAlbum: items 为空')
+  const { ref, videoChunks, fileChunks, mime, w, h, durationMs, thumbnail } = first
+  return frameMedia({
+    ref,
+    videoChunks,
+    fileChunks,
+    mediaType,
+    mime,
+    w,
+    h,
+    durationMs,
+    thumbnail,
+    items: items.length > 1 ? items : undefined,
+    caption: caption || undefined,
+  })
+}
+
 const isUploaded = ({ ref }: MediaItem): boolean =>
   !ref || ([ref.ck, ref.nonce, ref.sha256].every(Boolean) && isCount(ref.size))
 
 const isCount = (value: number): boolean => Number.isSafeInteger(value) && value >= 0
+
+/** Whether others can fetch it. */
+export function mediaItemReady(item: MediaItem): boolean {
+  const record = { ...item }
+  return isItem(record) && isUploaded(record)
+}
 
 /** While an upload runs, the frame names nothing that others could fetch. */
 export function mediaFrameReady(frame: MediaFrame): boolean {

@@ -13,7 +13,8 @@ export const isFramed = (tag: Tag, text: string): boolean => text.startsWith(pre
 export const payloadOf = (tag: Tag, text: string): unknown =>
   isFramed(tag, text) ? parseJson(text.slice(prefixOf(tag).length)) : undefined
 
-const frame = (tag: Tag, payload: JsonRecord): string => prefixOf(tag) + JSON.stringify(payload)
+export const frame = (tag: Tag, payload: JsonRecord): string =>
+  prefixOf(tag) + JSON.stringify(payload)
 
 const textOr = (value: unknown, fallback: string): string =>
   typeof value === 'string' ? value : fallback
