@@ -1,6 +1,13 @@
 import { expect, it, onTestFinished } from 'vitest'
 import { fill, text } from '../i18n/index.ts'
-import { createTimeFormatters, formatBytes, muteNotice } from './index.ts'
+import {
+  createTimeFormatters,
+  formatBytes,
+  formatFileNameForDisplay,
+  mediaPreviewSize,
+  muteNotice,
+  splitFileNameDisplay,
+} from './index.ts'
 
 const at = (when: string) => new Date(when).getTime()
 
@@ -65,4 +72,30 @@ it.each([
 ])('tells until when the user is muted: %s', (until, notice) => {
   const mute = { scope: 'member', until: at(until) } as const
   expect(muteNotice(mute, 'zh-Hans', at('2026-01-31T12:00'))).toBe(notice)
+})
+
+it.each([
+  ['a tall picture', [1000, 3000], 86.67, 260],
+  ['a small one', [10, 10], 240, 240],
+  ['one without a size', [undefined, 100], 240, 160],
+  ['one that cannot be', [100, -1], 240, 160],
+])('gives a picture the room that there is: %s', (_, [width, height], shownWidth, shownHeight) => {
+  const size = mediaPreviewSize(width, height, 240, 160)
+  expect(size.width).toBeCloseTo(shownWidth)
+  expect(size.height).toBeCloseTo(shownHeight)
+})
+
+it.each([
+  ['archive.tar.gz', 'archive', '.tar', '.gz'],
+  ['my.photo.final.jpg', 'my.photo', '.final', '.jpg'],
+  ['.env.local', '.env', '', '.local'],
+  ['a..b', 'a.', '', '.b'],
+  ['.bashrc', '.bashrc', '', ''],
+  ['notes.', 'notes.', '', ''],
+])('keeps the end of a file name apart: %s', (name, stem, qualifier, extension) => {
+  expect(splitFileNameDisplay(name)).toEqual({ stem, qualifier, extension })
+})
+
+it('shows in a file name what would turn its letters round', () => {
+  expect(formatFileNameForDisplay('photo\u202Egpj.exe')).toBe('photo[U+202E]gpj.exe')
 })
