@@ -1,3 +1,5 @@
+import { groupAddress } from './lib/addresses.ts'
+import { fromHex, hex } from './lib/bytes.ts'
 import type { Json } from './state.ts'
 
 /** `cut` and `silent` strike before anything has changed, `cut-after-applying` once it has. */
@@ -31,8 +33,16 @@ interface Limits {
 }
 
 type RequestPlace = Limits & { readonly path: string }
-type PushPlace = Limits & { readonly push: true }
-type DeliveryPlace = Limits & { readonly deliver: true }
+
+/** The messages of a privacy group name no account. */
+interface GroupLimits extends Limits {
+  /** The id of the group that gets the message. */
+  readonly group?: string
+}
+
+type PushPlace = GroupLimits & { readonly push: true }
+/** With an `account` too, it is what this member alone gets of the group, which can only be lost. */
+type DeliveryPlace = GroupLimits & { readonly deliver: true }
 
 export interface Fault {
   readonly hits: number
@@ -44,6 +54,8 @@ export type Faults = ReturnType<typeof createFaults>
 interface Switch {
   readonly place: string
   readonly account?: string
+  /** Under which the group's messages are kept, in hex. */
+  readonly address?: string
   left: number
   hits: number
 }
@@ -54,10 +66,11 @@ function createSwitches<Action>() {
   return {
     add(
       place: string,
-      { account, times = Number.POSITIVE_INFINITY }: Limits,
+      { account, group, times = Number.POSITIVE_INFINITY }: GroupLimits,
       action: Action,
     ): Fault {
-      const entry: Switch = { place, account, left: times, hits: 0 }
+      const address = group && hex(groupAddress(fromHex(group)))
+      const entry: Switch = { place, account, address, left: times, hits: 0 }
       switches.set(entry, action)
       return {
         get hits() {
@@ -67,10 +80,15 @@ function createSwitches<Action>() {
       }
     },
 
-    strike(place: string, account?: () => string | undefined): Action | undefined {
+    strike(
+      place: string,
+      account?: () => string | undefined,
+      address?: () => string | undefined,
+    ): Action | undefined {
       for (const [entry, action] of switches) {
         if (entry.place !== place || entry.left === 0) continue
         if (entry.account !== undefined && entry.account !== account?.()) continue
+        if (entry.address !== undefined && entry.address !== address?.()) continue
         entry.left--
         entry.hits++
         return action
@@ -89,7 +107,10 @@ export function createFaults() {
   function on(place: PushPlace, action: PushAction): Fault
   function on(place: DeliveryPlace, action: DeliveryAction): Fault
   function on(place: RequestPlace | PushPlace | DeliveryPlace, action: unknown): Fault {
-    if ('deliver' in place) return deliveries.add('deliver', place, action as DeliveryAction)
+    if ('deliver' in place) {
+      const isOfMember = place.group !== undefined && place.account !== undefined
+      return deliveries.add(isOfMember ? 'member' : 'deliver', place, action as DeliveryAction)
+    }
     if ('push' in place) return pushes.add('push', place, action as PushAction)
     return requests.add(place.path, place, action as RequestAction)
   }
@@ -97,7 +118,16 @@ export function createFaults() {
   return {
     on,
     onRequest: requests.strike,
-    onPush: (account: () => string | undefined) => pushes.strike('push', account),
-    onDelivery: (account: () => string | undefined) => deliveries.strike('deliver', account),
+    onPush: (account: () => string | undefined, address: () => string | undefined) =>
+      pushes.strike('push', account, address),
+    onDelivery: (account: () => string | undefined, address: () => string | undefined) =>
+      deliveries.strike('deliver', account, address),
+    /** Whether one member misses a group's message. */
+    isMissed: (account: string, address: string | undefined): boolean =>
+      deliveries.strike(
+        'member',
+        () => account,
+        () => address,
+      ) === 'drop',
   }
 }

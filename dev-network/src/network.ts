@@ -127,6 +127,7 @@ export async function startServiceNetwork(options: NetworkOptions = {}) {
         port: portOf('waku', index),
         privateKey,
         push: exchange.push,
+        isLost: exchange.isLost,
       })
       topology.relays.push({ waku, rest, record: await relayRecord(waku, rest, key, now()) })
     }

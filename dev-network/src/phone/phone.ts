@@ -50,6 +50,19 @@ export function createPhone({ state, now, storePicture, publish }: PhoneOptions)
     createAccount: (login?: Login, protection?: Protection): PhoneAccount =>
       createPhoneAccount(state, now(), login, protection),
 
+    /** People who were in a normal group from its beginning. Whoever writes for them has their keys. */
+    crowd(groupId: string, size: number): PhoneAccount[] {
+      const group = state.groups.get(groupId)
+      if (!group) throw new Error(`there is no group ${groupId}`)
+      const people = Array.from({ length: size }, () => createPhoneAccount(state, now()))
+      for (const { did } of people) {
+        const more = { role: 'MEMBER_ROLE_MEMBER', source: 'create' }
+        group.members.set(did, { status: 'MEMBER_STATUS_ACTIVE', joinedEpoch: 0, more })
+      }
+      group.revision++
+      return people
+    },
+
     /** What the page of Google or Apple answers to a login that asked with this nonce. */
     idToken: (claims: Claims, nonce: string): string => idToken(state.issuer, claims, nonce, now()),
 

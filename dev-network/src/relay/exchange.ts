@@ -1,6 +1,7 @@
 import { setTimeout as wait } from 'node:timers/promises'
 import type { Faults } from '../faults.ts'
-import { didText, fromHex } from '../lib/bytes.ts'
+import { accountOf, groupOf } from '../lib/addresses.ts'
+import { didText } from '../lib/bytes.ts'
 import { Refusal } from '../lib/refusal.ts'
 import type { createIntake } from '../store/intake.ts'
 import { decodeRelayMessage } from '../store/relay-message.ts'
@@ -12,12 +13,6 @@ interface ExchangeOptions {
   readonly faults: Faults
   /** Hands a message to the subscribers at every relay. */
   deliver(message: WakuMessage): void
-}
-
-/** The account of an inbox topic; groups and pairing channels have none. */
-function accountOf(topic: string): string | undefined {
-  const [, did] = /^\/im\/1\/0x([0-9a-f]{32})\/proto$/.exec(topic) ?? []
-  return did && didText(fromHex(did))
 }
 
 function senderOf(payload: Uint8Array = new Uint8Array()): string | undefined {
@@ -35,7 +30,10 @@ export function createExchange({ intake, faults, deliver }: ExchangeOptions) {
 
   function dispatch(message: WakuMessage): void {
     const topic = message.contentTopic ?? ''
-    const action = faults.onDelivery(() => accountOf(topic))
+    const action = faults.onDelivery(
+      () => accountOf(topic),
+      () => groupOf(topic),
+    )
     if (action === 'drop') return
     if (action === 'behind') {
       held.set(topic, [...(held.get(topic) ?? []), message])
@@ -65,12 +63,17 @@ export function createExchange({ intake, faults, deliver }: ExchangeOptions) {
   }
 
   return {
+    isLost: (account: string, topic: string): boolean => faults.isMissed(account, groupOf(topic)),
+
     /** As for a message that came in at a relay, without its faults. */
     publish: (contentTopic: string, payload: Uint8Array): PushOutcome =>
       accept({ contentTopic, payload, ephemeral: true }, false),
 
     async push(message: WakuMessage): Promise<PushOutcome> {
-      const action = faults.onPush(() => senderOf(message.payload))
+      const action = faults.onPush(
+        () => senderOf(message.payload),
+        () => groupOf(message.contentTopic ?? ''),
+      )
       if (action === 'silent' || action === 'cut') return action
       if (typeof action === 'object') {
         if ('code' in action) return { refused: action.code }

@@ -1,4 +1,5 @@
 import { lpStream } from '@libp2p/utils'
+import { accountOf } from '../lib/addresses.ts'
 import { encode } from '../lib/protobuf.ts'
 import { FILTER_PUSH, MESSAGE_PUSH, PUBSUB_TOPIC, type WakuMessage } from './waku-frames.ts'
 import type { Connection } from './waku-node.ts'
@@ -35,6 +36,9 @@ export function createSubscriber(connection: Connection) {
   return {
     connection,
     topics,
+
+    /** Whose inbox it listens to. */
+    account: (): string | undefined => [...topics].map(accountOf).find(Boolean),
 
     deliver(message: WakuMessage): void {
       if (!topics.has(message.contentTopic ?? '')) return

@@ -1,3 +1,4 @@
+import { groupOf } from '../lib/addresses.ts'
 import { encode, type Values } from '../lib/protobuf.ts'
 import { createSubscriber, type Subscriber } from './subscriber.ts'
 import {
@@ -13,8 +14,8 @@ const SUBSCRIBE = 1
 const UNSUBSCRIBE = 2
 const UNSUBSCRIBE_ALL = 3
 
-/** Who gets which topics at one relay. */
-export function createSubscriptions() {
+/** Who gets which topics at one relay. `isLost` decides for one member of a group. */
+export function createSubscriptions(isLost: (account: string, topic: string) => boolean) {
   const subscribers = new Map<string, Subscriber>()
 
   /**
@@ -58,7 +59,11 @@ export function createSubscriptions() {
     },
 
     deliver(message: WakuMessage): void {
-      for (const subscriber of subscribers.values()) subscriber.deliver(message)
+      const { contentTopic = '' } = message
+      for (const subscriber of subscribers.values()) {
+        const account = groupOf(contentTopic) && subscriber.account()
+        if (!account || !isLost(account, contentTopic)) subscriber.deliver(message)
+      }
     },
 
     forget(): void {

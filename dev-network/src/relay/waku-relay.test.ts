@@ -1,7 +1,7 @@
 import { generateKeyPair } from '@libp2p/crypto/keys'
 import { expect, it, onTestFinished, vi } from 'vitest'
 import type { PushAction } from '../faults.ts'
-import { inboxTopic } from '../lib/addresses.ts'
+import { groupAddress, inboxTopic } from '../lib/addresses.ts'
 import { didBytes, didText, fromHex } from '../lib/bytes.ts'
 import { encode } from '../lib/protobuf.ts'
 import { startServiceNetwork } from '../network.ts'
@@ -181,4 +181,30 @@ it('loses, doubles and reorders deliveries when asked to', async () => {
 
   await vi.waitFor(() => expect(seen).toEqual([2n, 2n, 5n, 3n, 4n]), PATIENCE)
   expect(lost.hits).toBe(1)
+})
+
+it('keeps a message of a group from one member, and refuses what nobody has signed', async () => {
+  const { net, join } = await network()
+  const group = 'c0'.repeat(16)
+  const address = groupAddress(fromHex(group))
+  const write = (seq: number) =>
+    sender.push(inboxTopic(address), textMessage(new Uint8Array(), address, seq, address))
+  const got: [string, number][] = []
+  const listen = async (name: string, account: Uint8Array) => {
+    const client = await join(({ payload = account }) => {
+      got.push([name, Number(decodeRelayMessage(payload).messageId?.senderSeq)])
+    })
+    for (const topic of [account, address]) await client.subscribe(inboxTopic(topic))
+  }
+  const sender = await join()
+  await listen('alice', alice)
+  await listen('bob', bob)
+  const lost = net.faults.on({ deliver: true, group, account: didText(alice), times: 1 }, 'drop')
+  for (const seq of [1, 2]) expect(await write(seq)).toBeUndefined()
+  const refused = net.faults.on({ push: true, group, times: 1 }, { code: 'ERR_BUSY' })
+  expect(await write(3)).toBe('ERR_BUSY')
+
+  await vi.waitFor(() => expect(got).toHaveLength(3), PATIENCE)
+  expect(got.filter(([name]) => name === 'alice')).toEqual([['alice', 2]])
+  expect([lost.hits, refused.hits]).toEqual([1, 1])
 })

@@ -23,13 +23,15 @@ export interface WakuRelayOptions {
   readonly port: number
   readonly privateKey: PrivateKey
   push(message: WakuMessage): Promise<PushOutcome>
+  /** Whether this member of a group does not get what comes for it now. */
+  isLost(account: string, topic: string): boolean
 }
 
 export type WakuRelay = Awaited<ReturnType<typeof startWakuRelay>>
 
 /** One relay of the network: takes light pushes and hands messages to those who subscribed. */
-export async function startWakuRelay({ port, privateKey, push }: WakuRelayOptions) {
-  const subscriptions = createSubscriptions()
+export async function startWakuRelay({ port, privateKey, push, isLost }: WakuRelayOptions) {
+  const subscriptions = createSubscriptions(isLost)
 
   async function open(at: number) {
     const node = await createWakuNode(at, privateKey)
