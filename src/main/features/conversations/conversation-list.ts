@@ -21,6 +21,8 @@ import {
   listedConversationPref,
 } from '../../account/data/index.ts'
 import { messageContent, statusOf } from '../chat/index.ts'
+import { latestUnreadMention } from '../mentions/index.ts'
+import { authorPrefix, groupStanding } from './group-entry.ts'
 import { meetingSummary } from './meeting-summary.ts'
 
 function previewContent(
@@ -46,28 +48,26 @@ function receiptOf(row: ChatMessage): EntryPreview['receipt'] {
 
 /** Members of a private group keep what they say out of the list. */
 function conversationPreview(
-  { kind, messages }: Conversation,
+  conversation: Conversation,
   data: ConversationData,
 ): EntryPreview | null {
-  const row = messages.at(-1)
-  if (!row || kind === 'privacy') return null
+  const row = conversation.messages.at(-1)
+  if (!row || conversation.kind === 'privacy') return null
+  const { text, mediaType } = previewContent(row, data)
   return {
-    ...previewContent(row, data),
+    text: text && `${authorPrefix(conversation, row, data)}${text}`,
+    mediaType,
     timestamp: row.ts,
     failed: row.status === 'failed',
     receipt: receiptOf(row),
   }
 }
 
-interface Known {
-  readonly pref: ConversationPreference
-  readonly look: ReturnType<typeof conversationLook>
-  readonly muted: boolean
-  readonly entry: ConversationEntry
-}
-
 /** Each message that comes in asks for all entries, and the page is sent those that are new. */
-const known = new WeakMap<Conversation, Known>()
+const known = new WeakMap<
+  Conversation,
+  { readonly madeOf: readonly unknown[]; readonly entry: ConversationEntry }
+>()
 
 function entryOf(
   conversation: Conversation,
@@ -77,10 +77,11 @@ function entryOf(
 ): ConversationEntry {
   const look = conversationLook(data, conversation)
   const muted = isMutedNow(pref, now)
+  const { self, privacyMemberCount } = groupStanding(conversation, data)
+  const madeOf = [pref, look, muted, self, privacyMemberCount]
   const earlier = known.get(conversation)
-  if (earlier?.pref === pref && earlier.look === look && earlier.muted === muted) {
-    return earlier.entry
-  }
+  if (earlier?.madeOf.every((part, index) => part === madeOf[index])) return earlier.entry
+
   const { id, kind = 'direct', groupId, unread } = conversation
   const entry: ConversationEntry = {
     id,
@@ -88,6 +89,8 @@ function entryOf(
     ...look,
     unread,
     groupId,
+    mentionedMe: latestUnreadMention(conversation, self) ? true : undefined,
+    privacyMemberCount,
     draftText: pref.draft?.text,
     muted,
     pinned: pref.pinned,
@@ -95,7 +98,7 @@ function entryOf(
   }
   // The name of a meeting's host may change with nothing else.
   if (!conversation.messages.at(-1)?.meeting) {
-    known.set(conversation, { pref, look, muted, entry })
+    known.set(conversation, { madeOf, entry })
   }
   return entry
 }

@@ -84,6 +84,7 @@ it('marks a conversation as read without telling the peer', async () => {
 
 it('brings a deleted conversation back with the next message, and with that alone', async () => {
   const { alice, bob } = await aliceAndBob()
+  await bob.chat.run({ action: 'set-text', text: 'never sent' })
   await perform(bob.desk, bob.chat.conversationId, { action: 'delete' })
   await eventually(() => expect(bob.desk.core().messages.snapshot()).toEqual([]))
   await bob.desk.core().messages.syncOffline({ afterCurrent: true })
@@ -91,6 +92,7 @@ it('brings a deleted conversation back with the next message, and with that alon
   await alice.chat.write('again')
   const entry = { unread: 1, preview: { text: 'again' } }
   await eventually(async () => expect(await listOf(bob.desk)).toMatchObject([entry]))
+  expect((await entryOf(bob.desk)).draftText).toBeUndefined()
 })
 
 it('tells the page what the user has written, once that is done', async () => {

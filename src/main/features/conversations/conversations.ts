@@ -75,7 +75,14 @@ export function createConversations(
   function follow(): void {
     release()
     const data = owner.ready ? owner.readLocal(owner.session(), findData) : undefined
-    release = data?.subscribe(hear) ?? (() => {})
+    const releases = [
+      data?.subscribe(hear),
+      // Groups are kept fresh while somebody can see them.
+      listeners.size > 0 ? data?.groups?.watchList() : undefined,
+    ]
+    release = () => {
+      for (const end of releases) end?.()
+    }
     emit()
   }
 
@@ -85,15 +92,19 @@ export function createConversations(
   })
   follow()
 
+  /** Gives what is still to be fetched, for which nobody else has to wait. */
   function act(
     command: ConversationCommand,
-    { id, did }: Conversation,
+    { id, did, kind, groupId }: Conversation,
     sessionId: string,
     { messages }: AppCore,
-    { prefs, display }: ConversationData,
-  ): void {
+    { prefs, display, groups, accountDid }: ConversationData,
+  ): undefined | (() => Promise<unknown>) {
     switch (command.action) {
       case 'refresh-profile':
+        if (kind === 'privacy' && groupId) {
+          return async () => groups?.services.roster.refreshPrivacyMemberCount(accountDid, groupId)
+        }
         if (did) display?.refreshPeer(did)
         break
       case 'set-pinned':
@@ -111,6 +122,7 @@ export function createConversations(
         prefs.setHidden(sessionId, true)
         break
       case 'delete':
+        prefs.clearDraft(sessionId)
         prefs.setDeleted(sessionId, true)
         messages.removeConversation(id)
     }
@@ -118,7 +130,7 @@ export function createConversations(
 
   async function perform(command: ConversationCommand): Promise<void> {
     const { session, conversationId } = command
-    await owner.use(session, async (core) => {
+    const fetchMore = await owner.use(session, async (core) => {
       const data = dataOf(findData, core, session)
       await data.ready
       owner.assertSession(session)
@@ -131,8 +143,11 @@ export function createConversations(
       if (!sessionId || !isVisible(data.prefs.getPref(sessionId))) {
         throw new DesktopSessionError('ERR_CONVERSATION_NOT_FOUND')
       }
-      act(command, conversation, sessionId, core, data)
+      return act(command, conversation, sessionId, core, data)
     })
+    if (!fetchMore) return
+    await fetchMore()
+    owner.assertSession(session)
   }
 
   return {
@@ -153,7 +168,11 @@ export function createConversations(
 
     async subscribe(listener) {
       if (owner.ready) listener(current())
-      return listeners.add(listener)
+      const remove = listeners.add(listener)
+      follow()
+      return () => {
+        if (remove()) follow()
+      }
     },
   }
 }
