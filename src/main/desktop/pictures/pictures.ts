@@ -17,14 +17,17 @@ interface NativePicture extends ImageSize {
 const startsWith = (bytes: Uint8Array, ...start: number[]) =>
   start.every((byte, index) => bytes[index] === byte)
 
-const isPng = (bytes: Uint8Array) => startsWith(bytes, 0x89, 0x50, 0x4e, 0x47)
-const isJpeg = (bytes: Uint8Array) => startsWith(bytes, 0xff, 0xd8, 0xff)
+export const isPng = (bytes: Uint8Array) => startsWith(bytes, 0x89, 0x50, 0x4e, 0x47)
+export const isJpeg = (bytes: Uint8Array) => startsWith(bytes, 0xff, 0xd8, 0xff)
 export const isWebP = (bytes: Uint8Array): boolean =>
   startsWith(bytes, 0x52, 0x49, 0x46, 0x46) && startsWith(bytes.subarray(8), 0x57, 0x45, 0x42, 0x50)
 
 /** Undefined for all but PNG and JPEG: whatever else the library can open stays closed to strangers. */
-async function openNative(bytes: Uint8Array): Promise<NativePicture | undefined> {
-  if (!isPng(bytes) && !isJpeg(bytes)) return
+const openNative = async (bytes: Uint8Array): Promise<NativePicture | undefined> =>
+  isPng(bytes) || isJpeg(bytes) ? openPicture(bytes) : undefined
+
+/** Reads no more than the size. */
+export async function openPicture(bytes: Uint8Array): Promise<NativePicture> {
   const { default: sharp } = await import('sharp')
   sharp.cache(false) // each picture is opened once
   const picture = sharp(bytes, { failOn: 'error', limitInputPixels: MOST_PIXELS }).autoOrient()

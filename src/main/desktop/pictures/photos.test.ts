@@ -1,0 +1,26 @@
+import sharp from 'sharp'
+import { expect, it } from 'vitest'
+import { photoSize, smallJpeg } from './index.ts'
+
+const plain = (width: number, height: number, alpha = 1) =>
+  sharp({ create: { width, height, channels: 4, background: { r: 0, g: 0, b: 0, alpha } } })
+
+it('makes a small upright JPEG, white where the picture was transparent', async () => {
+  const photo = await plain(300, 200).jpeg().withMetadata({ orientation: 6 }).toBuffer()
+  expect(await photoSize(photo)).toEqual({ width: 200, height: 300 })
+  const upright = await sharp(await smallJpeg(photo, 150, 65)).metadata()
+  expect(upright).toMatchObject({ format: 'jpeg', width: 100, height: 150 })
+
+  const glass = await smallJpeg(await plain(9, 9, 0).webp().toBuffer(), 200, 65)
+  const { channels } = await sharp(glass).stats()
+  expect(channels.map(({ min }) => min)).toEqual([255, 255, 255])
+})
+
+it('refuses by the header what would fill the memory, and what is no photo', async () => {
+  const bomb = await plain(9000, 9000).png().toBuffer()
+  const drawing = Buffer.from('<svg xmlns="http://www.w3.org/2000/svg" width="9" height="9"/>')
+  const gif = await plain(9, 9).gif().toBuffer()
+  for (const bytes of [bomb, drawing, gif, gif.subarray(0, 2)]) {
+    await expect(photoSize(bytes)).rejects.toThrow('ERR_PREVIEW_FAILED')
+  }
+})
