@@ -57,6 +57,7 @@ export { createListeners, type Listeners } from './listeners.ts'
 export { anchorFromLocalId, type MessageAnchor } from './local-id.ts'
 export { mapConcurrent } from './map-concurrent.ts'
 export {
+  describeFailure,
   type MediaTransferPerf,
   startMediaTransferPerf,
   type TransferTiming,

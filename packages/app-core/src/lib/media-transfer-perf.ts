@@ -31,7 +31,14 @@ export function startMediaTransferPerf(
       bytes: timing.bytes,
       chunkIndex: timing.chunkIndex,
     }
-    console.warn(label, { traceId, flow, stage, failed: true, ...measured, ...describe(error) })
+    console.warn(label, {
+      traceId,
+      flow,
+      stage,
+      failed: true,
+      ...measured,
+      ...describeFailure(error),
+    })
   }
 
   console.log(label, { traceId, flow, stage: 'start', expectedBytes })
@@ -54,7 +61,8 @@ export function startMediaTransferPerf(
   }
 }
 
-function describe(error: unknown) {
+/** For the log: an address that an error names may be secret. */
+export function describeFailure(error: unknown) {
   const { code, status } = Object(error)
   return {
     code,

@@ -22,3 +22,12 @@ export async function waitTransferRetry(ms: number, signal: AbortSignal | undefi
     signal?.removeEventListener('abort', cancel)
   }
 }
+
+/** Fires with the caller's signal, and by itself when a step has failed: the others end then. */
+export function createStop(signal: AbortSignal | undefined) {
+  const own = new AbortController()
+  return {
+    signal: signal ? AbortSignal.any([signal, own.signal]) : own.signal,
+    now: () => own.abort(),
+  }
+}

@@ -1,12 +1,16 @@
 /** Pictures, films and files on their way between this device, the store and its cache. */
 export { fileCacheKey, imageCacheKey, type MediaValue, mediaCacheKey } from './cache-keys.ts'
+export { createFileTransfer } from './file-transfer.ts'
+export { createImageTransfer } from './image-transfer.ts'
+export { createMediaTransfer } from './media-transfer.ts'
 export {
   createPendingSources,
   type PendingSourcePorts,
   type PendingSources,
 } from './pending-sources.ts'
+export type { OnProgress } from './progress.ts'
 export { createMediaSendTasks, type FileSendTask, type MediaSendTasks } from './send-tasks.ts'
-export type { MediaSenderPorts, OnProgress, UploadOptions } from './sender-ports.ts'
+export type { MediaSenderPorts, UploadOptions } from './sender-ports.ts'
 export {
   checkMediaSize,
   createMediaSizeInspector,
@@ -16,3 +20,12 @@ export {
   type RejectedMedia,
 } from './size-checks.ts'
 export { TransferStorageError } from './storage-errors.ts'
+export { sealForFrame } from './transfer-chunks.ts'
+export {
+  createTransferIo,
+  type NativeTransfer,
+  type TransferFile,
+  type TransferInput,
+  type TransferOutput,
+  type TransferWorkspace,
+} from './transfer-io.ts'

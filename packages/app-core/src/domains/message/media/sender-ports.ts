@@ -1,8 +1,6 @@
 import type { ChunkManifest, MediaFrameRef } from '../frames/index.ts'
+import type { OnProgress } from './progress.ts'
 import type { MediaSizeCheck } from './size-checks.ts'
-
-/** From 0 to 1. */
-export type OnProgress = (ratio: number) => void
 
 export interface UploadOptions {
   readonly kind: 'file' | 'video'
