@@ -78,7 +78,9 @@ function entryOf(
   const look = conversationLook(data, conversation)
   const muted = isMutedNow(pref, now)
   const { self, privacyMemberCount } = groupStanding(conversation, data)
-  const madeOf = [pref, look, muted, self, privacyMemberCount]
+  // What a group or a meeting shows names people. With news of anybody, the look is another record.
+  const people = (conversation.groupId || conversation.messages.at(-1)?.meeting) && look
+  const madeOf = [pref, look.name, look.avatarUrl, people, muted, self, privacyMemberCount]
   const earlier = known.get(conversation)
   if (earlier?.madeOf.every((part, index) => part === madeOf[index])) return earlier.entry
 
@@ -96,10 +98,7 @@ function entryOf(
     pinned: pref.pinned,
     preview: conversationPreview(conversation, data),
   }
-  // The name of a meeting's host may change with nothing else.
-  if (!conversation.messages.at(-1)?.meeting) {
-    known.set(conversation, { madeOf, entry })
-  }
+  known.set(conversation, { madeOf, entry })
   return entry
 }
 
