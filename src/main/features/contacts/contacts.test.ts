@@ -254,6 +254,17 @@ it('lists contacts by when they were there, or by name with letters, and searche
   expect(await (await listOf(desk)).view()).toMatchObject({ sort: 'name', query: '' })
 })
 
+it('says that there are no contacts only once the store has said so', async () => {
+  const { net, desk } = await start()
+  const offline = net.faults.on({ path: '/v1/relations/list' }, 'cut')
+  const list = await listOf(desk)
+  const failed = { status: 'failed', error: { code: 'ERR_CONTACTS_LOAD' } }
+  await eventually(async () => expect((await list.view()).sections).toEqual(failed))
+  offline.lift()
+  await list.run({ action: 'refresh' })
+  expect((await list.view()).sections).toEqual({ status: 'ready', value: [] })
+})
+
 it('tells a window of its contacts only while the user looks at it', async () => {
   const { desk, people, add } = await start('one', 'two')
   await add(people[0] ?? '')
