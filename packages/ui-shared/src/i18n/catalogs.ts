@@ -11,7 +11,7 @@ const keys: readonly TextKey[] = JSON.parse(KEYS)
 export const UI_CATALOGS = lazyTable<Readonly<Record<TextKey, string>>>((locale) => {
   const packed = locale === 'zh-Hans' ? KEYS : (CATALOGS[locale] ?? CATALOGS.en)
   const texts: string[] = JSON.parse(packed ?? '[]')
-  return Object.fromEntries(keys.map((key, index) => [key, texts[index]])) as Record<
+  return Object.fromEntries(texts.map((text, index) => [keys[index], text])) as Record<
     TextKey,
     string
   >

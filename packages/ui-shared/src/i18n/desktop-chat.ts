@@ -1,5 +1,5 @@
 import { fill } from './catalogs.ts'
-import { type LocaleTextTable, localeTable } from './locale-table.ts'
+import { localeTable } from './locale-table.ts'
 import type { UiLocale } from './locales.ts'
 
 export const DESKTOP_CHAT_TEXT = localeTable('DESKTOP_CHAT_TEXT')
@@ -33,9 +33,7 @@ export const formatDesktopForwardSummary = (
     failed: decimal(locale, failed),
   })
 
-type PluralTexts = { readonly other: string } & { readonly [C in Intl.LDMLPluralRule]?: string }
-
-const DELETE_MESSAGES: LocaleTextTable<PluralTexts> = localeTable('DESKTOP_DELETE_MESSAGES')
+const DELETE_MESSAGES = localeTable('DESKTOP_DELETE_MESSAGES')
 
 export function formatDesktopDeleteMessages(locale: UiLocale, count: number): string {
   const texts = DELETE_MESSAGES[locale]

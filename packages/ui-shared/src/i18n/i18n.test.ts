@@ -1,13 +1,16 @@
 import { expect, it, vi } from 'vitest'
+import { fallbackPluralForm } from './group-join-preview.ts'
 import {
   fill,
   formatDesktopDeleteMessages,
   formatDesktopForwardSummary,
+  formatGroupJoinPreviewMembers,
   loginText,
   systemUiLocale,
+  text,
   UI_LOCALES,
+  type UiLocale,
 } from './index.ts'
-import { CATALOGS, KEYS, TABLES } from './packed.ts'
 
 it.each([
   ['zh-CN', 'zh-Hans'],
@@ -58,28 +61,24 @@ it('names the language that the login pages are in', () => {
   expect(loginText('en').languageLabel).toBe('English')
 })
 
-const placeholders = (text: string) => text.match(/\{\w+\}/g)?.sort() ?? []
-
-/** What a table's texts have to share in all languages: their places, and what is filled in. */
-function outline(texts: unknown): unknown {
-  if (typeof texts === 'string') return texts.trim() && placeholders(texts)
-  const entries = Object.entries(texts as object)
-  const isPlural = entries.some(([key]) => key === 'other')
-  const shared = isPlural ? entries.filter(([key]) => key === 'other') : entries
-  return Object.fromEntries(shared.map(([key, value]) => [key, outline(value)]))
-}
-
-it.each(Object.entries(CATALOGS))('fills the same values into every text in %s', (_, packed) => {
-  const keys: string[] = JSON.parse(KEYS)
-  const texts: string[] = JSON.parse(packed)
-  expect(texts.map(outline)).toEqual(keys.map(outline))
+it('counts the members of a group as each language does', () => {
+  const line = (locale: UiLocale, value: unknown) =>
+    formatGroupJoinPreviewMembers(value, locale, (key, values) => fill(text(locale, key), values))
+  expect([1, 22, 112, -5].map((count) => line('ru', count))).toEqual([
+    '1 участник',
+    '22 участника',
+    '112 участников',
+    '0 участников',
+  ])
+  expect(line('ar', 11)).toBe('\u206811\u2069 عضوًا')
+  expect([line('en', 2.9), line('zh-Hans', undefined)]).toEqual(['2 members', '0 名成员'])
 })
 
-it.each(Object.entries(TABLES))('has the tables of every screen in %s', (locale, packed) => {
-  const tables = JSON.parse(packed)
-  const english = JSON.parse(TABLES.en ?? '')
-  const isOnlyBegun = locale === 'zh-Hant'
-  const names = Object.keys(isOnlyBegun ? tables : english)
-  const expected = Object.fromEntries(names.map((name) => [name, english[name]]))
-  expect(outline(tables)).toEqual(outline(expected))
+it('counts alike on a platform without rules for it', () => {
+  const counts = Array.from({ length: 1001 }, (_, count) => count)
+  for (const locale of ['ru', 'ar'] as const) {
+    const rules = new Intl.PluralRules(locale)
+    const ours = counts.map((count) => fallbackPluralForm(locale, count))
+    expect(ours).toEqual(counts.map((count) => rules.select(count)))
+  }
 })

@@ -19,6 +19,7 @@ export {
   type WelcomeTheme,
 } from './desktop-login.ts'
 export { DESKTOP_SHELL_TEXT, type ShellLabels } from './desktop-shell.ts'
+export { formatGroupJoinPreviewMembers } from './group-join-preview.ts'
 export { type LocaleTextTable, localeTable } from './locale-table.ts'
 export {
   type Direction,

@@ -1,29 +1,49 @@
 import en from './locales/en.json' with { type: 'json' }
+import onlyInChinese from './locales/zh-Hans.json' with { type: 'json' }
 import type { UiLocale } from './locales.ts'
 import enTables from './tables/en.json' with { type: 'json' }
 import zhHansTables from './tables/zh-Hans.json' with { type: 'json' }
 import zhHantTables from './tables/zh-Hant.json' with { type: 'json' }
 
-/**
+/** A language that lacks a text doesn't compile. */
+export type Catalog = typeof en
+export type Tables = Omit<typeof enTables, 'DESKTOP_DELETE_MESSAGES'> & {
+  readonly DESKTOP_DELETE_MESSAGES: PluralTexts
+}
+
+/** A text for each way in which the language counts. */
+export type PluralTexts = { readonly other: string } & {
+  readonly [C in Intl.LDMLPluralRule]?: string
+}
+
+type InLanguages<T> = { readonly [L in UiLocale]?: T }
+
+const catalogs: InLanguages<Catalog> = {
+  en,
+}
+
+const tables: InLanguages<Tables> = {
+  'zh-Hans': zhHansTables,
+  'zh-Hant': zhHantTables,
+  en: enTables,
+}
+
+const pack = <T>(languages: InLanguages<T>, texts: (language: T) => unknown): InLanguages<string> =>
+  Object.fromEntries(
+    Object.entries(languages).map(([code, language]) => [code, JSON.stringify(texts(language))]),
+  )
+
+const keys = Object.keys(en) as (keyof Catalog)[]
+
+/*
  * What the pages say, as texts that are read when a language is first shown: a page that brings
  * every language as objects starts noticeably later. The build runs this module and bundles only
  * what it exports, which therefore is text.
  */
-type Packed = { readonly [L in UiLocale]?: string }
 
-export type Catalog = typeof en
-export type Tables = typeof enTables
+/** The Simplified Chinese texts are the keys. Every other catalog has its texts in their order. */
+export const KEYS = JSON.stringify([...keys, ...onlyInChinese])
 
-const keys = Object.keys(en) as (keyof Catalog)[]
+export const CATALOGS = pack(catalogs, (catalog) => keys.map((key) => catalog[key]))
 
-/** They are the Simplified Chinese texts, too. Every catalog has its texts in their order. */
-export const KEYS = JSON.stringify(keys)
-const pack = (catalog: Catalog) => JSON.stringify(keys.map((key) => catalog[key]))
-
-export const CATALOGS: Packed = { en: pack(en) }
-
-export const TABLES: Packed = {
-  'zh-Hans': JSON.stringify(zhHansTables),
-  'zh-Hant': JSON.stringify(zhHantTables),
-  en: JSON.stringify(enTables),
-}
+export const TABLES = pack(tables, (texts) => texts)
