@@ -1,6 +1,6 @@
 import { CallResult, type CallTerminal, TerminalSource } from '@quorl/protocol-ts'
 import { expect, it, onTestFinished, vi } from 'vitest'
-import { createConversationTimeline, createConvPrefsStore } from '../conversation/index.ts'
+import { openConversations } from '../conversation/testing/conversations.ts'
 import { ALICE, BOB } from '../message/testing/account.ts'
 import { temporaryInstallation } from '../message/testing/temporary.ts'
 import { type CallRecord, createCallTimeline } from './call-timeline.ts'
@@ -15,24 +15,9 @@ const SERVED = {
 
 /** Alice's calls, as one run of her program has them. */
 async function calls(installation = temporaryInstallation()) {
-  const { state, storage, chats, accounts, prefRows, stop } = installation.start()
-  const prefs = createConvPrefsStore({
-    repository: { ...accounts, ...prefRows },
-    loadSync: () => Promise.reject(new Error('not synchronised')),
-    serverTimeNow: state.serverTimeNow,
-    applyGroupNotePrefs: async () => {},
-  })
-  const conversations = createConversationTimeline(state, {
-    ...storage,
-    ...chats,
-    ...prefs,
-    daoDeleteConversation: chats.deleteConversation,
-    setPrefMuted: prefs.setMuted,
-    discardMediaSources() {},
-    stopConversationFileSends() {},
-    allMyGroups: () => [],
-  })
-  await storage.loadChatForDid(ALICE)
+  const run = installation.start()
+  const { state, storage, chats, stop } = run
+  const { timeline: conversations } = await openConversations(run, ALICE)
   onTestFinished(stop)
   const app = { isForeground: true }
   const { appendCallRecord } = createCallTimeline(state, {

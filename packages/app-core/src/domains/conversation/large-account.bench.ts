@@ -6,8 +6,8 @@ import type { ConvPref } from '../../gateways/index.ts'
 import { didKey } from '../../lib/index.ts'
 import { ALICE, createInstallation } from '../message/testing/account.ts'
 import { createContactsStore } from './contacts/index.ts'
-import { createConversationTimeline } from './list/index.ts'
-import { createConvPrefsStore, createPrefSync, directSessionId } from './preferences/index.ts'
+import { createPrefSync, directSessionId } from './preferences/index.ts'
+import { openConversations } from './testing/conversations.ts'
 
 const done = async () => {}
 const ok = async () => ({ ok: true }) as const
@@ -18,7 +18,7 @@ const didOf = (index: number): string => `did:vq:${index.toString(16).padStart(3
 /** Alice's account with that many contacts and half as many conversations, on the disk. */
 async function accountWith(directory: string, count: number) {
   const account = createInstallation(join(directory, `${count}`)).start()
-  const { accounts, contactRows, prefRows, state, storage, chats } = account
+  const { accounts, contactRows, prefRows, state } = account
   const getAccountDb = () => accounts.getAccountDb()
   const serverTimeNow = () => 1000
   const people = Array.from({ length: count }, (_, index) => didOf(index))
@@ -67,24 +67,7 @@ async function accountWith(directory: string, count: number) {
       return { prefs: chatted.map(remote), maxOwnerSeq: 0 }
     },
   })
-  const prefs = createConvPrefsStore({
-    repository: { ...accounts, ...prefRows, getAccountDb },
-    loadSync: async () => sync,
-    serverTimeNow,
-    applyGroupNotePrefs: done,
-  })
-  const timeline = createConversationTimeline(state, {
-    ...storage,
-    ...chats,
-    ...prefs,
-    daoDeleteConversation: chats.deleteConversation,
-    setPrefMuted: prefs.setMuted,
-    discardMediaSources() {},
-    stopConversationFileSends() {},
-    allMyGroups: () => [],
-  })
-  await prefs.loadConvPrefsForDid(ALICE)
-  await storage.loadChatForDid(ALICE)
+  const { prefs, timeline } = await openConversations(account, ALICE, async () => sync)
   for (const did of chatted) timeline.addConversation(did)
 
   let round = 0

@@ -2,32 +2,15 @@ import { describe, expect, it, onTestFinished, vi } from 'vitest'
 import { type Conversation, conversationOf, withUnread } from '../../message/index.ts'
 import { ALICE, BOB } from '../../message/testing/account.ts'
 import { temporaryInstallation } from '../../message/testing/temporary.ts'
-import { createConvPrefsStore } from '../preferences/index.ts'
-import { createConversationTimeline } from './conversation-timeline.ts'
+import { openConversations } from '../testing/conversations.ts'
 
 const done = async () => {}
 
 /** Alice's conversations as one run of the program has them, with Bob's opened. */
 async function chat(installation = temporaryInstallation()) {
-  const { state, storage, chats, accounts, prefRows, stop } = installation.start()
-  const prefs = createConvPrefsStore({
-    repository: { ...accounts, ...prefRows },
-    loadSync: () => Promise.reject(new Error('not synchronised')),
-    serverTimeNow: state.serverTimeNow,
-    applyGroupNotePrefs: done,
-  })
-  const timeline = createConversationTimeline(state, {
-    ...storage,
-    ...chats,
-    ...prefs,
-    daoDeleteConversation: chats.deleteConversation,
-    setPrefMuted: prefs.setMuted,
-    discardMediaSources() {},
-    stopConversationFileSends() {},
-    allMyGroups: () => [],
-  })
-  await prefs.loadConvPrefsForDid(ALICE)
-  await storage.loadChatForDid(ALICE)
+  const run = installation.start()
+  const { state, storage, chats, accounts, stop } = run
+  const { prefs, timeline } = await openConversations(run, ALICE)
   await timeline.afterAccountLoaded(ALICE, done(), done())
   onTestFinished(stop)
 

@@ -4,7 +4,7 @@ import type { Gateways } from '../../../../gateways/testing/gateways.ts'
 import { didKey } from '../../../../lib/index.ts'
 import { decodeGroupBundle, encodeGroupBundle } from '../../../../lib/proto/index.ts'
 import type { createDisk } from '../../../../storage/testing/disk.ts'
-import { createConversationTimeline, createConvPrefsStore } from '../../../conversation/index.ts'
+import { openConversations } from '../../../conversation/testing/conversations.ts'
 import type { DeviceSession } from '../../../identity/device/index.ts'
 import { createGroupState, type MessageEngine } from '../../../message/chat/runtime/index.ts'
 import type { PublishPort, SendOptions } from '../../../message/chat/send/index.ts'
@@ -66,25 +66,9 @@ export async function createGroupDevice(surroundings: Surroundings) {
   const { sendPlaintext, isOnline, isFull } = surroundings
   const { kv, secure } = memoryStorage(files)
   const serverTimeNow = () => clock.now
-  const { state, storage, chats, accounts, prefRows, stop } = installation.start(clock)
-  const prefs = createConvPrefsStore({
-    repository: { ...accounts, ...prefRows },
-    loadSync: never,
-    serverTimeNow,
-    applyGroupNotePrefs: nothing,
-  })
-  const timeline = createConversationTimeline(state, {
-    ...storage,
-    ...chats,
-    ...prefs,
-    daoDeleteConversation: chats.deleteConversation,
-    setPrefMuted: prefs.setMuted,
-    discardMediaSources() {},
-    stopConversationFileSends() {},
-    allMyGroups: () => [],
-  })
-  await prefs.loadConvPrefsForDid(self.did)
-  await storage.loadChatForDid(self.did)
+  const run = installation.start(clock)
+  const { state, storage, stop } = run
+  const { timeline } = await openConversations(run, self.did)
   const writing = { writeMessage: storage.persistMsg, changeStoredRows: storage.changeStoredRows }
   const incoming = createIncomingMessages(state, {
     ...writing,
