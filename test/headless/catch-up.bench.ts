@@ -174,6 +174,7 @@ async function createScene(directory: string) {
       fileSystem: createDesktopAvatarFileSystem(join(profile, 'avatars'), store.fetch),
       page: () => undefined,
     },
+    mediaDirectory: join(profile, 'chat-media'),
   })
   const { messages } = program.core()
   const data = dataOf(program.findData, program.core(), program.owner.session())

@@ -25,6 +25,8 @@ export const createDisk = () => ({
   databases: join(tmpdir(), `quorl-disk-${randomUUID()}`),
   /** The same for pictures. */
   avatars: join(tmpdir(), `quorl-avatars-${randomUUID()}`),
+  /** And for what is sent and received. */
+  media: join(tmpdir(), `quorl-media-${randomUUID()}`),
 })
 
 /** A copy of a disk that no program uses. */
@@ -177,6 +179,7 @@ export function createMachine(options: MachineOptions = {}) {
         fileSystem: createDesktopAvatarFileSystem(disk.avatars, network.fetch),
         page: () => undefined,
       },
+      mediaDirectory: disk.media,
     },
 
     /** The program has stopped in order: a process that is gone repeats no request that had failed. */

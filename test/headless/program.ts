@@ -33,7 +33,7 @@ export async function startProgram(
 ) {
   const { disk, ports, killed } = machine
   onTestFinished(() => {
-    for (const folder of [disk.databases, disk.avatars]) {
+    for (const folder of [disk.databases, disk.avatars, disk.media]) {
       rmSync(folder, { recursive: true, force: true })
     }
   })

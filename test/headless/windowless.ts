@@ -18,7 +18,10 @@ import { createProgram, type ProgramPorts } from '../../src/main/start/program.t
 import type { Ipc, ShellWindow } from '../../src/shell/index.ts'
 
 /** What it runs on: the disk, the clock and the network. */
-export type MachinePorts = Pick<ProgramPorts, 'avatars' | 'createSqlDriver' | 'network' | 'storage'>
+export type MachinePorts = Pick<
+  ProgramPorts,
+  'avatars' | 'createSqlDriver' | 'mediaDirectory' | 'network' | 'storage'
+>
 
 export interface DesktopPorts
   extends Partial<
@@ -50,6 +53,7 @@ const realMachine = (profile: string): MachinePorts => ({
     fileSystem: createDesktopAvatarFileSystem(join(profile, 'avatars')),
     page: () => undefined,
   },
+  mediaDirectory: join(profile, 'chat-media'),
 })
 
 /**

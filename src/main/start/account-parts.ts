@@ -1,3 +1,4 @@
+import { type AttachmentFiles, createAccountAttachments } from '../account/attachments/index.ts'
 import type { StoredAvatars } from '../account/avatars/index.ts'
 import { createAccountCalls } from '../account/calls/index.ts'
 import { createAccountContacts } from '../account/contacts/index.ts'
@@ -10,7 +11,11 @@ import { createAccountProfile } from '../account/profile/index.ts'
  * What an account's messages can do besides texts, a line for each part. Contacts stand first: they
  * know whose messages may pass, and are the last to go. One part that builds on another is handed it.
  */
-export function createAccountParts(ports: PartPorts, avatars: StoredAvatars): AccountPart[] {
+export function createAccountParts(
+  ports: PartPorts,
+  avatars: StoredAvatars,
+  files: AttachmentFiles,
+): AccountPart[] {
   const contacts = createAccountContacts(ports)
   const profile = createAccountProfile(ports, avatars.own)
   const display = createAccountDisplay(ports, contacts, profile, avatars.files)
@@ -18,6 +23,7 @@ export function createAccountParts(ports: PartPorts, avatars: StoredAvatars): Ac
     contacts,
     profile,
     display,
+    createAccountAttachments(ports, files),
     createAccountGroups(ports, contacts),
     createAccountCalls(ports, contacts),
   ]

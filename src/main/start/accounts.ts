@@ -1,6 +1,7 @@
 import type { AppCore } from '@quorl/app-core/api'
 import type { IdentityContext } from '@quorl/app-core/domains/identity/accounts'
 import type { DesktopSqlDriver } from '@quorl/persistence/database'
+import { removeAttachments } from '../account/attachments/index.ts'
 import { createStoredAvatars, type StoredAvatarsPorts } from '../account/avatars/index.ts'
 import {
   type ConversationData,
@@ -29,6 +30,8 @@ export interface AccountsPorts extends Pick<LoginServicesOptions, 'cleanup'> {
   /** Opens the accounts' databases, and makes their directory: not before there is an account. */
   createSqlDriver(): DesktopSqlDriver
   readonly avatars: StoredAvatarsPorts
+  /** Where the accounts keep what they send and receive. */
+  readonly mediaDirectory: string
   readonly systemLifecycle: SystemEvents
   /** Messages begin to pass once this has settled. Without it, they do at once. */
   readonly firstScreen?: Promise<void>
@@ -41,15 +44,20 @@ export interface AccountsPorts extends Pick<LoginServicesOptions, 'cleanup'> {
 /** Signing in, and the data and messages of whichever account has. */
 export function createAccounts(ports: AccountsPorts) {
   const { storage, createSqlDriver, systemLifecycle, firstScreen, setBadge } = ports
+  const { mediaDirectory } = ports
   const { secureStorage } = storage
   const datas = new WeakMap<AppCore, ConversationData>()
   const findData: FindData = (core) => datas.get(core)
   const login: LoginServices = createLoginServices({
     ...ports,
     attachConversations,
-    removeAvatarFiles: (did) => avatars.removeAccount(did),
+    async removeAvatarFiles(did) {
+      await avatars.removeAccount(did)
+      await removeAttachments(mediaDirectory, did)
+    },
   })
-  const avatars = createStoredAvatars({ ...ports.avatars, fetch: ports.network.fetch }, login)
+  const { fetch } = ports.network
+  const avatars = createStoredAvatars({ ...ports.avatars, fetch }, login)
 
   function showUnread({ messages }: AppCore, data: ConversationData): () => void {
     return bindUnreadBadge({
@@ -78,7 +86,7 @@ export function createAccounts(ports: AccountsPorts) {
       transport,
       systemLifecycle,
       firstScreen,
-      createParts: (ports) => createAccountParts(ports, avatars),
+      createParts: (ports) => createAccountParts(ports, avatars, { parent: mediaDirectory, fetch }),
     })
     const releaseBadge = showUnread(core, data)
     datas.set(core, data)

@@ -78,6 +78,7 @@ export async function openProgram(options: ProgramOptions): Promise<void> {
       fileSystem: createDesktopAvatarFileSystem(join(profile, 'avatars')),
       page: () => lifecycle.window?.page,
     },
+    mediaDirectory: join(profile, 'chat-media'),
     ...platform.ports,
     firstScreen: firstScreen.promise,
     ipc: shell.ipc,

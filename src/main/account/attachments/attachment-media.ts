@@ -1,28 +1,25 @@
+import { join } from 'node:path'
+import { Readable } from 'node:stream'
 import type { ChatMessage, MediaItem } from '@quorl/app-core/domains/message'
-import type {
-  MediaSenderPorts,
-  MediaSizeInspector,
-  OnProgress,
-  PendingSources,
+import {
+  createMediaSizeInspector,
+  createMediaTransfer,
+  createTransferIo,
+  type MediaSenderPorts,
+  type MediaSizeInspector,
+  type OnProgress,
+  type PendingSources,
 } from '@quorl/app-core/domains/message/media'
+import { didKey } from '@quorl/app-core/lib'
 import type { ChatFileAsset } from '../../../bridge/chat/index.ts'
+import { DesktopSessionError } from '../../desktop/session-error.ts'
 import type { AccountTransferWork } from '../pipeline/index.ts'
-
-export type MediaKind = 'image' | 'video' | 'voice' | 'file'
-
-/** A small picture of a message's item. Two with the same name are the same picture. */
-export interface MediaThumbnail {
-  readonly name: string
-  readonly mime: string
-  /** Downloads it where nothing local shows the item. */
-  read(): Promise<Uint8Array>
-}
-
-/** A chosen file that may be sent, and, of a video, a PNG of what it shows. */
-export interface SendSource {
-  readonly path: string
-  readonly thumbnail?: Uint8Array
-}
+import { createMediaCache } from './media-cache.ts'
+import { createReceiving, type MediaKind, type ObtainOptions } from './receiving.ts'
+import { put } from './requests.ts'
+import { createSending, type SendSource } from './sending.ts'
+import { createThumbnails, type MediaThumbnail } from './thumbnails.ts'
+import { createDownloadWorkspace, createNativeTransfer, removeLeftovers } from './transfer-files.ts'
 
 /**
  * The files of what an account sends and receives, in a folder of its own. Rows name them by URIs:
@@ -34,11 +31,7 @@ export interface AttachmentMedia {
   /** Where an item lies that was sent or downloaded. Undefined for one that has to be obtained. */
   cachedPath(item: MediaItem, kind: MediaKind): string | undefined
   /** Gives the path once the item is there. */
-  obtain(
-    item: MediaItem,
-    kind: MediaKind,
-    options?: { readonly signal?: AbortSignal; readonly onProgress?: OnProgress },
-  ): Promise<string>
+  obtain(item: MediaItem, kind: MediaKind, options?: ObtainOptions): Promise<string>
   thumbnail(
     item: MediaItem,
     uri: string | undefined,
@@ -62,4 +55,112 @@ export interface AttachmentMedia {
 
   /** Ends all that is under way. Nothing can be begun any more. */
   close(): void
+}
+
+export interface AttachmentMediaPorts {
+  /** Holds a folder for each account. */
+  readonly parent: string
+  readonly account: string
+  readonly work: AccountTransferWork
+  readonly fetch: typeof globalThis.fetch
+  /** The address at which this one object may be stored or fetched. It is never logged. */
+  presignMedia(key: string, method: 'put' | 'get'): Promise<string>
+}
+
+const UPLOAD_PART = 256 * 1024
+
+function* parts(bytes: Uint8Array): Generator<Uint8Array> {
+  for (let at = 0; at < bytes.length; at += UPLOAD_PART) yield bytes.subarray(at, at + UPLOAD_PART)
+}
+
+export function createAttachmentMedia(ports: AttachmentMediaPorts): AttachmentMedia {
+  const { parent, account, work, fetch } = ports
+  const accountKey = didKey(account)
+  if (!/^[0-9a-f]{32}$/.test(accountKey)) throw new DesktopSessionError('ERR_UNAUTHENTICATED')
+  const directory = join(parent, accountKey)
+  removeLeftovers(directory)
+  const cache = createMediaCache(directory, account)
+  let isClosed = false
+
+  /** Belongs before and after everything that takes time. */
+  function assertOwner(did = account): void {
+    work.signal().throwIfAborted()
+    if (isClosed || didKey(did) !== accountKey) throw new DesktopSessionError('ERR_STALE_SESSION')
+  }
+
+  async function presignMedia(key: string, method: 'put' | 'get'): Promise<string> {
+    assertOwner()
+    const url = await ports.presignMedia(key, method)
+    assertOwner()
+    return url
+  }
+
+  const uploadCiphertext: MediaSenderPorts['uploadCiphertext'] = (url, bytes, onProgress) =>
+    work.track(async () => {
+      const status = await put(url, Readable.from(parts(bytes)), bytes.length, {
+        signal: work.signal(),
+        onBytes: (sent) => onProgress?.(sent / bytes.length),
+      })
+      if (status < 200 || status > 299) throw new DesktopSessionError('ERR_UPLOAD')
+    })
+
+  const sizes = createMediaSizeInspector(cache.inspect)
+  const io = createTransferIo(
+    createNativeTransfer({ directory, fetch, sourcePath: cache.sourcePath }),
+  )
+  const transfer = createMediaTransfer({
+    io,
+    presignMedia,
+    checkLocalMediaSize: sizes.checkLocalMediaSize,
+    createTransferWorkspace: () => createDownloadWorkspace(directory),
+  })
+  const shared = {
+    account,
+    cache,
+    io,
+    transfer,
+    sizes,
+    presignMedia,
+    uploadCiphertext,
+    assertOwner,
+  }
+  const { stage, discard, sender, pendingSources, pendingImageSources } = createSending(shared)
+  const { cachedName, receive } = createReceiving(shared)
+
+  const obtainName = (item: MediaItem, kind: MediaKind, options: ObtainOptions) =>
+    work.track(() => {
+      const signals = [work.signal(), options.signal].filter((signal) => signal !== undefined)
+      return receive(item, kind, { ...options, signal: AbortSignal.any(signals) })
+    })
+
+  const thumbnail = createThumbnails({
+    cache,
+    cachedName,
+    assertOwner,
+    obtainPreview: (ref, signal) => obtainName({ ref, mime: 'image/jpeg' }, 'image', { signal }),
+  })
+
+  return {
+    work,
+    stage,
+    discard,
+    sender,
+    sizes,
+    pendingSources,
+    pendingImageSources,
+    uploadCiphertext,
+
+    cachedPath(item, kind) {
+      const name = isClosed ? undefined : cachedName(item, kind)
+      return name && cache.sourcePath(name)
+    },
+    obtain: async (item, kind, options = {}) =>
+      cache.sourcePath(await obtainName(item, kind, options)),
+    thumbnail: (item, uri, isVideo, signal) =>
+      isClosed || signal?.aborted ? undefined : thumbnail(item, uri, isVideo, signal),
+
+    close() {
+      isClosed = true
+    },
+  }
 }

@@ -1,7 +1,10 @@
 /** The files of what an account sends and receives. */
-export type {
-  AttachmentMedia,
-  MediaKind,
-  MediaThumbnail,
-  SendSource,
-} from './attachment-media.ts'
+export {
+  type AttachmentFiles,
+  createAccountAttachments,
+  removeAttachments,
+} from './account-attachments.ts'
+export type { AttachmentMedia } from './attachment-media.ts'
+export type { MediaKind, ObtainOptions } from './receiving.ts'
+export type { SendSource } from './sending.ts'
+export type { MediaThumbnail } from './thumbnails.ts'

@@ -1,4 +1,4 @@
 /** Opens pictures that strangers have sent. */
 export type { DecoderPage } from './page-decoder.ts'
-export { photoSize, smallJpeg } from './photos.ts'
+export { photoSize, smallJpeg, tilePicture } from './photos.ts'
 export { avatarForPage, avatarPreviewPng, type ImageSize, measureAvatar } from './pictures.ts'

@@ -49,12 +49,19 @@ function isFileRef({ sha256, ck, nonce, size }: MediaFrameRef): boolean {
   return isNamed && Number.isSafeInteger(size) && size >= 0
 }
 
-/** A file has the same name for its receiver as for its sender, who may know no more than its ref. */
+/**
+ * What a file is known by: its reference alone, where it has one. So it has the same name for its
+ * receiver as for its sender.
+ */
+export const fileValue = (value: MediaValue): MediaValue =>
+  isItem(value) && value.ref ? value.ref : value
+
 export function fileCacheKey(owner: string, value: MediaValue): string {
   const source = fileSource(value)
-  if (source.kind === 'single' && isFileRef(source.ref)) return mediaCacheKey(owner, source.ref)
-  if (source.kind === 'file-chunks' && validFileChunks(source.chunks)) {
-    return mediaCacheKey(owner, value)
-  }
+  const isSound =
+    source.kind === 'single'
+      ? isFileRef(source.ref)
+      : source.kind === 'file-chunks' && validFileChunks(source.chunks)
+  if (isSound) return mediaCacheKey(owner, fileValue(value))
   throw new ServiceError('ERR_FILE_REF', 'File reference is incomplete')
 }

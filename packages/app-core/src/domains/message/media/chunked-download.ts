@@ -105,7 +105,7 @@ export async function downloadMediaChunks<T>(
     workspace = await createTransferWorkspace(owner)
     await io.assertTransferSpace(requiredBytes(), stage)
     assertTransferActive(signal)
-    output = io.createTransferOutput(workspace.file('part', size))
+    output = io.createTransferOutput(workspace.file('part'))
     fetching = fetchPiece(0, workspace)
     let written = 0
     for (; index < refs.length; index++) {

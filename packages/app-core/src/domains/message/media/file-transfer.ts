@@ -1,6 +1,6 @@
 import { ServiceError } from '../../../gateways/index.ts'
 import { FILE_TRANSFER_MAX_BYTES, validFileChunks } from '../frames/index.ts'
-import { fileCacheKey, fileSource, type MediaValue } from './cache-keys.ts'
+import { fileCacheKey, fileSource, fileValue, type MediaValue } from './cache-keys.ts'
 import { assertTransferActive } from './cancellation.ts'
 import type { MediaTransfer } from './media-transfer.ts'
 import type { OnProgress } from './progress.ts'
@@ -8,14 +8,9 @@ import type { TransferFile } from './transfer-io.ts'
 
 export interface FileTransferPorts {
   readonly transfer: Pick<MediaTransfer, 'downloadMediaChunks'>
-  readCachedFile(owner: string, value: MediaValue): string | undefined
+  readCachedFile(owner: string, value: MediaValue, size: number): string | undefined
   /** Takes the file itself, and gives its URI in the cache. */
-  storeFile(
-    owner: string,
-    value: MediaValue,
-    file: TransferFile,
-    signal: AbortSignal | undefined,
-  ): Promise<string>
+  storeFile(owner: string, value: MediaValue, file: TransferFile): Promise<string>
 }
 
 export function createFileTransfer({ transfer, readCachedFile, storeFile }: FileTransferPorts) {
@@ -36,7 +31,7 @@ export function createFileTransfer({ transfer, readCachedFile, storeFile }: File
       }
       fileCacheKey(owner, value)
       assertTransferActive(signal)
-      const cached = readCachedFile(owner, value)
+      const cached = readCachedFile(owner, fileValue(value), size)
       if (cached) {
         onProgress?.(1)
         return cached
@@ -47,7 +42,10 @@ export function createFileTransfer({ transfer, readCachedFile, storeFile }: File
         size,
         signal,
         onProgress,
-        publish: (file) => storeFile(owner, value, file, signal),
+        publish(file) {
+          assertTransferActive(signal)
+          return storeFile(owner, fileValue(value), file)
+        },
       })
     },
   }

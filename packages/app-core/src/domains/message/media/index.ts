@@ -1,8 +1,14 @@
 /** Pictures, films and files on their way between this device, the store and its cache. */
-export { fileCacheKey, imageCacheKey, type MediaValue, mediaCacheKey } from './cache-keys.ts'
+export {
+  fileCacheKey,
+  fileValue,
+  imageCacheKey,
+  type MediaValue,
+  mediaCacheKey,
+} from './cache-keys.ts'
 export { createFileTransfer } from './file-transfer.ts'
 export { createImageTransfer } from './image-transfer.ts'
-export { createMediaTransfer } from './media-transfer.ts'
+export { createMediaTransfer, type MediaTransfer } from './media-transfer.ts'
 export {
   createPendingSources,
   type PendingSourcePorts,
@@ -24,8 +30,10 @@ export { sealForFrame } from './transfer-chunks.ts'
 export {
   createTransferIo,
   type NativeTransfer,
+  type RequestWatch,
   type TransferFile,
   type TransferInput,
+  type TransferIo,
   type TransferOutput,
   type TransferWorkspace,
 } from './transfer-io.ts'

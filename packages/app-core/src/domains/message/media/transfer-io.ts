@@ -16,8 +16,8 @@ export interface TransferFile {
 
 /** Where one download keeps its files. */
 export interface TransferWorkspace {
-  /** Names a new file, which will never be longer than this. */
-  file(extension: string, maxBytes: number): TransferFile
+  /** Names a new file. */
+  file(extension: string): TransferFile
   bytesOnDisk(): number
   dispose(): Promise<void>
 }
@@ -35,7 +35,14 @@ export interface TransferOutput {
   close(): void
 }
 
-/** What the host does for transfers. Requests end once they are aborted, and then fail. */
+export interface RequestWatch {
+  /** Told of all bytes so far. */
+  onBytes(bytes: number): void
+  /** Ends the request, which fails then. */
+  readonly signal: AbortSignal
+}
+
+/** What the host does for transfers. */
 export interface NativeTransfer {
   /** Of the disk that the files are on. Undefined where it cannot tell. */
   availableTransferBytes(): Promise<number | undefined>
@@ -45,20 +52,10 @@ export interface NativeTransfer {
   createTransferOutput(file: TransferFile): TransferOutput
   removeTransferTemp(file: TransferFile): void
   readTransferBytes(file: TransferFile): Uint8Array
-  /** These tell the bytes so far, and give the status of the answer. */
-  upload(
-    url: string,
-    file: TransferFile,
-    onBytes: (bytes: number) => void,
-    signal: AbortSignal,
-  ): Promise<number>
-  /** Writes nothing where the answer is a refusal. */
-  download(
-    url: string,
-    file: TransferFile,
-    onBytes: (bytes: number) => void,
-    signal: AbortSignal,
-  ): Promise<number>
+  /** These two give the status of the answer. */
+  upload(url: string, file: TransferFile, watch: RequestWatch): Promise<number>
+  /** Writes nothing where the answer is a refusal, and fails as soon as there is too much. */
+  download(url: string, file: TransferFile, maxBytes: number, watch: RequestWatch): Promise<number>
 }
 
 /** A download may take any time as long as bytes arrive. */
@@ -129,12 +126,10 @@ export function createTransferIo(native: NativeTransfer) {
       signal: AbortSignal,
     ): Promise<void> {
       const { size } = file
-      const status = await native.upload(
-        url,
-        file,
-        (bytes) => onProgress(Math.min(1, bytes / size)),
+      const status = await native.upload(url, file, {
         signal,
-      )
+        onBytes: (bytes) => onProgress(Math.min(1, bytes / size)),
+      })
       assertTransferActive(signal)
       if (isSuccess(status)) return
       const answer = status || '(no response)'
@@ -149,17 +144,15 @@ export function createTransferIo(native: NativeTransfer) {
       workspace: TransferWorkspace,
       signal: AbortSignal,
     ): Promise<TransferFile> {
-      const file = workspace.file('bin', expectedBytes)
+      const file = workspace.file('bin')
       const idle = createIdleWatch(expectedBytes)
       try {
-        const status = await native.download(
-          url,
-          file,
-          (bytes) => {
+        const status = await native.download(url, file, expectedBytes, {
+          signal: AbortSignal.any([signal, idle.signal]),
+          onBytes(bytes) {
             if (idle.advance(bytes)) onProgress(Math.min(1, bytes / expectedBytes))
           },
-          AbortSignal.any([signal, idle.signal]),
-        )
+        })
         assertTransferActive(signal)
         if (!isSuccess(status)) {
           const answer = status || '(无响应)'
