@@ -9,6 +9,7 @@ import {
   useLayoutEffect,
   useRef,
   useState,
+  useSyncExternalStore,
 } from 'react'
 import type { MentionCandidate } from '../../bridge/groups/index.ts'
 import { insertMention, mentionLabel, type OpenChat, type TextRange } from '../chat/index.ts'
@@ -27,7 +28,7 @@ interface ComposerMentionsProps {
   search: MentionSearch
   /** The list follows the system's language. */
   locale: UiLocale
-  /** Nobody can be named now, as in another wording of an earlier message. */
+  /** Nobody can be named now, for reasons beyond the composer's own. */
   disabled?: boolean
   /** The composer's text area. */
   children: ReactNode
@@ -42,10 +43,17 @@ export function ComposerMentions({
   chat,
   search,
   locale,
-  disabled = false,
+  disabled: isRefused = false,
   children,
 }: ComposerMentionsProps) {
   const { thread } = chat
+  const { view, writing } = thread
+  const isEditing = useSyncExternalStore(
+    view.subscribe,
+    () => view.get().page?.composer.mode === 'edit',
+  )
+  const { disabled: isUnsure } = useStore(writing)
+  const disabled = isRefused || isEditing || isUnsure
   const [choice] = useState(() => createMentionChoice(thread, search))
   const { trigger, highlighted } = useStore(choice.view)
   const { candidates, insertRequest } = useStore(search.view)

@@ -79,3 +79,13 @@ it('says that members could not be loaded, and tries again', async () => {
   await page.getByRole('button', { name: '重试' }).click()
   await list.waitFor()
 })
+
+it('names nobody in another wording of an earlier message', async () => {
+  const { page, list, sent } = await open()
+  const editing = { mode: 'edit', status: 'editing', originalText: '', savedDraft: '' } as const
+  const composer = { ...editing, text: '', messageId: 'm1' }
+  await page.evaluate((composer) => program.chat.thread().change({ composer }), composer)
+  await page.keyboard.type('@')
+  await expect.poll(async () => (await sent()).at(-1)).toEqual({ action: 'set-text', text: '@' })
+  expect(await list.count()).toBe(0)
+})

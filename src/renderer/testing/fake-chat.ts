@@ -189,7 +189,7 @@ export const fakeHistory = (count: number): ChatMessageView[] =>
     })
   })
 
-/** Every fifth message answers one and has reactions, and the user may do all with each. */
+/** Every fifth message answers one, has reactions and a card, and the user may do all with each. */
 export const livelyHistory = (count: number): ChatMessageView[] =>
   fakeHistory(count).map((message, index) => ({
     ...message,
@@ -197,6 +197,7 @@ export const livelyHistory = (count: number): ChatMessageView[] =>
     ...(index % 5 === 0 && {
       reactions: [{ emoji: '👍', count: 2, mine: true }],
       reply: { messageId: 'm0', author: '你', summary: PHRASES[2], available: true },
+      linkPreview: { url: 'https://example.org/', title: 'Example', description: PHRASES[3] },
     }),
   }))
 

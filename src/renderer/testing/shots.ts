@@ -222,6 +222,51 @@ async function people(page: Page, shoot: Shoot): Promise<void> {
   await shoot('chat-blocked')
 }
 
+const invite = {
+  kind: 'group-invite',
+  name: '周末徒步',
+  groupId: 'c0ffee'.padEnd(32, '0'),
+  privacy: false,
+  memberCount: 12,
+  state: 'open',
+  expired: false,
+} as const
+const url = 'https://www.example.org/trails/west'
+
+/** What messages bring besides words. */
+const CARDS = [
+  fakeMessage({ body: { kind: 'contact', did: ACCOUNT, name: '李雷' }, reactions }),
+  fakeMessage({ ...own, status: 'read', body: { kind: 'contact', did: ACCOUNT, name: 'Lucy' } }),
+  fakeMessage({ body: invite }),
+  fakeMessage({ body: { ...invite, privacy: true, state: 'expired', memberCount: 0 } }),
+  fakeMessage({ ...own, status: 'sent', body: invite }),
+  fakeMessage({
+    text: `周六走这条路线吧 ${url}`,
+    linkPreview: {
+      url,
+      title: '西山步道：从山门到观景台',
+      description: '全程九公里，沿途有三处补给点。雨后路滑，请穿防滑的鞋子，并在天黑之前下山。',
+    },
+  }),
+  fakeMessage({
+    ...own,
+    status: 'read',
+    text: url,
+    linkPreview: { url, title: 'West trail' },
+    reply,
+  }),
+  fakeMessage({ ...own, status: 'delivered', text: url }),
+].map((message, index) => ({ ...message, id: String(index), actions }))
+
+async function cards(page: Page, shoot: Shoot): Promise<void> {
+  await openChat(page, CARDS)
+  await shoot('cards')
+  await page.getByRole('button', { name: '加入群聊' }).scrollIntoViewIfNeeded()
+  await shoot('cards-above')
+  await page.getByRole('button', { name: '查看' }).first().click()
+  await shoot('card-details')
+}
+
 const arabic = (_: Page, shoot: Shoot) => shoot('arabic')
 
 const [, , folder = '.'] = process.argv
@@ -233,6 +278,7 @@ for (const size of ['usual', 'least'] as const) {
     [contacts, { account: ACCOUNT }],
     [messages, { account: ACCOUNT }],
     [people, { account: ACCOUNT }],
+    [cards, { account: ACCOUNT }],
     [arabic, { locale: 'ar' }],
   ] as const) {
     const page = await browser.open(size, options)

@@ -16,8 +16,9 @@ const row = (more: Partial<ChatMessage> = {}): ChatMessage => ({
   ...more,
 })
 
-/** None of them asks the thread for anything. */
-const bodies = THREAD_PARTS.bodies.map((create) => create({} as ThreadPorts))
+/** All that they ask the thread for. */
+const thread = { data: {}, readConversation: () => ({ conversation: {} }) } as ThreadPorts
+const bodies = THREAD_PARTS.bodies.map((create) => create(thread))
 
 const viewOf = (more: Partial<ChatMessage>) =>
   projectChatMessage(row(more), bodies, () => undefined).view
@@ -111,6 +112,13 @@ it.each([
   expect(viewOf({ text, linkPreview: { url, title } }).linkPreview).toEqual(
     isShown ? { url: 'https://a.example/', title: 'A' } : undefined,
   )
+})
+
+it('cuts a preview that nobody would read', () => {
+  const url = 'https://a.example/'
+  const novel = 'x'.repeat(80_000)
+  const { linkPreview } = viewOf({ text: url, linkPreview: { url, title: novel, desc: novel } })
+  expect(JSON.stringify(linkPreview).length).toBeLessThan(2000)
 })
 
 describe('a reply', () => {
