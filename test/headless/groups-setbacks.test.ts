@@ -1,0 +1,109 @@
+import type { ServiceNetwork } from '@quorl/dev-network'
+import { expect, it } from 'vitest'
+import { immortal, type Life, mortal } from '../../packages/app-core/src/storage/testing/life.ts'
+import { connected, eventually, openNetwork, signedIn } from './chats.ts'
+import { type Desk, startDesk } from './desk.ts'
+import { agree, found, groupsOf, join, managementOf, memberOf, threeIn } from './groups.ts'
+import { createMachine } from './machine.ts'
+
+const KINDS = ['group', 'privacy'] as const
+
+/** Once a text has left, its number and row are known; before that, only this process knows it. */
+const OF_TEXTS = /^(rows|chat\.(seq|cursor)|publish)/
+
+async function mortalDesk(net: ServiceNetwork, { disk }: Pick<Desk, 'disk'>) {
+  let fate: Life = immortal
+  const life: Life = {
+    read: (make) => fate.read(make),
+    write: (what, make) => (OF_TEXTS.test(what) ? fate.write(what, make) : fate.read(make)),
+  }
+  const machine = createMachine({ disk, life })
+  const desk = await startDesk(net, machine)
+  await connected(desk)
+  return {
+    desk,
+    kill: machine.kill,
+    doom(writes: number): Promise<string> {
+      const end = mortal(writes)
+      fate = end.life
+      return end.death
+    },
+  }
+}
+
+it.each(KINDS)(
+  'has each text of a group of the kind "%s" once, wherever a program dies',
+  async (kind) => {
+    const net = await openNetwork()
+    const [{ desk: first }, { desk: second }] = [await signedIn(net), await signedIn(net)]
+    const alice = await found(first, kind)
+    const { groupId } = await join(alice, second, kind)
+    const expected: string[] = []
+    await second.stop()
+    let last: Pick<Desk, 'disk'> = second
+
+    for (let writes = 0, hasDied = true; hasDied; writes++) {
+      const program = await mortalDesk(net, last)
+      const bob = memberOf(program.desk, groupId)
+      await groupsOf(program.desk).ready()
+      const death = program.doom(writes)
+      const texts = [`to bob ${writes}`, `from bob ${writes}`]
+      alice.write(texts[0])
+      const end = eventually(() => expect(bob.texts()).toContain(texts[0])).then(async () => {
+        bob.write(texts[1])
+        await eventually(() => expect(bob.rows().at(-1)?.status).toBe('sent'))
+        await program.desk.data().messages.flushWrites()
+      })
+      hasDied = await Promise.race([death.then(() => true), end.then(() => false)])
+      await program.kill()
+
+      const again = await startDesk(net, createMachine(program.desk))
+      await connected(again)
+      const back = memberOf(again, groupId)
+      await eventually(() => expect(back.texts()).toContain(texts[0]))
+      // What was never stored is the user's to write again.
+      const own = back.rows().find(({ text }) => text === texts[1])
+      expected.push(texts[0], ...(own ? [texts[1]] : []))
+      if (own?.status === 'failed')
+        await again.core().messages.resend(back.conversation()?.id ?? '', own.id)
+      await alice.shows(...expected)
+      await back.shows(...expected)
+      await again.stop()
+      last = again
+    }
+  },
+  300_000,
+)
+
+it.each(KINDS)(
+  'catches up with a group of the kind "%s" after others came and went',
+  async (kind) => {
+    const net = await openNetwork()
+    const { alice, bob, carol } = await threeIn(net, kind)
+    const { desk: newcomer } = await signedIn(net)
+    alice.write('before')
+    for (const member of [bob, carol]) await member.shows('before')
+    await bob.desk.stop()
+
+    const dave = await join(alice, newcomer, kind)
+    dave.write('I am new')
+    await alice.shows('before', 'I am new')
+    await carol.shows('before', 'I am new')
+    await managementOf(alice, kind).remove(carol)
+    alice.write('without Carol')
+    await dave.shows('I am new', 'without Carol')
+
+    const fault = net.faults.on({ path: '/v1/users/account-ik', times: 2 }, 'cut')
+    const again = await startDesk(net, createMachine(bob.desk))
+    await connected(again)
+    const back = memberOf(again, bob.groupId)
+    await back.shows('before', 'I am new', 'without Carol')
+    await agree(alice, back)
+    back.write('I am back')
+    for (const member of [alice, back]) {
+      await member.shows('before', 'I am new', 'without Carol', 'I am back')
+    }
+    expect(carol.texts()).toEqual(['before', 'I am new'])
+    fault.lift()
+  },
+)
