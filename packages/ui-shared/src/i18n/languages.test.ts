@@ -23,7 +23,7 @@ const ENGLISH_ANYWHERE =
   /^(新版界面出了吗\?|出了，浅色好看多了|张小雨|佩欧|通话中|完成|好|确定|知道了|我知道了)$/
 
 /** They stand before other text and bring the space between. */
-const PREFIXES = /^(草稿：|密码提示：|已回应 )$/
+const PREFIXES = /^(草稿：|密码提示：|已回应 |\[有人@我\] )$/
 
 /** The only texts that say in which direction a part of them runs. */
 const DIRECTED = /^(隐私群 · 成员匿名|WalletConnect 扫码即将支持)$/

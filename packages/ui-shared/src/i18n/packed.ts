@@ -1,5 +1,6 @@
 import en from './locales/en.json' with { type: 'json' }
 import onlyInChinese from './locales/zh-Hans.json' with { type: 'json' }
+import zhHant from './locales/zh-Hant.json' with { type: 'json' }
 import type { UiLocale } from './locales.ts'
 import enTables from './tables/en.json' with { type: 'json' }
 import zhHansTables from './tables/zh-Hans.json' with { type: 'json' }
@@ -19,6 +20,7 @@ export type PluralTexts = { readonly other: string } & {
 type InLanguages<T> = { readonly [L in UiLocale]?: T }
 
 const catalogs: InLanguages<Catalog> = {
+  'zh-Hant': zhHant,
   en,
 }
 
