@@ -1,3 +1,4 @@
+import type { BodyChange } from './http/bodies.ts'
 import { groupAddress } from './lib/addresses.ts'
 import { fromHex, hex } from './lib/bytes.ts'
 import type { Json } from './state.ts'
@@ -12,6 +13,8 @@ export type RequestAction =
   | { readonly status?: number; readonly code: string }
   | { readonly body: string; readonly status?: number }
   | { readonly reply: (reply: Json) => Json }
+  /** Of an object, on its way to the store or back. */
+  | { readonly bytes: BodyChange }
   /** Something else happens first: another device writes, the request asks for smaller pages. */
   | { readonly before: (body: Json) => void }
 

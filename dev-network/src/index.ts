@@ -1,5 +1,6 @@
 /** A service network on one machine, with faults to switch on: what the client talks to in tests. */
 export type { Fault, Faults, PushAction, RequestAction } from './faults.ts'
+export { changeByte, cutAfter, lengthen, trickle } from './http/bodies.ts'
 export { createWallet } from './lib/wallet.ts'
 export { type NetworkOptions, type ServiceNetwork, startServiceNetwork } from './network.ts'
 export type { PhoneAccount } from './phone/accounts.ts'

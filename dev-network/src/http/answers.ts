@@ -4,10 +4,11 @@ import type { ServerResponse } from 'node:http'
 import { pipeline } from 'node:stream/promises'
 import { Refusal } from '../lib/refusal.ts'
 import type { Json } from '../state.ts'
+import type { BodyChange } from './bodies.ts'
 
 export type Answer =
   | { readonly status: number; readonly body: string }
-  | { readonly status: number; readonly file: string }
+  | { readonly status: number; readonly file: string; readonly change?: BodyChange }
   | { readonly status: number; readonly stalled: true }
 
 export const json = (status: number, value: Json): Answer => ({
@@ -36,10 +37,13 @@ export async function send(response: ServerResponse, answer: Answer, date: numbe
     response.writeHead(answer.status, { 'content-type': 'application/json' }).end(answer.body)
     return
   }
-  const length = statSync(answer.file).size
-  response.writeHead(answer.status, {
-    'content-type': 'application/octet-stream',
-    'content-length': length,
-  })
-  await pipeline(createReadStream(answer.file), response)
+  const { status, file, change } = answer
+  response.setHeader('content-type', 'application/octet-stream')
+  if (change) {
+    response.writeHead(status)
+    await pipeline(createReadStream(file), change, response)
+    return
+  }
+  response.writeHead(status, { 'content-length': statSync(file).size })
+  await pipeline(createReadStream(file), response)
 }

@@ -9,10 +9,11 @@ import {
 } from 'node:fs'
 import type { IncomingMessage } from 'node:http'
 import { join } from 'node:path'
-import { Transform } from 'node:stream'
+import { Readable, Transform } from 'node:stream'
 import { pipeline } from 'node:stream/promises'
 import { badRequest, Refusal } from '../lib/refusal.ts'
 import type { Answer } from './answers.ts'
+import type { BodyChange } from './bodies.ts'
 
 export const OBJECTS_PATH = '/objects/'
 
@@ -38,7 +39,11 @@ export function createObjectStore(dir: string, now: () => number) {
   /** Two kinds of object with the same bytes are two objects. */
   const fileOf = (key: string): string => join(dir, key.replace('/', '-'))
 
-  async function receive(key: string, request: IncomingMessage): Promise<void> {
+  async function receive(
+    key: string,
+    request: IncomingMessage,
+    change: BodyChange | undefined,
+  ): Promise<void> {
     const length = Number(request.headers['content-length'])
     if (!(length <= MOST_BYTES)) throw new Refusal(413, 'ERR_TOO_LARGE', 'too long, or no length')
     mkdirSync(dir, { recursive: true })
@@ -51,7 +56,8 @@ export function createObjectStore(dir: string, now: () => number) {
       },
     })
     try {
-      await pipeline(request, hashing, createWriteStream(part))
+      const body = change ? Readable.from(change(request)) : request
+      await pipeline(body, hashing, createWriteStream(part))
       if (!key.endsWith(hash.digest('hex'))) {
         throw badRequest('the bytes are not those of the key')
       }
@@ -86,14 +92,14 @@ export function createObjectStore(dir: string, now: () => number) {
       return OBJECTS_PATH + token
     },
 
-    async answer(path: string, request: IncomingMessage): Promise<Answer> {
+    async answer(path: string, request: IncomingMessage, change?: BodyChange): Promise<Answer> {
       const key = permitted(path.slice(OBJECTS_PATH.length), request.method)
       if (request.method === 'PUT') {
-        await receive(key, request)
+        await receive(key, request, change)
         return { status: 200, body: '' }
       }
       if (!existsSync(fileOf(key))) throw new Refusal(404, 'ERR_NOT_FOUND')
-      return { status: 200, file: fileOf(key) }
+      return { status: 200, file: fileOf(key), change }
     },
   }
 }

@@ -72,8 +72,9 @@ export function createServices(options: ServicesOptions) {
     const { method, url = '/' } = request
     const { pathname, searchParams } = new URL(url, 'http://localhost')
     if (pathname.startsWith(OBJECTS_PATH)) {
-      const action = faults.onRequest(OBJECTS_PATH)
-      return underFault(action, { body: {} }, () => objects.answer(pathname, request))
+      const action = faults.onRequest(OBJECTS_PATH) ?? faults.onRequest(`${method} ${OBJECTS_PATH}`)
+      const change = typeof action === 'object' && 'bytes' in action ? action.bytes : undefined
+      return underFault(action, { body: {} }, () => objects.answer(pathname, request, change))
     }
     const row = table.get(`${method} ${pathname}`)
     if (!row) throw new Refusal(404, 'ERR_NOT_FOUND', `nothing at ${method} ${pathname}`)
@@ -84,7 +85,7 @@ export function createServices(options: ServicesOptions) {
     async (request, response) => {
       try {
         const reply = await answer(role, request).catch((error: unknown) => {
-          if (request.errored) throw error
+          if (request.errored || request.socket.destroyed) throw error
           return failureOf(error)
         })
         if (reply) await send(response, reply, now())

@@ -27,6 +27,7 @@ export async function underFault(
   if (typeof action !== 'object') return work()
   if ('code' in action) return failure(action.status ?? 400, action.code, 'a fault', deep)
   if ('body' in action) return { status: action.status ?? 200, body: action.body }
+  if ('bytes' in action) return work()
   if ('reply' in action) return work(action.reply)
   if ('delay' in action) await wait(action.delay)
   else action.before(body)

@@ -1,0 +1,55 @@
+import { randomUUID } from 'node:crypto'
+import { readdirSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import type { MediaItem } from '@quorl/app-core/domains/message'
+import { createMediaGateway } from '@quorl/app-core/gateways'
+import { didKey } from '@quorl/app-core/lib'
+import { type ServiceNetwork, startServiceNetwork } from '@quorl/dev-network'
+import { onTestFinished } from 'vitest'
+import { signIn } from '../../../../../packages/app-core/src/gateways/testing/signed-in.ts'
+import { temporaryDirectory } from '../../../../../packages/persistence/src/testing/database.ts'
+import { createAccountTransferWork } from '../../pipeline/index.ts'
+import { createAttachmentMedia } from '../attachment-media.ts'
+
+/** An account's attachments on the local network, without the rest of the program. */
+export function attachmentsOn(
+  net: ServiceNetwork,
+  parent = temporaryDirectory(),
+  account = net.phone.createAccount(),
+) {
+  const { json, loadDeviceSession } = signIn(net, account)
+  const { presignMedia } = createMediaGateway({ ...json, loadDeviceSession })
+  const work = createAccountTransferWork()
+  const media = createAttachmentMedia({ parent, account: account.did, work, fetch, presignMedia })
+  const directory = join(parent, didKey(account.did))
+
+  async function stage(bytes: Uint8Array, sendAs: 'file' | 'image' = 'file'): Promise<string> {
+    const id = randomUUID()
+    const path = join(parent, id)
+    writeFileSync(path, bytes)
+    return media.stage({ id, bytes: bytes.length, sendAs }, { path })
+  }
+
+  return {
+    ...media,
+    account,
+    directory,
+    files: () => readdirSync(directory),
+    stage,
+
+    /** Stores the bytes, and gives the item that a message would carry. */
+    async send(bytes: Uint8Array, onProgress?: (ratio: number) => void): Promise<MediaItem> {
+      const mime = 'application/octet-stream'
+      const options = { kind: 'file', maxBytes: bytes.length, onProgress } as const
+      const manifest = await media.sender.uploadMediaChunks(await stage(bytes), options)
+      const [ref] = manifest.refs
+      return manifest.refs.length === 1 ? { mime, ref } : { mime, fileChunks: manifest }
+    },
+  }
+}
+
+export async function twoAccounts() {
+  const net = await startServiceNetwork()
+  onTestFinished(net.close)
+  return { net, alice: attachmentsOn(net), bob: attachmentsOn(net) }
+}
