@@ -55,6 +55,15 @@ it('sends nothing while nobody is signed in, and refuses an answer without an ad
   await expect(presignMedia('k', 'put')).rejects.toMatchObject({ code: 'ERR_PRESIGN' })
 })
 
+it('signs nothing for an object that a peer could have made up', async () => {
+  const { presignMedia, requests } = await mediaService({ url: 'https://objects/x' })
+  for (const sha256 of ['../x', '', `${'ab'.repeat(32)}/x`, `${'ab'.repeat(32)}\n`]) {
+    const refused = presignMedia(mediaKey(sha256), 'get')
+    await expect(refused).rejects.toMatchObject({ code: 'ERR_PRESIGN' })
+  }
+  expect(requests).toEqual([])
+})
+
 it('stores an object and fetches it again, with no other key or method than it signed', async () => {
   const net = await testNetwork()
   const { json, loadDeviceSession } = signIn(net)

@@ -9,10 +9,15 @@ interface MediaPorts extends Pick<JsonClient, 'httpPostJson'> {
 /** The name under which a sealed object is stored. */
 export const mediaKey = (sha256Hex: string): string => `media/${sha256Hex}`
 
+/** Peers name the objects that a device asks for, and it asks for some of them by itself. */
+const isSound = (key: string): boolean =>
+  !key.startsWith(mediaKey('')) || /^media\/[0-9a-f]{64}$/i.test(key)
+
 export function createMediaGateway({ loadDeviceSession, httpPostJson }: MediaPorts) {
   return {
     /** The address at which this one object may be stored or fetched. It is never logged. */
     async presignMedia(key: string, method: 'put' | 'get'): Promise<string> {
+      if (!isSound(key)) throw new ServiceError('ERR_PRESIGN', 'presign: 对象名无效')
       const session = await loadDeviceSession()
       if (!session) throw new ServiceError('ERR_NO_SESSION', 'presign: 未登录(无设备会话)')
       const reply = await httpPostJson(coreConfig().nameBaseUrl, '/v1/media/presign', {
