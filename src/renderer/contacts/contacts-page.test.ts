@@ -3,6 +3,7 @@ import { browserForTests } from '../testing/browser-for-tests.ts'
 import { fakePeople } from '../testing/fake-contacts.ts'
 import { keyboardOf } from '../testing/keyboard.ts'
 import { ACCOUNT } from '../testing/open-page.ts'
+import { followToasts } from '../testing/toasts.ts'
 
 const browser = browserForTests()
 
@@ -26,13 +27,13 @@ async function openContacts(count?: number) {
     focused,
     reach,
     list,
-    toast: async () => (await page.getByTestId('desktop-toast').textContent()) ?? '',
+    told: await followToasts(page),
     selected: page.getByRole('button', { pressed: true }),
   }
 }
 
 it('finds, adds and names somebody by keyboard, and opens the chat', async () => {
-  const { page, press, focused, reach, list, toast, selected } = await openContacts()
+  const { page, press, focused, reach, list, told, selected } = await openContacts()
   await reach('对话')
   await press('Enter')
   await reach('新建聊天')
@@ -52,13 +53,14 @@ it('finds, adds and names somebody by keyboard, and opens the chat', async () =>
   await page.keyboard.type('红红')
   await press('Enter')
   await list.getByRole('button', { name: '红红' }).waitFor()
-  expect([await toast(), await selected.textContent()]).toEqual(['已添加到联系人', '红红'])
+  await told('已添加到联系人')
+  expect(await selected.textContent()).toBe('红红')
 
   await reach('DID')
   await press('Shift+F10')
   expect(await focused()).toBe('复制 DID')
   await press('Enter')
-  await expect.poll(toast).toBe('DID 已复制')
+  await told('DID 已复制')
   expect(await focused()).toBe('DID')
 
   await page.getByRole('button', { name: '发消息' }).click()
@@ -66,7 +68,7 @@ it('finds, adds and names somebody by keyboard, and opens the chat', async () =>
 })
 
 it('leaves the dialog open with a word about what failed, and lets the user try again', async () => {
-  const { page, press, focused, toast, list } = await openContacts()
+  const { page, press, focused, told, list } = await openContacts()
   await page.getByRole('button', { name: /韩梅梅/ }).click()
   await page.getByRole('button', { name: '更多' }).click()
   await press('Enter')
@@ -77,7 +79,7 @@ it('leaves the dialog open with a word about what failed, and lets the user try 
     program.contacts.refuse = ({ action }) => (action === 'submit-editor' ? 'ERR_BUSY' : undefined)
   })
   await press('Enter')
-  expect(await toast()).toBe('备注保存失败，请重试')
+  await told('备注保存失败，请重试')
 
   await page.evaluate(() => {
     program.contacts.refuse = () => undefined

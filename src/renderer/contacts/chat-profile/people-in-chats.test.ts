@@ -2,6 +2,7 @@ import { expect, it, onTestFinished } from 'vitest'
 import { browserForTests } from '../../testing/browser-for-tests.ts'
 import { keyboardOf } from '../../testing/keyboard.ts'
 import { ACCOUNT } from '../../testing/open-page.ts'
+import { followToasts } from '../../testing/toasts.ts'
 
 const browser = browserForTests()
 
@@ -20,12 +21,12 @@ async function openChat(name: RegExp) {
     button: (name: string) => page.getByRole('button', { name, exact: true }),
     card: page.getByRole('dialog', { name: '韩梅梅' }),
     panel: page.getByRole('complementary', { name: '聊天信息' }),
-    toast: async () => (await page.getByTestId('desktop-toast').textContent()) ?? '',
+    told: await followToasts(page),
   }
 }
 
 it('opens and leaves the card and the panel by keyboard', async () => {
-  const { page, press, focused, reach, card, panel, toast } = await openChat(/韩梅梅/)
+  const { page, press, focused, reach, card, panel, told } = await openChat(/韩梅梅/)
   await reach('韩梅梅')
   await press('Enter')
   await card.waitFor()
@@ -39,7 +40,8 @@ it('opens and leaves the card and the panel by keyboard', async () => {
   await page.getByRole('textbox', { name: '编辑备注名' }).fill('阿梅')
   await press('Enter')
   await page.getByRole('heading', { name: '阿梅' }).first().waitFor()
-  expect([await toast(), await focused()]).toEqual(['备注已保存', '编辑备注名'])
+  await told('备注已保存')
+  expect(await focused()).toBe('编辑备注名')
   await press('Escape')
   expect([await focused(), await page.getByRole('dialog').count()]).toEqual(['阿梅', 0])
 
@@ -50,7 +52,7 @@ it('opens and leaves the card and the panel by keyboard', async () => {
   await press('Shift+F10')
   expect(await focused()).toBe('复制 DID')
   await press('Enter')
-  await expect.poll(toast).toBe('DID 已复制')
+  await told('DID 已复制')
   expect(await focused()).toBe('DID')
 })
 
