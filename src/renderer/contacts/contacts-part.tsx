@@ -8,6 +8,7 @@ import { type ContactsTab, createContactsTab } from './contacts-tab.ts'
 import { contactLabels } from './contacts-text.ts'
 import { WorkspaceContactLookup } from './workspace-contact-lookup.tsx'
 import { WorkspaceContactProfile } from './workspace-contact-profile.tsx'
+import './contacts-part.css'
 
 interface PlaceProps {
   tab: ContactsTab
@@ -95,7 +96,12 @@ export const contactsPart: CreateWorkspacePart = (workspace) => {
         label: contactLabels.title,
         column: () => <ContactsColumn {...place} />,
         // Of profiles the window has one at a time, and a chat may need it.
-        main: ({ visible }) => visible && <ContactPlace {...place} />,
+        main: ({ visible }) =>
+          visible && (
+            <div className="contact-place">
+              <ContactPlace {...place} />
+            </div>
+          ),
       },
     },
     createKinds: { contact: tab.openLookup },
