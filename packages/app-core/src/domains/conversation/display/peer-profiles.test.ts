@@ -1,18 +1,18 @@
 import { expect, it, onTestFinished, vi } from 'vitest'
-import type { PeerCard } from '../contacts/index.ts'
+import type { Contact, PeerCard } from '../contacts/index.ts'
 import { createPeerProfiles } from './peer-profiles.ts'
 
 const [BOB, EVE] = ['b', 'e'].map((digit) => digit.repeat(32))
 
 /** Peers who present themselves so, by their hex. */
-function open(cards: Record<string, PeerCard>) {
+function open(cards: Record<string, PeerCard>, record?: Contact) {
   vi.useFakeTimers()
   onTestFinished(() => void vi.useRealTimers())
   const fetchPeerCardsMany = vi.fn(
     async (_dids: readonly string[]) => new Map(Object.entries(cards)),
   )
   const profiles = createPeerProfiles({
-    getContact: () => undefined,
+    getContact: () => record,
     resolvePeerCard: async () => ({}),
     fetchPeerCardsMany,
     takeCards() {},
@@ -53,4 +53,13 @@ it.each<[string, PeerCard, PeerCard]>([
   await vi.advanceTimersByTimeAsync(30_000)
   await warmPeerCards([BOB])
   expect(getPeerCard(BOB)).toEqual(taken)
+})
+
+it('still calls somebody by their name whom another device has blocked', async () => {
+  const { warmPeerCards, personDisplayName } = open(
+    { [BOB]: { nickname: 'Bob' } },
+    { did: `did:vq:${BOB}`, state: 'blocked', addedAt: 0 },
+  )
+  await warmPeerCards([BOB])
+  expect(personDisplayName(BOB)).toBe('Bob')
 })

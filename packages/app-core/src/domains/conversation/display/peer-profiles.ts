@@ -126,9 +126,11 @@ export function createPeerProfiles(ports: PeerProfilesPorts) {
 
     /** Whoever is not known yet has the fallback for a name, and is looked up. */
     personDisplayName(did: string, fallback = shortDid(did)): string {
-      const known = ports.getContact(did) ?? cards.get(didKey(did))
-      if (!known) notePeerCardMiss(did)
-      return personName(known ?? {}, fallback)
+      const record = ports.getContact(did)
+      const card = cards.get(didKey(did))
+      if (!record && !card) notePeerCardMiss(did)
+      // The record of somebody whom another device has blocked holds no name.
+      return personName(record ?? {}, personName(card ?? {}, fallback))
     },
   }
 }
