@@ -5,7 +5,7 @@ import {
   MessageMeta,
   TEXT_MESSAGE,
 } from '../chat/index.ts'
-import { projectMessageLink } from './message-link.ts'
+import { type MessageLink, projectMessageLink } from './message-link.ts'
 import './linked-text.css'
 
 const { Bubble: PlainText } = TEXT_MESSAGE
@@ -31,14 +31,22 @@ export function LinkedText({ chat, message }: BubbleProps<'text'>) {
       >
         {text}
       </button>
-      {preview && (
-        <button type="button" className="link-preview" onClick={open}>
-          {preview.title && <span className="link-title">{preview.title}</span>}
-          {preview.description && <span className="link-description">{preview.description}</span>}
-          <span dir="ltr">{preview.host}</span>
-        </button>
-      )}
+      {preview && <MessageLinkPreviewCard preview={preview} onOpen={open} />}
       <MessageMeta chat={chat} message={message} compactRead={preview !== undefined} />
     </>
   )
 }
+
+interface MessageLinkPreviewCardProps {
+  preview: NonNullable<MessageLink['preview']>
+  onOpen: () => void
+}
+
+/** What the page behind the address says of itself. */
+const MessageLinkPreviewCard = ({ preview, onOpen }: MessageLinkPreviewCardProps) => (
+  <button type="button" className="link-preview" onClick={onOpen}>
+    {preview.title && <span className="link-title">{preview.title}</span>}
+    {preview.description && <span className="link-description">{preview.description}</span>}
+    <span dir="ltr">{preview.host}</span>
+  </button>
+)

@@ -1,6 +1,6 @@
 import type { LinkPreviewView } from '../../bridge/chat/index.ts'
 
-interface MessageLink {
+export interface MessageLink {
   /** The text is nothing but this address. */
   readonly standalone?: string
   readonly preview?: LinkPreviewView & { readonly host: string }

@@ -1,6 +1,6 @@
 import { type CreateMessageBody, excerpt } from '../chat/index.ts'
+import { createChatCardProjection, isGroupId } from './chat-card-projection.ts'
 import { inviteCardState } from './invite-card-state.ts'
-import { createInviteLookup, isGroupId } from './invite-lookup.ts'
 
 const UNKNOWN = { iJoined: false, pending: false, revoked: false, peerJoined: false }
 
@@ -10,7 +10,7 @@ export const inviteBody: CreateMessageBody = ({ data, readConversation, notify }
     if (data.groups) return data.groups
     throw new Error('the account has no groups')
   }
-  const lookup = createInviteLookup({
+  const cards = createChatCardProjection({
     getGroup: async (groupId) => directory().services.relayPorts.getGroup(groupId),
     getPrivacyGroup: async (groupId) => directory().services.relayPorts.getPrivacyGroup(groupId),
     markRevoked: async (messageId) => directory().facts.markInviteRevoked(messageId),
@@ -25,17 +25,17 @@ export const inviteBody: CreateMessageBody = ({ data, readConversation, notify }
     /** Only of a group whose members have names can one know that the other is in it. */
     const peer = mine && !privacy && !isInGroup ? did : undefined
 
-    const look = () => {
+    const inviteDisplay = () => {
       const facts = groupId && data.groups?.facts.inviteFacts(groupId, id, peer)
       const { iJoined, pending, revoked, peerJoined } = facts || UNKNOWN
       const known = inviteCardState({ mine, iJoined, peerJoined, pending, expired: revoked })
-      const isRevoked = known === 'open' && lookup.inviteRevoked(invite)
+      const isRevoked = known === 'open' && cards.inviteRevoked(invite)
       const avatarUrl = groupId && data.display?.groupAvatarUrl(groupId)
       return { state: isRevoked ? ('expired' as const) : known, isRevoked, avatarUrl }
     }
 
-    const { state, isRevoked, avatarUrl } = look()
-    if (isRevoked) lookup.recordRevoked(id)
+    const { state, isRevoked, avatarUrl } = inviteDisplay()
+    if (isRevoked) cards.recordRevoked(id)
     return {
       body: {
         kind: 'group-invite',
@@ -48,7 +48,7 @@ export const inviteBody: CreateMessageBody = ({ data, readConversation, notify }
         expired: state === 'expired',
       },
       isStale() {
-        const now = look()
+        const now = inviteDisplay()
         return now.state !== state || now.avatarUrl !== avatarUrl
       },
     }

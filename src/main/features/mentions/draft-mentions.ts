@@ -31,15 +31,18 @@ const isWithin = ({ start, end }: Span, text: string, from = 0): boolean =>
   start < end &&
   end <= text.length
 
-/** The form in which a draft outlives the keys. */
-const entryOf = (did: string, { start, end }: Span): string => JSON.stringify([did, start, end])
+/** The form in which a draft outlives the keys: a list of DID, start and end, as JSON. */
+type DraftMentionEntry = string
+
+const entryOf = (did: string, { start, end }: Span): DraftMentionEntry =>
+  JSON.stringify([did, start, end])
 
 /** In the order of the text, and without those that overlap or name somebody else than they say. */
 export function encodeDraftMentions(
   { text, mentions }: Parameters<DraftMentions['encode']>[0],
   handle: MentionHandle,
-): string[] {
-  const entries: string[] = []
+): DraftMentionEntry[] {
+  const entries: DraftMentionEntry[] = []
   let previousEnd = 0
   for (const span of [...mentions].sort((a, b) => a.start - b.start)) {
     if (!isWithin(span, text, previousEnd)) continue
@@ -54,7 +57,7 @@ export function encodeDraftMentions(
 /** Those of a saved draft who can still be named. */
 export const projectDraftMentions = (
   text: string,
-  saved: readonly string[],
+  saved: readonly DraftMentionEntry[],
   handle: MentionHandle | undefined,
 ): (ComposerMention & Pick<MentionTarget, 'did'>)[] =>
   saved.flatMap((entry) => {
@@ -71,7 +74,7 @@ export const projectDraftMentions = (
 /** The message that a draft becomes. One without mentions loses the blanks around it. */
 export function frameDraftMentions(
   text: string,
-  saved: readonly string[],
+  saved: readonly DraftMentionEntry[],
   handle: MentionHandle | undefined,
 ): string {
   const mentions = projectDraftMentions(text, saved, handle)

@@ -4,7 +4,7 @@ import { parsePrivacyInvite } from '@quorl/app-core/lib'
 
 type Group = NonNullable<Parameters<typeof isPublicGroupInviteValid>[0]>
 
-export interface InviteLookupPorts {
+export interface ChatCardPorts {
   getGroup(groupId: string): Promise<Group | null>
   getPrivacyGroup(groupId: string): Promise<Group | null>
   /** Stores that the card of that message can no longer be used. */
@@ -16,7 +16,7 @@ export interface InviteLookupPorts {
 export const isGroupId = (id: string): boolean => /^[0-9a-f]{32}$/i.test(id)
 
 /** Finds out which invitations of a chat still hold. It asks for each group once. */
-export function createInviteLookup(ports: InviteLookupPorts) {
+export function createChatCardProjection(ports: ChatCardPorts) {
   /** Undefined while nobody knows, which a failed reading leaves so. */
   const groups = new Map<string, Group | null | undefined>()
   const recorded = new Set<string>()
