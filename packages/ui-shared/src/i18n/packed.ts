@@ -1,8 +1,10 @@
 import en from './locales/en.json' with { type: 'json' }
+import ja from './locales/ja.json' with { type: 'json' }
 import onlyInChinese from './locales/zh-Hans.json' with { type: 'json' }
 import zhHant from './locales/zh-Hant.json' with { type: 'json' }
 import type { UiLocale } from './locales.ts'
 import enTables from './tables/en.json' with { type: 'json' }
+import jaTables from './tables/ja.json' with { type: 'json' }
 import zhHansTables from './tables/zh-Hans.json' with { type: 'json' }
 import zhHantTables from './tables/zh-Hant.json' with { type: 'json' }
 
@@ -22,12 +24,14 @@ type InLanguages<T> = { readonly [L in UiLocale]?: T }
 const catalogs: InLanguages<Catalog> = {
   'zh-Hant': zhHant,
   en,
+  ja,
 }
 
 const tables: InLanguages<Tables> = {
   'zh-Hans': zhHansTables,
   'zh-Hant': zhHantTables,
   en: enTables,
+  ja: jaTables,
 }
 
 const pack = <T>(languages: InLanguages<T>, texts: (language: T) => unknown): InLanguages<string> =>
