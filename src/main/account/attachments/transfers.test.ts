@@ -76,7 +76,7 @@ it('ends at once when it is cancelled or its account closes, and leaves no part'
   await expect(download).rejects.toMatchObject({ code: 'ERR_CANCELLED' })
   expect(bob.files()).toEqual([])
 
-  const uri = await alice.stage(randomBytes(9 * MIB))
+  const uri = await alice.stageBytes(randomBytes(9 * MIB))
   const uploading = Promise.withResolvers<void>()
   const upload = alice.work.track(() =>
     alice.sender.uploadMediaChunks(uri, {
@@ -96,7 +96,7 @@ it('ends at once when it is cancelled or its account closes, and leaves no part'
 
 it('removes what a killed program has left of its transfers, and nothing else', async () => {
   const { net, alice } = await twoAccounts()
-  const uri = await alice.stage(randomBytes(1))
+  const uri = await alice.stageBytes(randomBytes(1))
   const { directory, files } = alice
   const kept = files()
   mkdirSync(join(directory, 'receive-a1B2c3'))

@@ -23,7 +23,7 @@ export function attachmentsOn(
   const media = createAttachmentMedia({ parent, account: account.did, work, fetch, presignMedia })
   const directory = join(parent, didKey(account.did))
 
-  async function stage(bytes: Uint8Array, sendAs: 'file' | 'image' = 'file'): Promise<string> {
+  async function stageBytes(bytes: Uint8Array, sendAs: 'file' | 'image' = 'file'): Promise<string> {
     const id = randomUUID()
     const path = join(parent, id)
     writeFileSync(path, bytes)
@@ -35,13 +35,13 @@ export function attachmentsOn(
     account,
     directory,
     files: () => readdirSync(directory),
-    stage,
+    stageBytes,
 
     /** Stores the bytes, and gives the item that a message would carry. */
     async send(bytes: Uint8Array, onProgress?: (ratio: number) => void): Promise<MediaItem> {
       const mime = 'application/octet-stream'
       const options = { kind: 'file', maxBytes: bytes.length, onProgress } as const
-      const manifest = await media.sender.uploadMediaChunks(await stage(bytes), options)
+      const manifest = await media.sender.uploadMediaChunks(await stageBytes(bytes), options)
       const [ref] = manifest.refs
       return manifest.refs.length === 1 ? { mime, ref } : { mime, fileChunks: manifest }
     },
