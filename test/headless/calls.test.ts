@@ -64,6 +64,30 @@ it('shows each call once, live or pulled, whoever tells of it', async () => {
   expect(await callsIn(peer, did)).toEqual(['to peer: missed'])
 })
 
+it('leaves out what the user has deleted, whichever device tells of the call later', async () => {
+  const { did, desk, other, peer, peerDid } = await twoDesks()
+  const [first, second, last] = [ended(peerDid), ended(peerDid), ended(peerDid)]
+  const { messages } = desk.core()
+  const shows = (...calls: CallTerminal[]) =>
+    eventually(() =>
+      expect(messages.snapshot().flatMap((each) => each.messages.map(({ id }) => id))).toEqual(
+        calls.map(({ meetingId }) => `call:${meetingId}`),
+      ),
+    )
+  await tell(peer, did, first)
+  await tell(peer, did, second)
+  await shows(first, second)
+  const { conversationId, run } = await chatWith(desk, peerDid)
+  await run({ action: 'delete-local', messageId: `call:${first.meetingId}` })
+  await shows(second)
+  const session = desk.session()
+  await desk.conversations.perform({ action: 'delete', session, conversationId })
+  await shows()
+
+  for (const call of [first, second, last]) await tell(other, peerDid, call)
+  await shows(last)
+})
+
 it('takes word of calls from whom it takes calls, and none that makes no sense', async () => {
   const net = await openNetwork()
   const phone = net.phone.createAccount()

@@ -45,6 +45,11 @@ const MESSAGE = {
   where: SAME_ORIGIN,
 }
 
+/** Devices that were away tell of a call again: there is nothing more to take of it. */
+const NOTE_DELETED_CALLS = `
+  INSERT OR REPLACE INTO sync_cursor (scope, cursor, updated_at)
+  SELECT id, 'deleted', ts FROM message WHERE id GLOB 'call:*'`
+
 export interface RecentFile {
   msgId: string
   /** The message's text, from which the file can be sent again. */
@@ -257,12 +262,24 @@ export function createChatDao(ports: ChatDaoPorts) {
       await dbWrite(() => db.runAsync(sql, preview, message.ts, convId, message.id), convId)
     },
 
+    isCallDeleted: (db: DesktopDatabase, id: string): Promise<boolean> =>
+      dbWrite(
+        async () =>
+          (await db.getFirstAsync('SELECT 1 FROM sync_cursor WHERE scope = ?', id)) !== null,
+      ),
+
     async deleteMessage(db: DesktopDatabase, id: string) {
-      await dbWrite(() => db.runAsync('DELETE FROM message WHERE id = ?', id))
+      await dbWrite(async () => {
+        if (id.startsWith('call:')) await db.runAsync(`${NOTE_DELETED_CALLS} AND id = ?`, id)
+        await db.runAsync('DELETE FROM message WHERE id = ?', id)
+      })
     },
 
     async deleteConversation(db: DesktopDatabase, convId: string) {
-      await dbWrite(() => db.runAsync('DELETE FROM conversation WHERE id = ?', convId))
+      await dbWrite(async () => {
+        await db.runAsync(`${NOTE_DELETED_CALLS} AND conv_id = ?`, convId)
+        await db.runAsync('DELETE FROM conversation WHERE id = ?', convId)
+      })
     },
 
     searchMessages: (db: DesktopDatabase, query: string, limit = 50, convId?: string) =>

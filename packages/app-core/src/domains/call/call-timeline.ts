@@ -77,6 +77,8 @@ export interface CallTimelinePorts<Db> {
   upsertMessage(db: Db, convId: string, row: ChatMessage): Promise<unknown>
   upsertConversation(db: Db, conversation: Conversation, now: number): Promise<void>
   loadCallRecord(db: Db, rowId: string, peerDid: string): Promise<StoredRecord | undefined>
+  /** Whether the user has deleted its row. */
+  isCallDeleted(db: Db, rowId: string): Promise<boolean>
   /** Changes nothing where the conversation has a later row. */
   updateCallRecordPreview(db: Db, convId: string, row: ChatMessage): Promise<void>
   addConversation(peerDid: string): string
@@ -203,7 +205,8 @@ export function createCallTimeline<Db>(state: MessageState, ports: CallTimelineP
     const db = rowId ? ports.persistable() : null
     if (observation && !db) throw new Error('call history database is not ready')
     const known = rowId ? await knownRecord(db, rowId, peerDid) : undefined
-    if (!isCurrent()) return
+    const isDeleted = !known && db && rowId && (await ports.isCallDeleted(db, rowId))
+    if (!isCurrent() || isDeleted) return
     if (known) {
       if (db && observation) await merge(db, known, record, observation)
       return
