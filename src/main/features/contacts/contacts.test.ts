@@ -126,6 +126,20 @@ it('finds neither the account itself nor whom it blocks, but anybody else by DID
   expect(await find(other)).toMatchObject([{ did: other.slice(7), profiled: false }])
 })
 
+it('shows nothing of a search that the user has given up', async () => {
+  const { net, lookup, find } = await start('Barbara', 'Charles')
+  const search = { path: '/v1/search', times: 1 }
+  const first = net.faults.on(search, { delay: 100 })
+  await lookup.run({ action: 'submit', query: 'barbara' })
+  await eventually(() => expect(first.hits).toBe(1))
+  net.faults.on(search, { delay: 500 })
+  expect(await find('charles')).toMatchObject([{ username: 'Charles' }])
+  const shown = lookup.changes.flatMap((change) =>
+    change.kind === 'snapshot' ? change.snapshot.data.state : [],
+  )
+  expect(shown.filter(({ status }) => status === 'ready')).toMatchObject([{ query: 'charles' }])
+})
+
 it('keeps the dialog open when the store refuses to add somebody, and adds them on the next try', async () => {
   const { net, desk, people, profileOfFound } = await start('Barbara')
   const [bob = ''] = people
@@ -218,6 +232,22 @@ it('removes a contact in their chat, and leaves what was typed if that is not co
       profile: { status: 'ready', value: { relation: 'stranger' } },
       editor: { status: 'closed' },
       notice: { kind: 'removed' },
+    }),
+  )
+})
+
+it('closes the dialog in a chat whose person another device adds meanwhile', async () => {
+  const { net, desk, phone, people } = await start('Bob')
+  const [bob = ''] = people
+  const { conversationId } = await chatWith(desk, bob)
+  const profile = await profileOf(desk, { kind: 'conversation', conversationId })
+  await profile.run({ action: 'begin-add' })
+  expect(await editorOf(profile)).toMatchObject({ status: 'adding' })
+  net.phone.addContact(phone, bob)
+  await eventually(async () =>
+    expect(await profile.view()).toMatchObject({
+      profile: { value: { relation: 'contact' } },
+      editor: { status: 'closed' },
     }),
   )
 })
