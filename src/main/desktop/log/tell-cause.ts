@@ -10,7 +10,8 @@ const CAUSES = [
   },
   {
     codes: ['ERR_SECURE_STORAGE_READ'],
-    cause: 'the keyring is not the one with which the secrets were saved',
+    // Nothing tells the two apart.
+    cause: 'the saved secrets do not open: the keyring is another one, or their file is damaged',
   },
   {
     codes: ['SQLITE_CORRUPT', 'SQLITE_NOTADB', 'ERR_DB_UNLOCK', 'ERR_STORAGE_CORRUPT'],
