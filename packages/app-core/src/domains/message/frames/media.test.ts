@@ -1,5 +1,5 @@
 import { describe, expect, it } from 'vitest'
-import { mediaFrameReady, parseMedia } from './media.ts'
+import { frameAlbum, mediaFrameReady, mimeFromUri, parseMedia } from './index.ts'
 
 const MIB = 1024 * 1024
 const ref = (size: number, sha256 = 'ab'.repeat(32)) => ({
@@ -74,3 +74,18 @@ it.each([
   const parsed = parseMedia(text(frame))
   expect(parsed && mediaFrameReady(parsed)).toBe(ready)
 })
+
+it('frames an album, and a single picture without a list', () => {
+  const { mediaType, ...item } = image
+  const second = { mime: 'image/png', ref: ref(6) }
+  expect(frameAlbum('image', [item], '')).toBe(text({ ref: ref(5), mediaType, mime: 'image/png' }))
+  const album = parseMedia(frameAlbum('image', [item, second], 'both'))
+  expect(album).toEqual({ ...image, items: [item, second], caption: 'both' })
+  expect(() => frameAlbum('image', [])).toThrow()
+})
+
+it.each([
+  ['photo.JPG?width=5', 'image/jpeg'],
+  ['pending-media/a.tar.gz', 'application/octet-stream'],
+  ['constructor', 'application/octet-stream'],
+])('knows types by their endings: %s', (uri, mime) => expect(mimeFromUri(uri)).toBe(mime))
