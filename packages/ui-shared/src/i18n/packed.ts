@@ -1,12 +1,14 @@
 import en from './locales/en.json' with { type: 'json' }
 import ja from './locales/ja.json' with { type: 'json' }
 import ko from './locales/ko.json' with { type: 'json' }
+import th from './locales/th.json' with { type: 'json' }
 import onlyInChinese from './locales/zh-Hans.json' with { type: 'json' }
 import zhHant from './locales/zh-Hant.json' with { type: 'json' }
 import type { UiLocale } from './locales.ts'
 import enTables from './tables/en.json' with { type: 'json' }
 import jaTables from './tables/ja.json' with { type: 'json' }
 import koTables from './tables/ko.json' with { type: 'json' }
+import thTables from './tables/th.json' with { type: 'json' }
 import zhHansTables from './tables/zh-Hans.json' with { type: 'json' }
 import zhHantTables from './tables/zh-Hant.json' with { type: 'json' }
 
@@ -26,6 +28,7 @@ type InLanguages<T> = { readonly [L in UiLocale]?: T }
 const catalogs: InLanguages<Catalog> = {
   'zh-Hant': zhHant,
   en,
+  th,
   ko,
   ja,
 }
@@ -34,6 +37,7 @@ const tables: InLanguages<Tables> = {
   'zh-Hans': zhHansTables,
   'zh-Hant': zhHantTables,
   en: enTables,
+  th: thTables,
   ko: koTables,
   ja: jaTables,
 }
