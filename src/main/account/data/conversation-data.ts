@@ -136,6 +136,14 @@ export function createConversationData(core: AppCore, options: ConversationDataO
     listeners.emit()
   })
 
+  /** An answer that was begun before its text left goes on with it, also in a chat that is closed. */
+  const releaseSent = state.onSent(({ rowId, id }) => {
+    for (const { sessionId, draft } of prefs.getSnapshot().values()) {
+      if (draft?.replyToMessageId !== rowId) continue
+      prefs.setDraft(sessionId, { ...draft, replyToMessageId: id })
+    }
+  })
+
   async function load(): Promise<void> {
     await prefs.loadConvPrefsForDid(did)
     if (!loadError && !isClosed) await messages.loadChatForDid(did)
@@ -147,6 +155,7 @@ export function createConversationData(core: AppCore, options: ConversationDataO
     isClosed = true
     listeners.clear()
     releaseSystem()
+    releaseSent()
     await ready
     await messages.flushWrites()
     state.clear()

@@ -121,8 +121,9 @@ export const createComposer: CreateThreadFeature = (thread) => {
     view: (open) => ({ composer: view(open), lastComposerSendRequestId }),
 
     onSent({ rowId, id }) {
-      const draft = input()
-      if (draft.replyToMessageId === rowId) save({ ...draft, replyToMessageId: id })
+      // A draft is kept with the account, which sees to it.
+      if (emptyInput.replyToMessageId !== rowId) return
+      emptyInput = { ...emptyInput, replyToMessageId: id }
     },
 
     commands: {

@@ -37,6 +37,39 @@ it('goes on with a text that was marked and answered before it left', async () =
   expect(await chat.texts()).toEqual(['again'])
 })
 
+it('sends an answer that was begun before its text left, in a chat that was closed meanwhile', async () => {
+  const { desk, convId, sendMessage, attempt, rows } = await heldChat()
+  const chat = await openChat(desk, convId)
+  sendMessage(convId, 'hello')
+  const first = await attempt(0)
+  await chat.run({ action: 'begin-reply', messageId: rows()[0].id })
+  await chat.run({ action: 'set-text', text: 'again' })
+  chat.thread.close()
+  first.ack()
+  await eventually(() => expect(rows()[0].status).toBe('sent'))
+
+  const [{ id }] = rows()
+  const again = await openChat(desk, convId)
+  const composer = { text: 'again', target: { messageId: id, available: true } }
+  expect(await again.view()).toMatchObject({ composer })
+  expect(await again.run({ action: 'submit-composer' })).toMatchObject({ ok: true })
+  expect((await again.rows())[1].reply).toMatchObject({ messageId: id, available: true })
+})
+
+it('answers a text that has yet to leave by the id that the others will know', async () => {
+  const { desk, convId, sendMessage, attempt, rows } = await heldChat()
+  const chat = await openChat(desk, convId)
+  sendMessage(convId, 'hello')
+  const first = await attempt(0)
+  await chat.run({ action: 'begin-reply', messageId: rows()[0].id })
+  await chat.write('again')
+  first.ack()
+  const answer = await attempt(1)
+  const [{ id: messageId }] = rows()
+  expect(parseReply(answer.text)).toMatchObject({ text: 'again', quote: { id: messageId } })
+  expect((await chat.rows())[1].reply).toMatchObject({ messageId, available: true })
+})
+
 it.each(['one by one', 'all at once'])(
   'leads to the older messages after all that are loaded were deleted %s',
   async (way) => {

@@ -1,6 +1,7 @@
 import { ServiceError } from '../../../gateways/index.ts'
 import { asRecord, coreLog, type HlcValue, messageOf } from '../../../lib/index.ts'
 import type { TextSendOptions } from '../chat/runtime/index.ts'
+import { frameReply, parseReply } from '../frames/index.ts'
 import {
   type ChatMessage,
   type Conversation,
@@ -108,6 +109,19 @@ export function createDelivery(state: MessageState, ports: DeliveryPorts) {
     if (row) writeMessage(convId, row)
   }
 
+  /** Answers that wait for their turn name the text as the others know it. */
+  function renameInAnswers(convId: string, rowId: string, id: string): void {
+    const rows = conversationOf(state, convId)?.messages ?? []
+    for (const { id: answerId, fromMe, status, text } of rows) {
+      if (!fromMe || (status !== 'sending' && status !== 'failed')) continue
+      const answer = parseReply(text)
+      if (answer?.quote.id !== rowId) continue
+      const renamed = frameReply(answer.text, { ...answer.quote, id })
+      const row = changeRow(state, convId, answerId, (before) => ({ ...before, text: renamed }))
+      if (row) writeMessage(convId, row)
+    }
+  }
+
   /** Nothing is sent where the row was deleted meanwhile, or the account's own copy came first. */
   function confirm({ conversation, rowId, text }: Delivery, ack: SendAck): Confirmation {
     const convId = conversation.id
@@ -129,6 +143,7 @@ export function createDelivery(state: MessageState, ports: DeliveryPorts) {
       )
       state.replace(convId, (latest) => ({ ...latest, messages }))
     }
+    if (id !== rowId) renameInAnswers(convId, rowId, id)
     state.noteSent({ rowId, id })
     const written = id === rowId ? undefined : renameMessage(convId, rowId, isCopy ? holder : sent)
     if (!written) writeMessage(convId, sent)
@@ -142,7 +157,7 @@ export function createDelivery(state: MessageState, ports: DeliveryPorts) {
 
   /** Ends in the outbox's `done` or `fail`, and never fails itself. */
   return async function deliver(delivery: Delivery): Promise<DeliveryOutcome> {
-    const { conversation, rowId: id, text, reuseSeq, trace } = delivery
+    const { conversation, rowId: id, reuseSeq, trace } = delivery
     const { groupId, did, kind } = conversation
     const label = groupId ? '[group]' : '[chat]'
     const start = performance.now()
@@ -158,16 +173,18 @@ export function createDelivery(state: MessageState, ports: DeliveryPorts) {
     try {
       const turn = outbox.turnOf(conversation.id, id)
       if (turn !== undefined) await turn
-      if (!rowOf(conversationOf(state, conversation.id), id)) {
+      const row = rowOf(conversationOf(state, conversation.id), id)
+      if (!row) {
         outbox.done(id) // deleted while it waited
         return {}
       }
+      const { text } = row // what it answers may have another id by now
       const ack = await send(groupId ?? did, text, {
         reuseSeq,
         rememberSeq: (seq) => outbox.rememberSeq(id, seq),
         noteClock: (hlc) => keepAboveAnswers(conversation.id, id, hlc),
       })
-      const { sent, written } = confirm(delivery, ack)
+      const { sent, written } = confirm({ ...delivery, text }, ack)
       coreLog().trace('tx.ok', { id, ref: `${ack.deviceHex}:${ack.seq}`, ms: ms(), ...trace })
       outbox.done(id, written)
       return { sent }
