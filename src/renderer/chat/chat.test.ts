@@ -225,21 +225,26 @@ describe('the composer', () => {
     expect([await input.inputValue(), await keyboardOf(page).focused()]).toEqual(['', '输入消息'])
   })
 
-  it('sends no letters that a press has cut off before they became a word', async () => {
+  it('acts on no press that has cut off letters before they became a word', async () => {
     const { page, input } = await open(fakeHistory(3))
-    const send = page.getByRole('button', { name: '发送', exact: true })
+    const button = (name: string) => page.getByRole('button', { name, exact: true })
     await input.fill('ni hao')
-    await page.evaluate(() => {
-      const field = document.querySelector('.composer textarea')
-      const end = () =>
-        field?.dispatchEvent(new CompositionEvent('compositionend', { bubbles: true }))
-      addEventListener('pointerdown', end, { capture: true, once: true }) // as the engine does it
-    })
+    for (const name of ['发送', '表情']) {
+      await page.evaluate(() => {
+        const field = document.querySelector('.composer textarea')
+        const end = () =>
+          field?.dispatchEvent(new CompositionEvent('compositionend', { bubbles: true }))
+        addEventListener('pointerdown', end, { capture: true, once: true }) // as the engine does it
+      })
+      await button(name).click()
+    }
 
-    await send.click()
     await frames(page)
-    expect(await input.inputValue()).toBe('ni hao')
-    await send.click()
+    expect([await input.inputValue(), await page.getByRole('dialog').count()]).toEqual([
+      'ni hao',
+      0,
+    ])
+    await button('发送').click()
     await page.locator('.bubble', { hasText: /^ni hao/ }).waitFor()
   })
 

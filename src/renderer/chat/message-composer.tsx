@@ -68,7 +68,9 @@ export function MessageComposer({ chat }: { chat: OpenChat }) {
         />
       )}
       <div className="composer-tools">
-        <ComposerEmoji key={context?.key} input={input} disabled={isDisabled} />
+        <span {...pressing}>
+          <ComposerEmoji key={context?.key} input={input} disabled={isDisabled} />
+        </span>
         {wrapped(
           tool(chatText.attachment, 'composerAttachment'),
           parts.map(({ attachmentControl }) => attachmentControl),

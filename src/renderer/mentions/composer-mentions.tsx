@@ -133,7 +133,7 @@ export function ComposerMentions({
     const marks = {
       'aria-autocomplete': 'list',
       'aria-expanded': 'true',
-      'aria-choices': boxId,
+      'aria-controls': boxId,
       ...(active >= 0 && { 'aria-activedescendant': `${boxId}-${active}` }),
     }
     for (const [name, value] of Object.entries(marks)) area.setAttribute(name, value)

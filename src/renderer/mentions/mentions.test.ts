@@ -30,6 +30,7 @@ it('offers members at an "@", names the chosen one, and keeps the name through e
   await page.keyboard.type('hi @')
   await list.waitFor()
   expect(await list.getByRole('option').count()).toBe(8)
+  expect(await input.getAttribute('aria-controls')).toBe(await list.getAttribute('id'))
   await page.keyboard.press('ArrowUp')
   expect(await chosen.textContent()).toBe('Kate')
   await page.keyboard.type('L')
