@@ -323,6 +323,26 @@ describe('with a relay that fails', () => {
     },
   )
 
+  it('an edit keeps its words and says that it has failed, and can be saved again', async () => {
+    const { net, alice, bob } = await aliceAndBob()
+    const [{ id: messageId }] = await alice.chat.rows()
+    const [relay] = net.relays
+    await relay.stop()
+    await alice.chat.run({ action: 'begin-edit', messageId })
+    await alice.chat.write('hello Bob')
+    const composer = { mode: 'edit', text: 'hello Bob', status: 'failed' }
+    await eventually(async () => expect(await alice.chat.view()).toMatchObject({ composer }))
+    expect(await alice.chat.texts()).toEqual(['hello'])
+
+    await relay.restart()
+    for (const { desk } of [alice, bob]) {
+      await desk.core().messages.reconnect()
+      await connected(desk)
+    }
+    await alice.chat.run({ action: 'submit-composer' })
+    await expectTexts(bob.chat, 'hello Bob')
+  })
+
   it('a text fails visibly after the last retry, and is sent when the user asks', async () => {
     const { net, alice, bob } = await aliceAndBob()
     const [relay] = net.relays

@@ -155,10 +155,12 @@ it('messages are copied, deleted here alone, and offered again when they fail', 
     ['five', 'failed'],
   ])
   refusal.lift()
+  await mouse.choose('five', '删除')
+  await shows(alice, '三 👋', 'four')
   await mouse.bubble('four').getByRole('button').click()
   await alice.page.getByRole('menuitem', { name: '重新发送' }).click()
+  // By then what was deleted before it is off the disk.
   await shows(bob, 'one', 'two', '三 👋', 'four')
-  await mouse.choose('five', '删除')
 
   await alice.kill()
   const again = await alice.desk.start()
