@@ -33,8 +33,8 @@ export async function createDesktop(onEnd: (close: () => void) => void, scale?: 
     folder,
     profile,
 
-    start(args: readonly string[] = [], env: NodeJS.ProcessEnv = {}) {
-      const child = launcher.launch(folder, { args, env })
+    start(args: readonly string[] = [], env: NodeJS.ProcessEnv = {}, program = folder) {
+      const child = launcher.launch(program, { args, env })
       onEnd(() => void child.kill('SIGKILL'))
       const lines: string[] = []
       const waiting = new Set<{ text: string; resolve(): void; reject(error: Error): void }>()
