@@ -89,7 +89,6 @@ export function createContactList({
 
   function open(): OpenList {
     const before = closing
-    let isSearching = false
     const flow = openFlow({
       async open() {
         await before // the window has one list at a time
@@ -121,8 +120,6 @@ export function createContactList({
 
     /** Commands wait for the list to open, and each for the one before it. */
     function send(command: ContactListCommand): void {
-      if (command.action === 'search') isSearching = true
-      if (command.action === 'clear-search') isSearching = false
       const sent = last.then(() => flow.send(command))
       if (command.action !== 'refresh') last = sent // it may take as long as the network
     }
@@ -130,7 +127,6 @@ export function createContactList({
     const opening: OpenList = {
       send,
       leave(): void {
-        if (isSearching) send({ action: 'clear-search' })
         closing = last.then(flow.close)
       },
     }

@@ -6,7 +6,7 @@ import type { LoadState } from '../../bridge/index.ts'
 import { Avatar, waitingText } from '../product-ui/index.ts'
 import { latest } from '../state/index.ts'
 import { ContactProfileMenu, type ManageAction } from './contact-profile-menu.tsx'
-import { contactLabels } from './contacts-text.ts'
+import { contactLabels, isOnline } from './contacts-text.ts'
 import { ProfileActions } from './profile-actions.tsx'
 import { useProfileMenu } from './use-profile-menu.ts'
 import './contact-profile-card.css'
@@ -68,7 +68,6 @@ function Card({ profile, defaultAvatarUrl, onCommand, onUnavailable, onAction }:
   const titleId = useId()
 
   const presenceText = isBlocked ? contactLabels.blocked : contactLabels.presence(presence)
-  const isOnline = !isBlocked && presence.kind === 'seen' && presence.bucket === 'online'
   const hasMore = [entries.editRemark, entries.block, entries.remove].some(
     ({ state }) => state !== 'hidden',
   )
@@ -81,7 +80,7 @@ function Card({ profile, defaultAvatarUrl, onCommand, onUnavailable, onAction }:
           {profile.title}
         </h1>
         {presenceText && (
-          <p className="contact-presence" data-online={isOnline}>
+          <p className="contact-presence" data-online={!isBlocked && isOnline(presence)}>
             {presenceText}
           </p>
         )}

@@ -9,7 +9,7 @@ import { ContactIndexBar } from './contact-index-bar.tsx'
 import { type ContactList, contactOf } from './contact-list.ts'
 import { ContactRow } from './contact-row.tsx'
 import { ContactSortMenu } from './contact-sort-menu.tsx'
-import { contactLabels } from './contacts-text.ts'
+import { contactLabels, isOnline } from './contacts-text.ts'
 import { useLetters } from './use-letters.ts'
 import './contacts-pane.css'
 
@@ -157,5 +157,5 @@ const drawn = ({ id, title, avatarUrl, match, presence }: ContactListRow) => ({
   matchField: match?.field,
   matchValue: match?.value,
   presence: contactLabels.presence(presence),
-  online: presence.kind === 'seen' && presence.bucket === 'online',
+  online: isOnline(presence),
 })

@@ -110,6 +110,18 @@ it('shows whom the user has just added, even if a search leaves them out', async
   expect([view.get().lookup, profile()]).toEqual([undefined, ann])
 })
 
+it('selects nobody beside somebody who was looked up when a search ends', async () => {
+  const { list, shows, search, select, openLookup, showResult, selected } = await openTab()
+  select(ann)
+  search('R')
+  await shows('R 2')
+  openLookup()
+  showResult('stranger')
+  list.endSearch()
+  await shows('A 0', 'I 1', 'R 2')
+  expect(selected()).toBeUndefined()
+})
+
 it('opens a chat under the name that the person has here', async () => {
   const { workspace, select, openChat } = await openTab()
   select(ida)

@@ -25,6 +25,9 @@ const presenceKeys = {
   earlier: '很久以前上线',
 } satisfies Record<Bucket, TextKey>
 
+export const isOnline = (presence: ContactPresence): boolean =>
+  presence.kind === 'seen' && presence.bucket === 'online'
+
 export type ContactsText = ReturnType<typeof contactsText>
 
 /** Every text about people. */

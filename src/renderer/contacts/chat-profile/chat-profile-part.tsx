@@ -9,12 +9,11 @@ import {
   type OpenWorkspace,
 } from '../../workspace/index.ts'
 import { ContactEditorDialogs } from '../contact-editor-dialogs.tsx'
-import { contactLabels } from '../contacts-text.ts'
+import { contactLabels, isOnline } from '../contacts-text.ts'
 import { ChatInfoPanel } from './chat-info-panel.tsx'
 import { type ChatProfile, createChatProfile, pageOf } from './chat-profile.ts'
 import { ChatProfilePage } from './chat-profile-page.tsx'
 import { ChatProfilePopover } from './chat-profile-popover.tsx'
-import { isOnline } from './presence-line.tsx'
 import { createStrangerBanner } from './stranger-banner.ts'
 import { StrangerBanner } from './stranger-banner.tsx'
 
@@ -54,7 +53,7 @@ function Header({ chat: { place, thread }, profile }: InChat) {
       name={peer?.title ?? name}
       avatarUrl={peer?.avatarUrl ?? avatarUrl}
       subtitle={peer && contactLabels.presence(peer.presence)}
-      online={peer && isOnline(peer)}
+      online={peer && isOnline(peer.presence)}
       directInfoOpen={info}
       onVoice={onUnavailable}
       onVideo={onUnavailable}
