@@ -89,7 +89,7 @@ export const agree = (...members: readonly Member[]) =>
 
 /** What members do to a group beside writing, in their kind's own way. */
 export function managementOf({ desk, groupId }: Member, kind: Kind) {
-  const { services, removeMember, removeAnonymousMember } = groupsOf(desk)
+  const { services, addMembers, removeMember, removeAnonymousMember } = groupsOf(desk)
   const { normal, privacy, relayPorts } = services
   const selfDid = desk.data().accountDid
   const isPrivacy = kind === 'privacy'
@@ -108,6 +108,8 @@ export function managementOf({ desk, groupId }: Member, kind: Kind) {
       isPrivacy
         ? privacy.dissolvePrivacyGroupFlow(selfDid, groupId)
         : normal.dissolveGroup(groupId, selfDid),
+    /** Nobody can be added to a privacy group. */
+    add: (did: string) => addMembers(groupId, [did]),
     remove: (member: Member) =>
       isPrivacy
         ? removeAnonymousMember(groupId, groupsOf(member.desk).facts.mySignPub(groupId) ?? '')

@@ -19,12 +19,13 @@ export function createAccountParts(
   const contacts = createAccountContacts(ports)
   const profile = createAccountProfile(ports, avatars.own)
   const display = createAccountDisplay(ports, contacts, profile, avatars.files)
+  const calls = createAccountCalls(ports, contacts)
   return [
     contacts,
     profile,
     display,
     createAccountAttachments(ports, files),
-    createAccountGroups(ports, contacts),
-    createAccountCalls(ports, contacts),
+    createAccountGroups(ports, contacts, calls.engine.calls),
+    calls,
   ]
 }

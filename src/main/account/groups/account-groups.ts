@@ -13,6 +13,7 @@ import {
   newGroupId,
 } from '@quorl/app-core/domains/group/services'
 import type { TextSender } from '@quorl/app-core/domains/message'
+import type { CallPorts } from '@quorl/app-core/domains/message/chat/runtime'
 import { createConvPrefGateway } from '@quorl/app-core/gateways'
 import { messageOf, singleFlight } from '@quorl/app-core/lib'
 import { AccountSyncScope } from '@quorl/protocol-ts'
@@ -35,6 +36,8 @@ export type GroupDirectory = AccountGroupsPart['directory']
 export function createAccountGroups(
   ports: PartPorts,
   { contacts }: Pick<AccountContacts, 'contacts'>,
+  /** Meetings are told to a whole group. */
+  calls: Pick<CallPorts, 'callEventIngress'>,
 ) {
   const { core, data, services, texts, runtime, lifecycle, work } = ports
   const { accountDid, serverTimeNow } = data
@@ -102,6 +105,7 @@ export function createAccountGroups(
     group,
     facts: groups,
     people: contacts,
+    calls,
   })
   const { traffic, keys, groupState } = messages
 

@@ -11,7 +11,7 @@ import {
   createSystemRecords,
   type GroupTrafficPorts,
 } from '@quorl/app-core/domains/group/traffic'
-import { createGroupState } from '@quorl/app-core/domains/message/chat/runtime'
+import { type CallPorts, createGroupState } from '@quorl/app-core/domains/message/chat/runtime'
 import type { GroupMember } from '@quorl/app-core/gateways'
 import type { AccountContacts } from '../contacts/index.ts'
 import type { PartPorts } from '../pipeline/index.ts'
@@ -26,6 +26,7 @@ export interface GroupMessagesPorts extends PartPorts {
     DesktopGroupRuntime,
     'getMyGroupIds' | 'refreshGroupState' | 'subscribeMyGroups'
   >
+  readonly calls: Pick<CallPorts, 'callEventIngress'>
   readonly people: Pick<AccountContacts['contacts'], 'getContact'>
 }
 
@@ -70,14 +71,7 @@ export function createGroupMessages(ports: GroupMessagesPorts) {
     meetingRecordSubtitle: ({ participants }, hostName) =>
       `${hostName} 发起 · ${participants} 人参与`,
     personDisplayName: (did) => people.getContact(did)?.nickname || did,
-    // The program takes no calls.
-    callEventIngress: {
-      accept: async () => 'suppressed',
-      bind() {},
-      flush: async () => {},
-      activateAccount: async () => {},
-      deactivate() {},
-    },
+    callEventIngress: ports.calls.callEventIngress,
   } satisfies Partial<GroupTrafficPorts> & Record<string, unknown>
 
   const groupState = createGroupState<GroupMember>({

@@ -67,7 +67,7 @@ export type MessageReads = ReturnType<typeof createMessageReads>
 export function createMessageReads(state: MessageState, ports: ReadPorts) {
   /** What each sending device has been told, so that nothing is said twice. */
   const told = new Map<string, number>()
-  /** One-to-one conversations as they were when the user read them and nobody could be told. */
+  /** The conversations as they were when the user read them and nobody could be told. */
   const held = new Map<string, Conversation>()
   const toldReferences = new Map<string, ReadonlySet<string>>()
 
@@ -128,11 +128,13 @@ export function createMessageReads(state: MessageState, ports: ReadPorts) {
     if (ports.privacy().hideReadReceipt) return
     const received = rowsToRead(conversation).filter(({ fromMe, system }) => !fromMe && !system)
     if (kind === 'privacy') {
-      if (groupId) tellPrivacyGroup(groupId, received)
+      if (!ports.privacyReadSender()) held.set(id, conversation)
+      else if (groupId) tellPrivacyGroup(groupId, received)
     } else if (kind === 'group') {
       const authored = received.filter(({ senderDid }) => senderDid)
       const send = ports.groupReadSender()
-      if (groupId && send) tell(send, groupId, groupId, authored)
+      if (!send) held.set(id, conversation)
+      else if (groupId) tell(send, groupId, groupId, authored)
     } else {
       const send = ports.readSender()
       if (!send) held.set(id, conversation)

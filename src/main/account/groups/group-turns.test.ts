@@ -1,0 +1,28 @@
+import { expect, it } from 'vitest'
+import { createGroupTurns } from './group-turns.ts'
+
+it('edits a group alone: after the refresh that runs, before the next, and no two at a time', async () => {
+  const turns = createGroupTurns()
+  const steps: string[] = []
+  const [first, editing] = [Promise.withResolvers<void>(), Promise.withResolvers<void>()]
+  let reads = 0
+  const { refresh } = turns.refreshing(async () => {
+    const read = ++reads
+    steps.push(`read ${read}`)
+    if (read === 1) await first.promise
+    steps.push(`end ${read}`)
+  })
+
+  const [one, shared] = [refresh('g'), refresh('g')]
+  const edit = turns.edit('g', async () => {
+    steps.push('edit')
+    await editing.promise
+  })
+  await expect(turns.edit('g', async () => {})).rejects.toThrow('ERR_BUSY')
+  first.resolve()
+  await Promise.all([one, shared])
+  const later = refresh('g')
+  editing.resolve()
+  await Promise.all([edit, later, turns.settled()])
+  expect(steps).toEqual(['read 1', 'end 1', 'edit', 'read 2', 'end 2'])
+})
