@@ -85,7 +85,6 @@ const sentSeqOf = (error: unknown): number | undefined => {
 interface Delivery {
   readonly conversation: Conversation
   readonly rowId: string
-  readonly text: string
   readonly reuseSeq?: number
   readonly trace?: Readonly<Record<string, unknown>>
 }
@@ -123,7 +122,7 @@ export function createDelivery(state: MessageState, ports: DeliveryPorts) {
   }
 
   /** Nothing is sent where the row was deleted meanwhile, or the account's own copy came first. */
-  function confirm({ conversation, rowId, text }: Delivery, ack: SendAck): Confirmation {
+  function confirm({ conversation, rowId }: Delivery, text: string, ack: SendAck): Confirmation {
     const convId = conversation.id
     const current = conversationOf(state, convId)
     const id = confirmedConversationRowId(ack, current ?? conversation, text)
@@ -184,7 +183,7 @@ export function createDelivery(state: MessageState, ports: DeliveryPorts) {
         rememberSeq: (seq) => outbox.rememberSeq(id, seq),
         noteClock: (hlc) => keepAboveAnswers(conversation.id, id, hlc),
       })
-      const { sent, written } = confirm({ ...delivery, text }, ack)
+      const { sent, written } = confirm(delivery, text, ack)
       coreLog().trace('tx.ok', { id, ref: `${ack.deviceHex}:${ack.seq}`, ms: ms(), ...trace })
       outbox.done(id, written)
       return { sent }

@@ -76,7 +76,7 @@ export function createOutgoingMessages(state: MessageState, ports: OutgoingPorts
       ts,
       ol: row.order?.l,
     })
-    return deliver({ conversation, rowId: row.id, text })
+    return deliver({ conversation, rowId: row.id })
   }
 
   function leaveIfRevoked(failure: unknown): void {

@@ -74,7 +74,6 @@ export function createMessageResends(state: MessageState, ports: DeliveryPorts) 
       await deliver({
         conversation,
         rowId,
-        text: row.text,
         reuseSeq: row.mediaSendSeq ?? reuseSeq,
         trace: { resend: true },
       })
