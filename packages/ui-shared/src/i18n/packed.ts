@@ -2,6 +2,7 @@ import en from './locales/en.json' with { type: 'json' }
 import ja from './locales/ja.json' with { type: 'json' }
 import ko from './locales/ko.json' with { type: 'json' }
 import th from './locales/th.json' with { type: 'json' }
+import vi from './locales/vi.json' with { type: 'json' }
 import onlyInChinese from './locales/zh-Hans.json' with { type: 'json' }
 import zhHant from './locales/zh-Hant.json' with { type: 'json' }
 import type { UiLocale } from './locales.ts'
@@ -9,6 +10,7 @@ import enTables from './tables/en.json' with { type: 'json' }
 import jaTables from './tables/ja.json' with { type: 'json' }
 import koTables from './tables/ko.json' with { type: 'json' }
 import thTables from './tables/th.json' with { type: 'json' }
+import viTables from './tables/vi.json' with { type: 'json' }
 import zhHansTables from './tables/zh-Hans.json' with { type: 'json' }
 import zhHantTables from './tables/zh-Hant.json' with { type: 'json' }
 
@@ -31,6 +33,7 @@ const catalogs: InLanguages<Catalog> = {
   th,
   ko,
   ja,
+  vi,
 }
 
 const tables: InLanguages<Tables> = {
@@ -40,6 +43,7 @@ const tables: InLanguages<Tables> = {
   th: thTables,
   ko: koTables,
   ja: jaTables,
+  vi: viTables,
 }
 
 const pack = <T>(languages: InLanguages<T>, texts: (language: T) => unknown): InLanguages<string> =>
