@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest'
-import { eventually, openNetwork, restart } from './chats.ts'
-import { managementOf, memberOf, threeIn } from './groups.ts'
+import { eventually, openNetwork, restart, signedIn } from './chats.ts'
+import { agree, found, groupsOf, managementOf, memberOf, threeIn } from './groups.ts'
 
 const KINDS = ['group', 'privacy'] as const
 
@@ -46,4 +46,31 @@ it.each(KINDS)('lets three people live with a group of the kind "%s"', async (ki
     await again.refresh()
     expect(again.permission()).toEqual({ allowed: false, reason: 'dissolved' })
   })
+})
+
+it('lets an owner decide who joins a normal group, and who may write there', async () => {
+  const net = await openNetwork()
+  const [{ desk: first }, { desk: second, did }] = [await signedIn(net), await signedIn(net)]
+  const alice = await found(first, 'group')
+  const { services, resolveApplication } = groupsOf(first)
+  const { groupId } = alice
+  await services.normal.updateGroupMeta(groupId, { confirmJoin: true })
+  const ver = await services.normal.ensureInvite(groupId, first.data().accountDid)
+  await groupsOf(second).services.normal.applyToJoin(groupId, ver, 'it is me')
+  const applications = await services.normal.listGroupApplications(groupId)
+  expect(applications).toMatchObject([{ memo: 'it is me' }])
+  const bob = memberOf(second, groupId)
+  expect(bob.membership()).toBeUndefined()
+  await resolveApplication(groupId, did, true)
+  await eventually(() => expect(bob.membership()?.role).toBe('member'))
+  await agree(alice, bob)
+  bob.write('thanks')
+  await alice.shows('thanks')
+
+  await services.normal.setGroupMuteAll(groupId, Date.now() + 3_600_000)
+  await bob.refresh()
+  expect(bob.permission()).toMatchObject({ reason: 'muted', mute: { scope: 'all' } })
+  expect(() => bob.write('but')).toThrow('ERR_GROUP_MUTED')
+  alice.write('quiet, please')
+  await bob.shows('thanks', 'quiet, please')
 })
