@@ -26,6 +26,10 @@ it('says who has written last in a group, and whether somebody asks for the acco
 
   bob.look()
   await eventually(async () => expect((await entryOf(bob.desk)).mentionedMe).toBeUndefined())
+  await bob.desk.data().contacts?.contacts.addContact(aliceDid, 'Ann')
+  await eventually(async () =>
+    expect(await entryOf(bob.desk)).toMatchObject({ preview: { text: 'Ann：@all dinner?' } }),
+  )
 })
 
 it('says of a privacy group how many are in it, and nothing of what they write', async () => {
