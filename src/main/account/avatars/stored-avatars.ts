@@ -48,13 +48,14 @@ export function createStoredAvatars(
   })
 
   async function uploadFileRaw(url: string, uri: string): Promise<void> {
-    const { ok, body } = await fetch(url, {
+    const answer = await fetch(url, {
       method: 'PUT',
       body: await readFile(fileURLToPath(uri)),
       credentials: 'omit',
     })
-    await body?.cancel()
-    if (!ok) throw new DesktopSessionError('ERR_UPLOAD')
+    // The store confirms without a word. A hotel's network says "success" and sends its own page.
+    const isPage = (await answer.text()).trimStart().startsWith('<')
+    if (!answer.ok || isPage) throw new DesktopSessionError('ERR_UPLOAD')
   }
 
   return {
