@@ -50,7 +50,11 @@ export async function put(
     const request = REQUESTS.get(new URL(url).protocol)
     if (!request) throw new CodeError('ERR_MEDIA_URL')
     const { promise: answered, resolve, reject } = Promise.withResolvers<IncomingMessage>()
-    const headers = { 'Content-Type': 'application/octet-stream', 'Content-Length': size }
+    const headers = {
+      'Content-Type': 'application/octet-stream',
+      'Content-Length': size,
+      Connection: 'close', // a connection that was kept may be gone by the next upload
+    }
     const sending = request(url, { method: 'PUT', signal, headers }, resolve)
     sending.on('error', reject)
     sending.on('socket', (socket) => socket.setKeepAlive(true, KEEP_ALIVE_MS))

@@ -1,6 +1,9 @@
+import { mkdirSync, readdirSync } from 'node:fs'
+import { join } from 'node:path'
 import { createRemarkKey } from '@quorl/app-core/domains/identity/device'
 import { createAccountSettings } from '@quorl/app-core/domains/identity/settings'
 import { createSettingsGateway } from '@quorl/app-core/gateways'
+import { didKey } from '@quorl/app-core/lib'
 import { createWallet, type PhoneAccount, type ServiceNetwork } from '@quorl/dev-network'
 import { beforeEach, describe, expect, it, vi } from 'vitest'
 import {
@@ -200,6 +203,9 @@ it('removes an account that is not signed in, unless something of it would stay 
   const { accounts } = program.login
   await program.signIn(alice)
   await program.add(bob)
+  for (const { did } of [alice, bob]) {
+    mkdirSync(join(program.disk.media, didKey(did)), { recursive: true })
+  }
   await expect(accounts.removeIdentity(bob.did)).rejects.toThrow('ERR_ACCOUNT_CURRENT')
 
   assertComplete.mockThrowOnce(new Error('ERR_ACCOUNT_CLEANUP'))
@@ -207,6 +213,7 @@ it('removes an account that is not signed in, unless something of it would stay 
   expect(program.savedAccounts()).toEqual([alice.did, bob.did])
   expect(await accounts.removeIdentity(alice.did)).toBe('ok')
   expect(program.savedAccounts()).toEqual([bob.did])
+  expect(readdirSync(program.disk.media)).toEqual([didKey(bob.did)])
   await program.stop()
   expect((await startProgram(net, createMachine(program))).savedAccounts()).toEqual([bob.did])
 })
