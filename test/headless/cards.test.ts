@@ -1,5 +1,5 @@
 import { frameContactCard, frameInviteCard, type InviteCard } from '@quorl/app-core/domains/message'
-import { expect, it } from 'vitest'
+import { expect, it, vi } from 'vitest'
 import { aliceAndBob, alone, type Chat, chatWith, eventually, receive, refused } from './chats.ts'
 import { found, groupsOf, type Kind, managementOf, memberOf } from './groups.ts'
 
@@ -67,6 +67,26 @@ it('asks no store for an invitation that cannot be true', async () => {
   receive(desk, peer, 2, frameInviteCard({ gid, ver: 1, name: '', count: 0, link: 'none' }))
   expect(await invitesIn(chat)).toEqual(['expired', 'expired'])
   expect(asked.hits).toBe(0)
+})
+
+it('asks once in a chat whether an invitation holds, and keeps that it does not', async () => {
+  const { desk, peer, chat } = await alone(0)
+  const getGroup = vi.spyOn(groupsOf(desk).services.relayPorts, 'getGroup')
+  const offline = new Error('offline')
+  getGroup.mockRejectedValueOnce(offline)
+  for (const seq of [1, 2, 3]) {
+    receive(desk, peer, seq, frameInviteCard({ gid: 'ab'.repeat(16), ver: 1, name: '', count: 0 }))
+    expect(await invitesIn(chat)).toEqual(Array(seq).fill('open'))
+  }
+  expect(getGroup).toHaveBeenCalledTimes(1)
+
+  const expired = Array(3).fill('expired')
+  const second = await chatWith(desk, peer)
+  await eventually(async () => expect(await invitesIn(second)).toEqual(expired))
+  getGroup.mockRejectedValue(offline)
+  await eventually(async () => {
+    expect(await invitesIn(await chatWith(desk, peer))).toEqual(expired)
+  })
 })
 
 it('opens web addresses through the system, and none that hides where it leads', async () => {
