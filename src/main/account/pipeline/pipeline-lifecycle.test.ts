@@ -93,7 +93,7 @@ function started({ isHeld = false, firstScreen = Promise.resolve(), parts = [] }
     transport,
     firstScreen,
     data,
-    parts: [{ ...contacts, close: forgetContacts }, ...parts],
+    parts: [{ close: forgetContacts }, contacts, ...parts],
     swarm: { swarmLookup: () => Promise.reject(new Error('not asked here')) },
     systemLifecycle: { onEvent: events.add },
   })
