@@ -1,4 +1,5 @@
 import en from './locales/en.json' with { type: 'json' }
+import id from './locales/id.json' with { type: 'json' }
 import ja from './locales/ja.json' with { type: 'json' }
 import ko from './locales/ko.json' with { type: 'json' }
 import th from './locales/th.json' with { type: 'json' }
@@ -7,6 +8,7 @@ import onlyInChinese from './locales/zh-Hans.json' with { type: 'json' }
 import zhHant from './locales/zh-Hant.json' with { type: 'json' }
 import type { UiLocale } from './locales.ts'
 import enTables from './tables/en.json' with { type: 'json' }
+import idTables from './tables/id.json' with { type: 'json' }
 import jaTables from './tables/ja.json' with { type: 'json' }
 import koTables from './tables/ko.json' with { type: 'json' }
 import thTables from './tables/th.json' with { type: 'json' }
@@ -34,6 +36,7 @@ const catalogs: InLanguages<Catalog> = {
   ko,
   ja,
   vi,
+  id,
 }
 
 const tables: InLanguages<Tables> = {
@@ -44,6 +47,7 @@ const tables: InLanguages<Tables> = {
   ko: koTables,
   ja: jaTables,
   vi: viTables,
+  id: idTables,
 }
 
 const pack = <T>(languages: InLanguages<T>, texts: (language: T) => unknown): InLanguages<string> =>
