@@ -22,16 +22,39 @@ const switchChats = (page: Page, times: number): Promise<void> =>
     }
   }, times)
 
-/** What is left once both of the page's worlds have told each other what they have let go. */
+/** The parts of the engine's own picture of its memory that are read here. */
+interface HeapPicture {
+  readonly snapshot: {
+    readonly meta: { readonly node_fields: string[]; readonly node_types: [string[]] }
+  }
+  /** One number for each field of each thing in memory. */
+  readonly nodes: number[]
+}
+
+/**
+ * What is left once both of the page's worlds have told each other what they have let go. Compiled
+ * code doesn't count: the engine goes on making it for what runs often, to an end that comes late.
+ */
 async function heapOf(page: Page): Promise<number> {
   const session = await page.context().newCDPSession(page)
   for (let round = 0; round < 5; round++) {
     await session.send('HeapProfiler.collectGarbage')
     await page.evaluate(() => new Promise((resolve) => setTimeout(resolve)))
   }
-  const { usedSize } = await session.send('Runtime.getHeapUsage')
+  const chunks: string[] = []
+  session.on('HeapProfiler.addHeapSnapshotChunk', ({ chunk }) => chunks.push(chunk))
+  await session.send('HeapProfiler.takeHeapSnapshot')
   await session.detach()
-  return usedSize / MIB
+
+  const { snapshot, nodes }: HeapPicture = JSON.parse(chunks.join(''))
+  const { node_fields: fields, node_types } = snapshot.meta
+  const [type, size] = [fields.indexOf('type'), fields.indexOf('self_size')]
+  const code = node_types[0].indexOf('code')
+  let bytes = 0
+  for (let at = 0; at < nodes.length; at += fields.length) {
+    if (nodes[at + type] !== code) bytes += nodes[at + size]
+  }
+  return bytes / MIB
 }
 
 export default async function chatSwitches(): Promise<BenchRow[]> {
