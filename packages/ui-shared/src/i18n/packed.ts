@@ -2,6 +2,7 @@ import en from './locales/en.json' with { type: 'json' }
 import id from './locales/id.json' with { type: 'json' }
 import ja from './locales/ja.json' with { type: 'json' }
 import ko from './locales/ko.json' with { type: 'json' }
+import ms from './locales/ms.json' with { type: 'json' }
 import th from './locales/th.json' with { type: 'json' }
 import vi from './locales/vi.json' with { type: 'json' }
 import onlyInChinese from './locales/zh-Hans.json' with { type: 'json' }
@@ -11,6 +12,7 @@ import enTables from './tables/en.json' with { type: 'json' }
 import idTables from './tables/id.json' with { type: 'json' }
 import jaTables from './tables/ja.json' with { type: 'json' }
 import koTables from './tables/ko.json' with { type: 'json' }
+import msTables from './tables/ms.json' with { type: 'json' }
 import thTables from './tables/th.json' with { type: 'json' }
 import viTables from './tables/vi.json' with { type: 'json' }
 import zhHansTables from './tables/zh-Hans.json' with { type: 'json' }
@@ -37,6 +39,7 @@ const catalogs: InLanguages<Catalog> = {
   ja,
   vi,
   id,
+  ms,
 }
 
 const tables: InLanguages<Tables> = {
@@ -48,6 +51,7 @@ const tables: InLanguages<Tables> = {
   ja: jaTables,
   vi: viTables,
   id: idTables,
+  ms: msTables,
 }
 
 const pack = <T>(languages: InLanguages<T>, texts: (language: T) => unknown): InLanguages<string> =>
