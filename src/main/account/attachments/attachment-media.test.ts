@@ -1,12 +1,10 @@
-import { randomBytes, randomUUID } from 'node:crypto'
+import { randomUUID } from 'node:crypto'
 import { readFileSync, statSync, truncateSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { MediaItem } from '@quorl/app-core/domains/message'
-import { sealForFrame } from '@quorl/app-core/domains/message/media'
-import { mediaKey } from '@quorl/app-core/gateways'
 import sharp from 'sharp'
 import { beforeEach, describe, expect, it, vi } from 'vitest'
-import { type attachmentsOn, twoAccounts } from './testing/attachments.ts'
+import { type attachmentsOn, itemOf, twoAccounts } from './testing/attachments.ts'
 
 vi.setConfig({ testTimeout: 60_000 })
 beforeEach(() => {
@@ -20,24 +18,25 @@ const photo = (width: number, height: number) =>
     .jpeg()
     .toBuffer()
 
-/** Stores a sealed object, as a picture or its preview is. */
-async function storeSealed({ sender }: Attachments, bytes: Uint8Array) {
-  const { ciphertext, ref } = sealForFrame(bytes)
-  const url = await sender.presignMedia(mediaKey(ref.sha256), 'put')
-  await sender.uploadCiphertext(url, ciphertext)
-  return ref
+/** The header of a JPEG says how large it is. */
+async function bomb(): Promise<Buffer> {
+  const bytes = await photo(9, 9)
+  const header = bytes.indexOf(Buffer.from([0xff, 0xc0]))
+  bytes.writeUInt16BE(16_000, header + 5)
+  bytes.writeUInt16BE(16_000, header + 7)
+  return bytes
 }
 
-const picture = async (from: Attachments, bytes: Uint8Array): Promise<MediaItem> => ({
-  mime: 'image/jpeg',
-  ref: await storeSealed(from, bytes),
-})
+async function sendPhoto(from: Attachments, bytes: Uint8Array, owner?: string): Promise<MediaItem> {
+  const uri = await from.stageBytes(bytes)
+  return itemOf(await from.mediaUpload.prepareImageFrame(uri, { owner }))
+}
 
 describe('a picture', () => {
   it('is fetched once for all who ask, and for those who stay when others leave', async () => {
     const { net, alice, bob } = await twoAccounts()
     const bytes = await photo(30, 20)
-    const item = await picture(alice, bytes)
+    const item = await sendPhoto(alice, bytes)
     const fetched = net.faults.on({ path: 'GET /objects/' }, { delay: 200 })
     const leaving = new AbortController()
     const left = bob.obtain(item, 'image', { signal: leaving.signal })
@@ -54,57 +53,56 @@ describe('a picture', () => {
   })
 
   it('that was sent is on the disk once, and stays when its source goes', async () => {
-    const { alice } = await twoAccounts()
+    const { alice, bob } = await twoAccounts()
+    const { did } = alice.account
     const bytes = await photo(2000, 1000)
-    const uri = await alice.stageBytes(bytes, 'image')
-    const read = await alice.sender.readBytes(uri)
-    const item = await picture(alice, read)
-    if (!item.ref) throw new Error('nothing was sealed')
-    const cached = await alice.sender.saveCachedImage(alice.account.did, item.ref, read)
+    const uri = await alice.stageBytes(bytes)
+    const progress: number[] = []
+    const onProgress = (ratio: number) => progress.push(ratio)
+    const item = itemOf(await alice.mediaUpload.prepareImageFrame(uri, { owner: did, onProgress }))
+    expect([progress.at(-2), progress.at(-1)]).toEqual([0.99, 1])
 
     const path = alice.cachedPath(item, 'image') ?? ''
-    expect(statSync(path).nlink).toBeGreaterThan(1)
-    const { did } = alice.account
-    expect(await alice.pendingSources.archivePendingSources([uri], did, [item])).toEqual([cached])
-    await alice.discard([uri, cached])
+    const source = join(alice.directory, uri.replace('pending-media/', ''))
+    expect(statSync(path).ino).toBe(statSync(source).ino)
+    const [archived] = await alice.pendingSources.archivePendingSources([uri], did, [item])
+    await alice.discard([uri, archived])
     expect(readFileSync(path).equals(bytes)).toBe(true)
+
+    const preview = await bob.thumbnail(item, undefined, false)?.read()
+    expect(await sharp(preview).metadata()).toMatchObject({ width: 200, height: 100 })
+    expect(bob.cachedPath(item, 'image')).toBeUndefined()
+  })
+
+  it('is sent without a preview where none can be made', async () => {
+    const { alice } = await twoAccounts()
+    const item = await sendPhoto(alice, Buffer.from('GIF89a'), alice.account.did)
+    expect([item.thumbnail, item.ref?.size]).toEqual([undefined, 6])
   })
 })
 
 describe('a thumbnail', () => {
-  it('is small however large the picture is, and needs no download where the picture is', async () => {
+  it('is small however large the picture is, and there before the picture is sent', async () => {
     const { alice } = await twoAccounts()
-    const uri = await alice.stageBytes(await photo(3000, 1500), 'image')
+    const uri = await alice.stageBytes(await photo(3000, 1500))
     const item = { mime: 'image/jpeg', ref: { ck: '', nonce: '', sha256: '', size: 9 } }
-    const shown = alice.thumbnail(item, uri, false)
-    const { width, height } = await sharp(await shown?.read()).metadata()
-    expect([width, height]).toEqual([520, 260])
+    const shown = await alice.thumbnail(item, uri, false)?.read()
+    expect(await sharp(shown).metadata()).toMatchObject({ width: 520, height: 260 })
     expect(alice.thumbnail(item, undefined, false)).toBeUndefined()
   })
 
-  it('is the preview that came with the item, unless that is a bomb or no picture', async () => {
+  it('is nothing that would fill the memory, and nothing but a photo', async () => {
     const { alice, bob } = await twoAccounts()
-    const film = { mime: 'video/mp4', ref: { ck: 'a', nonce: 'b', sha256: 'c', size: 9 } }
-    const small = await photo(40, 30)
-    const shown = bob.thumbnail(
-      { ...film, thumbnail: await storeSealed(alice, small) },
-      undefined,
-      true,
-    )
-    expect(Buffer.compare((await shown?.read()) ?? randomBytes(1), small)).toBe(0)
-
-    const bomb = await photo(9000, 9000)
-    for (const bytes of [bomb, Buffer.from('GIF89a'), Buffer.from('<svg/>')]) {
-      const item = { ...film, thumbnail: await storeSealed(alice, bytes) }
-      await expect(bob.thumbnail(item, undefined, true)?.read()).rejects.toThrow(
-        'ERR_PREVIEW_FAILED',
-      )
+    for (const bytes of [await bomb(), Buffer.from('GIF89a'), Buffer.from('<svg/>')]) {
+      const { ref, mime } = await sendPhoto(alice, bytes)
+      const shown = bob.thumbnail({ ref, mime, thumbnail: ref }, undefined, false)
+      await expect(shown?.read()).rejects.toThrow('ERR_PREVIEW_FAILED')
     }
   })
 })
 
-it('stages a chosen file once, with the cover of a video', async () => {
-  const { alice } = await twoAccounts()
+it('takes a film over once, and sends it with its cover', async () => {
+  const { alice, bob } = await twoAccounts()
   const path = join(alice.directory, '..', 'film')
   writeFileSync(path, 'film')
   const film = { id: randomUUID(), bytes: 4, sendAs: 'video' } as const
@@ -116,10 +114,17 @@ it('stages a chosen file once, with the cover of a video', async () => {
     .toBuffer()
   const uri = await alice.stage(film, { path, thumbnail })
   await expect(alice.stage(film, { path, thumbnail })).rejects.toThrow('EEXIST')
-  const cover = await alice.sender.readBytes(await alice.sender.resolveVideoCover(uri))
-  expect(await sharp(cover).metadata()).toMatchObject({ format: 'jpeg', width: 40 })
+  const item = itemOf(await alice.mediaUpload.prepareVideoFrame(uri, { messageId: 'm1' }))
+  await alice.pendingSources.archivePendingSources([uri], alice.account.did, [item])
   await alice.discard([uri])
-  expect(alice.files()).toEqual([])
+
+  for (const side of [alice, bob]) {
+    const cover = await side.thumbnail(item, undefined, true)?.read()
+    expect(await sharp(cover).metadata()).toMatchObject({ format: 'jpeg', width: 40 })
+  }
+  expect(bob.cachedPath(item, 'video')).toBeUndefined()
+  const paths = [alice.cachedPath(item, 'video') ?? '', await bob.obtain(item, 'video')]
+  expect(paths.map((path) => readFileSync(path, 'utf8'))).toEqual(['film', 'film'])
 })
 
 it.each([
@@ -130,6 +135,8 @@ it.each([
   '',
 ])('reads no file that a row makes up: %s', async (uri) => {
   const { alice } = await twoAccounts()
-  await expect(alice.sender.readBytes(uri)).rejects.toThrow('ERR_FILE_GRANT')
-  expect(await alice.sizes.checkLocalMediaSize(uri)).toEqual({ ok: false, reason: 'unavailable' })
+  const { pendingSources, mediaUpload, account } = alice
+  const retained = pendingSources.retainPendingSources(account.did, 'm1', [uri])
+  await expect(retained).rejects.toThrow('ERR_FILE_GRANT')
+  await expect(mediaUpload.prepareVoiceFrame(uri, {})).rejects.toThrow('MEDIA_SIZE_UNAVAILABLE')
 })

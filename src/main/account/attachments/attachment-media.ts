@@ -2,9 +2,11 @@ import { join } from 'node:path'
 import { Readable } from 'node:stream'
 import type { ChatMessage, MediaItem } from '@quorl/app-core/domains/message'
 import {
+  createMediaSender,
   createMediaSizeInspector,
   createMediaTransfer,
   createTransferIo,
+  type MediaSender,
   type MediaSenderPorts,
   type MediaSizeInspector,
   type OnProgress,
@@ -44,8 +46,8 @@ export interface AttachmentMedia {
   /** Removes staged files. Other URIs are left alone. */
   discard(uris: readonly string[]): Promise<void>
 
-  /** With these, `createMediaSender` makes frames. Whoever calls it runs it as tracked work. */
-  readonly sender: MediaSenderPorts
+  /** Seals and stores a staged file, and gives the text of its message. */
+  readonly mediaUpload: MediaSender
   readonly sizes: MediaSizeInspector
   readonly pendingSources: PendingSources
   /** What a picture's row has to remember, so that it can be sent again after a restart. */
@@ -95,6 +97,10 @@ export function createAttachmentMedia(ports: AttachmentMediaPorts): AttachmentMe
     return url
   }
 
+  /** Fires with the account's work, or when nobody wants the transfer any more. */
+  const endOf = (signal?: AbortSignal): AbortSignal =>
+    signal ? AbortSignal.any([work.signal(), signal]) : work.signal()
+
   const uploadCiphertext: MediaSenderPorts['uploadCiphertext'] = (url, bytes, onProgress) =>
     work.track(async () => {
       const status = await put(url, Readable.from(parts(bytes)), bytes.length, {
@@ -123,15 +129,25 @@ export function createAttachmentMedia(ports: AttachmentMediaPorts): AttachmentMe
     presignMedia,
     uploadCiphertext,
     assertOwner,
+    endOf,
   }
   const { stage, discard, sender, pendingSources, pendingImageSources } = createSending(shared)
+  const { prepareImageFrame, prepareFileFrame, prepareVideoFrame, prepareVoiceFrame } =
+    createMediaSender(sender)
   const { cachedName, receive } = createReceiving(shared)
 
   const obtainName = (item: MediaItem, kind: MediaKind, options: ObtainOptions) =>
-    work.track(() => {
-      const signals = [work.signal(), options.signal].filter((signal) => signal !== undefined)
-      return receive(item, kind, { ...options, signal: AbortSignal.any(signals) })
-    })
+    work.track(() => receive(item, kind, { ...options, signal: endOf(options.signal) }))
+
+  /** What was interrupted is sent by nobody, even if it was ready by then. */
+  const tracked =
+    <Details>(prepare: (uri: string, details: Details) => Promise<string>) =>
+    (uri: string, details: Details): Promise<string> =>
+      work.track(async () => {
+        const frame = await prepare(uri, details)
+        work.signal().throwIfAborted()
+        return frame
+      })
 
   const thumbnail = createThumbnails({
     cache,
@@ -144,7 +160,12 @@ export function createAttachmentMedia(ports: AttachmentMediaPorts): AttachmentMe
     work,
     stage,
     discard,
-    sender,
+    mediaUpload: {
+      prepareImageFrame: tracked(prepareImageFrame),
+      prepareFileFrame: tracked(prepareFileFrame),
+      prepareVideoFrame: tracked(prepareVideoFrame),
+      prepareVoiceFrame: tracked(prepareVoiceFrame),
+    },
     sizes,
     pendingSources,
     pendingImageSources,

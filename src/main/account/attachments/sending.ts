@@ -33,6 +33,7 @@ export interface SendingPorts {
   presignMedia(key: string, method: 'put'): Promise<string>
   readonly uploadCiphertext: MediaSenderPorts['uploadCiphertext']
   assertOwner(did?: string): void
+  endOf(signal?: AbortSignal): AbortSignal
 }
 
 /** Receivers look at it before they fetch the video. */
@@ -43,7 +44,7 @@ const coverOf = (uri: string): string => `${uri}.jpg`
 
 /** Keeps what the account sends, from the choice of a file until it is in the cache. */
 export function createSending(ports: SendingPorts) {
-  const { cache, io, transfer, sizes, presignMedia, uploadCiphertext, assertOwner } = ports
+  const { cache, io, transfer, sizes, presignMedia, uploadCiphertext, assertOwner, endOf } = ports
   const { sourcePath } = cache
   /** Where the bytes are from that a picture was sealed from: they are on the disk already. */
   const origins = new WeakMap<Uint8Array, string>()
@@ -103,7 +104,8 @@ export function createSending(ports: SendingPorts) {
     checkLocalMediaSize: sizes.checkLocalMediaSize,
     presignMedia,
     uploadCiphertext,
-    uploadMediaChunks: transfer.uploadMediaChunks,
+    uploadMediaChunks: (uri, options) =>
+      transfer.uploadMediaChunks(uri, { ...options, signal: endOf(options.signal) }),
 
     async readBytes(uri) {
       const bytes = await readFile(sourcePath(uri))

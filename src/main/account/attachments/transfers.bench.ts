@@ -6,7 +6,7 @@ import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { pipeline } from 'node:stream/promises'
-import type { MediaItem } from '@quorl/app-core/domains/message'
+import { parseMedia } from '@quorl/app-core/domains/message'
 import { openMedia, sealMedia } from '@quorl/crypto-app-sdk'
 import { type BenchRow, compare } from '../../../../tools/bench/compare.ts'
 import { createAccountTransferWork } from '../pipeline/index.ts'
@@ -55,10 +55,9 @@ export default async function bench(): Promise<BenchRow[]> {
 
   async function transfer(path: string, size: number): Promise<void> {
     const uri = await alice.stage({ id: randomUUID(), bytes: size, sendAs: 'file' }, { path })
-    const options = { kind: 'file', maxBytes: size } as const
-    const fileChunks = await alice.sender.uploadMediaChunks(uri, options)
-    const item: MediaItem = { mime: 'application/octet-stream', fileChunks }
-    const received = await bob.obtain(item, 'file')
+    const frame = parseMedia(await alice.mediaUpload.prepareFileFrame(uri, {}))
+    if (!frame) throw new Error('nothing was sent')
+    const received = await bob.obtain(frame, 'file')
     await alice.discard([uri])
     await rm(received)
   }

@@ -78,14 +78,7 @@ it('ends at once when it is cancelled or its account closes, and leaves no part'
 
   const uri = await alice.stageBytes(randomBytes(9 * MIB))
   const uploading = Promise.withResolvers<void>()
-  const upload = alice.work.track(() =>
-    alice.sender.uploadMediaChunks(uri, {
-      kind: 'file',
-      maxBytes: 10 * MIB,
-      signal: alice.work.signal(),
-      onProgress: () => uploading.resolve(),
-    }),
-  )
+  const upload = alice.mediaUpload.prepareFileFrame(uri, { onProgress: () => uploading.resolve() })
   await uploading.promise
   alice.work.close()
   await expect(upload).rejects.toMatchObject({ code: 'ERR_CANCELLED' })

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { readdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import type { MediaItem } from '@quorl/app-core/domains/message'
+import { type MediaItem, mediaFrameItems, parseMedia } from '@quorl/app-core/domains/message'
 import { createMediaGateway } from '@quorl/app-core/gateways'
 import { didKey } from '@quorl/app-core/lib'
 import { type ServiceNetwork, startServiceNetwork } from '@quorl/dev-network'
@@ -10,6 +10,13 @@ import { signIn } from '../../../../../packages/app-core/src/gateways/testing/si
 import { temporaryDirectory } from '../../../../../packages/persistence/src/testing/database.ts'
 import { createAccountTransferWork } from '../../pipeline/index.ts'
 import { createAttachmentMedia } from '../attachment-media.ts'
+
+/** The first item that a message's text brings. */
+export function itemOf(text: string): MediaItem {
+  const frame = parseMedia(text)
+  if (!frame) throw new Error('no media')
+  return mediaFrameItems(frame)[0]
+}
 
 /** An account's attachments on the local network, without the rest of the program. */
 export function attachmentsOn(
@@ -23,11 +30,11 @@ export function attachmentsOn(
   const media = createAttachmentMedia({ parent, account: account.did, work, fetch, presignMedia })
   const directory = join(parent, didKey(account.did))
 
-  async function stageBytes(bytes: Uint8Array, sendAs: 'file' | 'image' = 'file'): Promise<string> {
+  async function stageBytes(bytes: Uint8Array): Promise<string> {
     const id = randomUUID()
     const path = join(parent, id)
     writeFileSync(path, bytes)
-    return media.stage({ id, bytes: bytes.length, sendAs }, { path })
+    return media.stage({ id, bytes: bytes.length, sendAs: 'file' }, { path })
   }
 
   return {
@@ -39,11 +46,8 @@ export function attachmentsOn(
 
     /** Stores the bytes, and gives the item that a message would carry. */
     async send(bytes: Uint8Array, onProgress?: (ratio: number) => void): Promise<MediaItem> {
-      const mime = 'application/octet-stream'
-      const options = { kind: 'file', maxBytes: bytes.length, onProgress } as const
-      const manifest = await media.sender.uploadMediaChunks(await stageBytes(bytes), options)
-      const [ref] = manifest.refs
-      return manifest.refs.length === 1 ? { mime, ref } : { mime, fileChunks: manifest }
+      const uri = await stageBytes(bytes)
+      return itemOf(await media.mediaUpload.prepareFileFrame(uri, { onProgress }))
     },
   }
 }
