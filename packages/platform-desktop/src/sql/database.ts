@@ -57,10 +57,13 @@ export function createDesktopDatabase(connection: Database, release: () => void)
       connection.exec(`PRAGMA key = "x'${key.toLowerCase()}'"`)
       connection.prepare('SELECT count(*) FROM sqlite_master').get()
       state = 'unlocked'
-    } catch {
+    } catch (error) {
       console.warn('[desktop-db] unlock_failed', { code: 'ERR_DB_UNLOCK' })
       shut()
-      throw new DesktopDatabaseError('ERR_DB_UNLOCK')
+      // Of the reason the code alone: the engine's text could quote the statement with the key.
+      const { code } = error as { code?: string }
+      const cause = Object.assign(new Error(code), { code })
+      throw new DesktopDatabaseError('ERR_DB_UNLOCK', { cause })
     }
   }
 

@@ -75,7 +75,10 @@ describe('files', () => {
     const bytes = readFileSync(join(directory, 'a.db')).toString('latin1')
     expect(bytes).not.toMatch(/SQLite format|in the clear/)
     const refused = await driver.open('a.db')
-    await expect(refused.execAsync(keying('b2'.repeat(32)))).rejects.toThrow('ERR_DB_UNLOCK')
+    await expect(refused.execAsync(keying('b2'.repeat(32)))).rejects.toMatchObject({
+      code: 'ERR_DB_UNLOCK',
+      cause: { code: 'SQLITE_NOTADB' },
+    })
     await expect(refused.getAllAsync('SELECT 1')).rejects.toThrow('ERR_DB_CLOSED')
     await refused.closeAsync()
     const again = await driver.open('a.db')

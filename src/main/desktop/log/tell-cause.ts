@@ -14,7 +14,7 @@ const CAUSES = [
     cause: 'the saved secrets do not open: the keyring is another one, or their file is damaged',
   },
   {
-    codes: ['SQLITE_CORRUPT', 'SQLITE_NOTADB', 'ERR_DB_UNLOCK', 'ERR_STORAGE_CORRUPT'],
+    codes: ['SQLITE_CORRUPT', 'SQLITE_NOTADB', 'ERR_STORAGE_CORRUPT'],
     cause: 'a file of the profile is damaged',
   },
   {
