@@ -1,4 +1,5 @@
 import en from './locales/en.json' with { type: 'json' }
+import hi from './locales/hi.json' with { type: 'json' }
 import id from './locales/id.json' with { type: 'json' }
 import ja from './locales/ja.json' with { type: 'json' }
 import ko from './locales/ko.json' with { type: 'json' }
@@ -9,6 +10,7 @@ import onlyInChinese from './locales/zh-Hans.json' with { type: 'json' }
 import zhHant from './locales/zh-Hant.json' with { type: 'json' }
 import type { UiLocale } from './locales.ts'
 import enTables from './tables/en.json' with { type: 'json' }
+import hiTables from './tables/hi.json' with { type: 'json' }
 import idTables from './tables/id.json' with { type: 'json' }
 import jaTables from './tables/ja.json' with { type: 'json' }
 import koTables from './tables/ko.json' with { type: 'json' }
@@ -40,6 +42,7 @@ const catalogs: InLanguages<Catalog> = {
   vi,
   id,
   ms,
+  hi,
 }
 
 const tables: InLanguages<Tables> = {
@@ -52,6 +55,7 @@ const tables: InLanguages<Tables> = {
   vi: viTables,
   id: idTables,
   ms: msTables,
+  hi: hiTables,
 }
 
 const pack = <T>(languages: InLanguages<T>, texts: (language: T) => unknown): InLanguages<string> =>
