@@ -172,6 +172,17 @@ describe('marking messages', () => {
     expect(await page.getByText('2 条已删除').count()).toBe(1)
   })
 
+  it('leaves out what cannot be marked', async () => {
+    const notice = message('2', { actions: ['delete-local'] })
+    const { page, bubble, choose, commands, boxes } = await open([message('1'), notice])
+    await bubble('1').click({ button: 'right' })
+    await choose('选择')
+    await boxes.first().waitFor()
+    await page.locator('[data-message-id="2"]').click()
+    expect(await boxes.nth(1).isDisabled()).toBe(true)
+    expect(await commands()).toEqual([{ action: 'select', messageIds: ['1'] }])
+  })
+
   it('goes by keyboard, up to messages far away, and ends with Escape', async () => {
     const { page, bubble, press, focused, boxes } = await open(history)
     await bubble('m299').focus()
@@ -191,6 +202,33 @@ describe('marking messages', () => {
 })
 
 describe('reactions', () => {
+  it('show whose they are, the own face first', async () => {
+    const { page } = await open([])
+    const value = [
+      message('1', {
+        reactions: [
+          mine,
+          { emoji: '❤️', count: 2, mine: true },
+          { emoji: '🔥', count: 1, mine: false },
+        ],
+      }),
+    ]
+    await page.evaluate(async (value) => {
+      const { query } = program.conversations
+      query.publish({ ...query.get(), accountAvatarUrl: './emoji-assets/001.png' })
+      await new Promise(requestAnimationFrame)
+      const thread = program.chat.thread()
+      const header = { ...thread.query.get().header, avatarUrl: './emoji-assets/002.png' }
+      thread.change({ header, messages: { status: 'ready', value } })
+    }, value)
+    const faces = page.locator('.reaction-faces')
+    await faces.first().waitFor()
+    const shown = await faces.evaluateAll((all) =>
+      all.map((each) => each.innerHTML.match(/00\d/g)?.join()),
+    )
+    expect(shown).toEqual(['001', '001,002', '002'])
+  })
+
   it('beyond the third row are out of sight and out of reach', async () => {
     const emojis = Array.from('😀😃😄😁😆😅🤣😂🙂😉😊😇🥰😍🤩😘😋😜🤪🤑🤗🤭🤔😐😏😒🙄😬😌😔😴😷')
     const reactions = emojis.map((emoji) => ({ emoji, count: 20, mine: true }))
