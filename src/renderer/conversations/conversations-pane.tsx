@@ -22,7 +22,7 @@ interface ConversationsPaneProps extends SearchProps, CreateProps {
 }
 
 /** For the `ref` of rows: whoever has a thousand of them sees a dozen. */
-function watchFor(appear: (id: string) => void) {
+function watchFor(appear: (id: string) => void, leave: (row: HTMLElement) => void) {
   const observer = new IntersectionObserver((entries) => {
     for (const { isIntersecting, target } of entries) {
       if (!isIntersecting) continue
@@ -33,7 +33,10 @@ function watchFor(appear: (id: string) => void) {
   return (row: HTMLElement | null) => {
     if (!row) return
     observer.observe(row)
-    return () => observer.unobserve(row)
+    return () => {
+      observer.unobserve(row)
+      leave(row)
+    }
   }
 }
 
@@ -41,27 +44,25 @@ function watchFor(appear: (id: string) => void) {
  * The row that has the focus may leave the list, as when it is hidden: whoever has no mouse goes on
  * from the one that takes its place.
  */
-function useKeptFocus(items: readonly ConversationListItem[], focusedId?: string) {
+function useKeptFocus() {
   const list = useRef<HTMLUListElement>(null)
-  const hasFocus = useRef(false)
-  const place = useRef(0)
+  /** Where the row stood that has taken the focus with it. */
+  const gap = useRef<number>(undefined)
 
   useLayoutEffect(() => {
-    const index = items.findIndex(({ id }) => id === focusedId)
-    if (index >= 0) place.current = index
-    if (index >= 0 || !hasFocus.current || document.activeElement !== document.body) return
+    const { current: place } = gap
+    gap.current = undefined
+    if (place === undefined || document.activeElement !== document.body) return
     const rows = list.current?.querySelectorAll<HTMLElement>('.conversation-row') ?? []
-    hasFocus.current = rows.length > 0
-    rows[Math.min(place.current, rows.length - 1)]?.focus()
-  }, [items, focusedId])
+    rows[Math.min(place, rows.length - 1)]?.focus()
+  })
 
   return {
-    ref: list,
-    onFocus() {
-      hasFocus.current = true
-    },
-    onBlur() {
-      hasFocus.current = false
+    list,
+    /** Asked while the row still stands there. */
+    leave(row: HTMLElement): void {
+      if (!row.contains(document.activeElement)) return
+      gap.current = [...(row.parentElement?.children ?? [])].indexOf(row)
     },
   }
 }
@@ -79,9 +80,9 @@ export function ConversationsPane({
   ...header
 }: ConversationsPaneProps) {
   const [focusedId, setFocusedId] = useState<string>()
-  const [watch] = useState(() => watchFor(onRowMount))
+  const { list, leave } = useKeptFocus()
+  const [watch] = useState(() => watchFor(onRowMount, leave))
   const has = (id?: string) => items.some((item) => item.id === id)
-  const keptFocus = useKeptFocus(items, focusedId)
   const tabStop = [focusedId, selectedId].find(has) ?? items[0]?.id
 
   return (
@@ -89,7 +90,7 @@ export function ConversationsPane({
       <ConversationsHeader {...header} labels={labels} />
       <ConversationsConnectionStatus connection={connection} labels={labels} />
       <ul
-        {...keptFocus}
+        ref={list}
         className="conversations-list"
         aria-label={labels.list}
         aria-busy={busy}

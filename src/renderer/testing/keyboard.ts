@@ -7,9 +7,11 @@ export function keyboardOf(page: Page) {
     for (const key of keys) await page.keyboard.press(key)
   }
 
+  /** Its name, or its text. Nothing where the focus is lost. */
   const focused = () =>
     page.evaluate(() => {
       const { activeElement } = document
+      if (activeElement === document.body) return ''
       return activeElement?.getAttribute('aria-label') ?? activeElement?.textContent
     })
 
