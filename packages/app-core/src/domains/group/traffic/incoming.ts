@@ -68,9 +68,9 @@ export function createGroupIngress(
       return
     }
 
-    const parsed = await opening.parsePrivacyIncoming(message, signHex)
-    if (!parsed || !sameAccount(self)) return
     const round = createRound(ports, groupId, 'privacy')
+    const parsed = await opening.parsePrivacyIncoming(round, message, signHex)
+    if (!parsed || !sameAccount(self)) return
     if ('item' in parsed) return merge.mergeGroupPrivacy(parsed.item, round, source)
     const { keyEpoch } = parsed
     const sender = bytesToHex(content.signPub)

@@ -37,11 +37,13 @@ export function createGroupOpening(ports: GroupTrafficPorts) {
   }
 
   const adopting =
-    (self: DeviceSession, selfSignPubHex: string): AdoptKey =>
-    async (groupId, keyEpoch, opens) => {
+    (self: DeviceSession, round: Round, selfSignPubHex: string): AdoptKey =>
+    async (groupId, keyEpoch, opens, authorHex) => {
       const held = await ports.heldGroupKeys(self.did, groupId)
       const chain = adoptByProof(held, keyEpoch, 'privacy', groupId, opens)
-      if (!chain || !(await privacyIdentityMatches(self, groupId, selfSignPubHex))) return
+      // Without an answer, the message waits for its key like any other.
+      if (!chain || !(await round.mayBringKey(authorHex, keyEpoch).catch(() => false))) return
+      if (!(await privacyIdentityMatches(self, groupId, selfSignPubHex))) return
       await ports.putGroupKeys(self.did, groupId, chain)
       await ports.markPrivacyKeyStep(groupId, keyEpoch)
       ports.setGroupRecovering(groupId, false)
@@ -112,6 +114,7 @@ export function createGroupOpening(ports: GroupTrafficPorts) {
 
     /** `selfSignPubHex` is empty where the account has no identity in the group. */
     async parsePrivacyIncoming(
+      round: Round,
       message: Message,
       selfSignPubHex: string,
       ring?: GroupKeyRing,
@@ -124,7 +127,7 @@ export function createGroupOpening(ports: GroupTrafficPorts) {
         (groupId, keyEpoch) =>
           (ring && selectGroupKey(ring, keyEpoch)) ??
           ports.getGroupKey(self.did, groupId, keyEpoch),
-        adopting(self, selfSignPubHex),
+        adopting(self, round, selfSignPubHex),
       )
     },
 

@@ -133,7 +133,7 @@ export function createPageReader(
     }
     if (isHistory(pull, message)) return 'done'
 
-    const parsed = await opening.parsePrivacyIncoming(message, signHex, page.ring)
+    const parsed = await opening.parsePrivacyIncoming(page.round, message, signHex, page.ring)
     checkActive(pull)
     if (!parsed) return 'done'
     if ('held' in parsed) {

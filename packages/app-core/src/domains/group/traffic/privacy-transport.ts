@@ -77,6 +77,7 @@ export type AdoptKey = (
   groupId: string,
   keyEpoch: number,
   opens: (candidate: Uint8Array) => boolean,
+  authorHex: string,
 ) => Promise<MaybeKey>
 
 const NOBODY = new Uint8Array()
@@ -241,7 +242,10 @@ export const privacyTransport = {
         return false
       }
     }
-    const key = (await resolveKey(groupId, keyEpoch)) ?? (await adopt?.(groupId, keyEpoch, opens))
+    const senderSignPubHex = bytesToHex(signPub)
+    const key =
+      (await resolveKey(groupId, keyEpoch)) ??
+      (await adopt?.(groupId, keyEpoch, opens, senderSignPubHex))
     if (!key) return { held: true, keyEpoch }
 
     let raw: Uint8Array
@@ -251,7 +255,6 @@ export const privacyTransport = {
       console.warn('[group-transport] 隐私群解密失败,丢弃:', messageOf(error))
       return
     }
-    const senderSignPubHex = bytesToHex(signPub)
     const order = orderOf(message, senderSignPubHex.slice(0, 2 * DEVICE_BYTES))
     const item = {
       rawGroupId: groupId,

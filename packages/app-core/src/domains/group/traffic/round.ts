@@ -58,25 +58,35 @@ export function createRound(ports: RoundPorts, groupId: string, kind: GroupKind)
     }
   })
 
+  /** What the sender is to the group. The owner of a privacy group need not have a row there. */
+  const standing = askOnce(async (senderHex): Promise<Standing> => {
+    if (kind === 'normal') {
+      const { isMember, status } = await ports.checkGroupMember(groupId, `did:vq:${senderHex}`)
+      return isMember || status !== 'active' ? status : 'unknown'
+    }
+    const { exists, status } = await ports.checkPrivacyMember(groupId, hexToBytes(senderHex))
+    if (exists || status !== 'active') return status
+    return (await records(groupId)).owner === senderHex ? 'active' : 'unknown'
+  })
+
   return {
     groupId,
     kind,
     record: () => records(groupId),
+    standing,
+
+    /**
+     * Whoever has had a key can derive those that follow, and the newest one is written with. So a
+     * message brings none that the group has not reached, or whose author was removed.
+     */
+    async mayBringKey(senderHex: string, keyEpoch: number): Promise<boolean> {
+      if (keyEpoch > (await records(groupId)).keyEpoch) return false
+      return ['active', 'left'].includes(await standing(senderHex))
+    },
 
     mutedUntil: askOnce(async (senderHex) => {
       const member = await ports.getMembership(groupId, `did:vq:${senderHex}`)
       return member?.muteUntil ?? 0
-    }),
-
-    /** What the sender is to the group. The owner of a privacy group need not have a row there. */
-    standing: askOnce(async (senderHex): Promise<Standing> => {
-      if (kind === 'normal') {
-        const { isMember, status } = await ports.checkGroupMember(groupId, `did:vq:${senderHex}`)
-        return isMember || status !== 'active' ? status : 'unknown'
-      }
-      const { exists, status } = await ports.checkPrivacyMember(groupId, hexToBytes(senderHex))
-      if (exists || status !== 'active') return status
-      return (await records(groupId)).owner === senderHex ? 'active' : 'unknown'
     }),
 
     /** Reads what the database has under these ids, at once for all of them. */

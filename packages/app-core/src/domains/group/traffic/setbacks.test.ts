@@ -4,6 +4,7 @@ import { bytesToHex, didKey, hexToBytes } from '../../../lib/index.ts'
 import { encodeGroupBundle } from '../../../lib/proto/index.ts'
 import { quiet as silence } from '../../message/chat/receive/testing/scenes.ts'
 import { groupSenderOf } from '../engine.ts'
+import { stepChain } from '../keys/key-chain.ts'
 import { buildGroupBundle } from './bundle.ts'
 import { KINDS } from './testing/kinds.ts'
 import { groupPeople, newDisk } from './testing/people.ts'
@@ -125,6 +126,41 @@ describe('a member who was removed', () => {
     expect(alice.texts(other)).toEqual(['still here'])
   })
 })
+
+/** Answers the epoch that needs a new key now. */
+async function remove(owner: Device, groupId: string, member: Device): Promise<number> {
+  const [ownerGk, gk] = await Promise.all(
+    [owner, member].map((each) => each.getGk(each.did, groupId)),
+  )
+  if (ownerGk && gk) {
+    return (await owner.removePrivacyMember(groupId, gk.sign.publicKey, ownerGk)).updatedEpoch
+  }
+  await owner.rekeyGroup(groupId, 0) // the first two epochs of a normal group share a key
+  return (await owner.updateMembership(groupId, member.did, 'remove')).updatedEpoch
+}
+
+it.each(KINDS)(
+  'in a $kind group, nobody brings a key that is not theirs',
+  async ({ make, say }) => {
+    const people = await groupPeople()
+    const [alice, bob] = [await people.start(), await people.start()]
+    const groupId = await make(people, alice, bob)
+    const held = await alice.heldGroupKeys(alice.did, groupId)
+    const { epoch, key } = held[held.length - 1]
+
+    /** With the key that follows for whoever has the last one. */
+    async function sayUnder(later: number): Promise<void> {
+      await bob.clearGroupKeyRing(bob.did, groupId)
+      await bob.putGroupKeys(bob.did, groupId, stepChain(key, Math.max(1, epoch), later, groupId))
+      await say(bob, groupId, 'hello')
+      await people.quiet()
+    }
+    await sayUnder(epoch + 9)
+    expect(await alice.heldGroupKeys(alice.did, groupId)).toEqual(held)
+    await sayUnder(await remove(alice, groupId, bob))
+    expect(await alice.heldGroupKeys(alice.did, groupId)).toEqual(held)
+  },
+)
 
 describe('a mute', () => {
   it('holds for what is written after a member knows of it, and while it lasts', async () => {

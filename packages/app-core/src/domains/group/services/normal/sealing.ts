@@ -1,5 +1,6 @@
 import { openGroupText } from '../../../../crypto/index.ts'
-import { bytesToHex, messageOf } from '../../../../lib/index.ts'
+import type { GroupGateway } from '../../../../gateways/index.ts'
+import { bytesToHex, didKey, messageOf } from '../../../../lib/index.ts'
 import {
   decodeGroupBundle,
   encodeGroupBundle,
@@ -7,7 +8,7 @@ import {
 } from '../../../../lib/proto/index.ts'
 import { adoptByProof } from '../../keys/index.ts'
 import type { GroupKey } from '../../membership.ts'
-import type { GroupKeyring } from '../../records/index.ts'
+import type { GroupKeyring, GroupsStore } from '../../records/index.ts'
 import {
   buildGroupBundle,
   type GroupSealing,
@@ -15,10 +16,11 @@ import {
   verifyGroupBundleSig,
 } from '../../traffic/index.ts'
 
-export type GroupSealingPorts = Pick<
-  GroupKeyring,
-  'currentGroupKey' | 'heldGroupKeys' | 'putGroupKeys'
->
+export interface GroupSealingPorts
+  extends Pick<GroupKeyring, 'currentGroupKey' | 'heldGroupKeys' | 'putGroupKeys'>,
+    Pick<GroupsStore, 'getGroupMembers'> {
+  readonly gateway: Pick<GroupGateway, 'getGroup' | 'checkGroupMember'>
+}
 
 const opens =
   ({ nonce, ciphertext, groupId, keyEpoch }: GroupBundle) =>
@@ -33,15 +35,29 @@ const opens =
 
 /** Seals and opens normal groups' messages with the keys that are here, and with what follows. */
 export function createGroupSealing(ports: GroupSealingPorts): GroupSealing {
+  /** Not for an epoch that the group has not reached, nor where the author was removed. */
+  async function mayBring(senderHex: string, groupId: string, keyEpoch: number): Promise<boolean> {
+    const owner = ports.getGroupMembers(groupId).find(({ role }) => role === 'owner')
+    if (owner && didKey(owner.memberRef) === senderHex) return true
+    const [group, { isMember, status }] = await Promise.all([
+      ports.gateway.getGroup(groupId),
+      ports.gateway.checkGroupMember(groupId, `did:vq:${senderHex}`),
+    ])
+    return group !== null && keyEpoch <= group.keyEpoch && (isMember || status === 'left')
+  }
+
   /** Once the author is proven, their message proves a key that was derived for it. */
   async function deriveKey(
     selfDid: string,
+    senderHex: string,
     groupId: string,
     held: readonly GroupKey[],
     bundle: GroupBundle,
   ): Promise<Uint8Array | undefined> {
-    const chain = adoptByProof(held, bundle.keyEpoch, 'normal', groupId, opens(bundle))
-    if (!chain) return
+    const { keyEpoch } = bundle
+    const chain = adoptByProof(held, keyEpoch, 'normal', groupId, opens(bundle))
+    // Without an answer, the message waits for its key like any other.
+    if (!chain || !(await mayBring(senderHex, groupId, keyEpoch).catch(() => false))) return
     try {
       await ports.putGroupKeys(selfDid, groupId, chain)
     } catch (error) {
@@ -68,7 +84,7 @@ export function createGroupSealing(ports: GroupSealingPorts): GroupSealing {
       let key = held.find(({ epoch }) => epoch === keyEpoch)?.key
       if (!key) {
         if (!verifyGroupBundleSig(bundle, origin, accountIk)) throw new Error('群消息鉴权无效')
-        key = await deriveKey(selfDid, groupId, held, bundle)
+        key = await deriveKey(selfDid, senderHex, groupId, held, bundle)
       }
       if (!key) return { status: 'held', keyEpoch }
       const raw = openGroupBundleRaw(bundle, key, origin, accountIk)

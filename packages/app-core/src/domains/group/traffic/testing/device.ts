@@ -1,8 +1,6 @@
-import { openGroupText } from '../../../../crypto/index.ts'
 import type { GroupMember, MessageGateway } from '../../../../gateways/index.ts'
 import type { Gateways } from '../../../../gateways/testing/gateways.ts'
 import { didKey } from '../../../../lib/index.ts'
-import { decodeGroupBundle, encodeGroupBundle } from '../../../../lib/proto/index.ts'
 import type { createDisk } from '../../../../storage/testing/disk.ts'
 import { openConversations } from '../../../conversation/testing/conversations.ts'
 import type { DeviceSession } from '../../../identity/device/index.ts'
@@ -15,12 +13,7 @@ import {
   createReceiptApplication,
 } from '../../../message/flows/index.ts'
 import type { createInstallation } from '../../../message/testing/account.ts'
-import {
-  adoptByProof,
-  createGroupKeys,
-  createRecoveryGate,
-  firstReadableEpoch,
-} from '../../keys/index.ts'
+import { createGroupKeys, createRecoveryGate, firstReadableEpoch } from '../../keys/index.ts'
 import {
   createAnnouncedJoinState,
   createGroupKeyring,
@@ -28,7 +21,7 @@ import {
   createGroupVisibleFrom,
   createPrivacyGk,
 } from '../../records/index.ts'
-import { buildGroupBundle, openGroupBundleRaw, verifyGroupBundleSig } from '../bundle.ts'
+import { createGroupSealing } from '../../services/normal/sealing.ts'
 import {
   createGroupRelay,
   createGroupTraffic,
@@ -36,7 +29,6 @@ import {
   createIncomingGroupMessages,
   createKeyTimes,
   createSystemRecords,
-  type GroupSealing,
   type GroupTrafficPorts,
 } from '../index.ts'
 
@@ -106,38 +98,7 @@ export async function createGroupDevice(surroundings: Surroundings) {
   })
   const keyTimes = createKeyTimes(engine)
   const keyring = createGroupKeyring(secure, keyTimes.learn)
-  const sealing: GroupSealing = {
-    async sealGroupOutgoing(sender, groupId, seq, plaintext) {
-      const current = await keyring.currentGroupKey(sender.did, groupId)
-      if (!current) throw new Error(`[group] ${groupId} 无群钥,无法发送(需先建群/入群收钥)`)
-      const { keyEpoch, key } = current
-      const bundle = buildGroupBundle(sender, groupId, keyEpoch, seq, key, plaintext)
-      return { keyEpoch, content: encodeGroupBundle(bundle) }
-    },
-    async openGroupIncoming(did, groupId, content, senderHex, deviceHex, seq, accountIk) {
-      const bundle = decodeGroupBundle(content)
-      const origin = { senderHex, deviceHex, seq }
-      const { keyEpoch, nonce, ciphertext } = bundle
-      const held = await keyring.heldGroupKeys(did, groupId)
-      let key = held.find(({ epoch }) => epoch === keyEpoch)?.key
-      if (!key) {
-        if (!verifyGroupBundleSig(bundle, origin, accountIk)) throw new Error('群消息鉴权无效')
-        const chain = adoptByProof(held, keyEpoch, 'normal', groupId, (candidate) => {
-          try {
-            openGroupText(candidate, nonce, ciphertext, groupId, keyEpoch)
-            return true
-          } catch {
-            return false
-          }
-        })
-        if (!chain) return { status: 'held', keyEpoch }
-        await keyring.putGroupKeys(did, groupId, chain)
-        key = chain.at(-1)?.key ?? new Uint8Array()
-      }
-      const raw = openGroupBundleRaw(bundle, key, origin, accountIk)
-      return { status: 'ok', text: new TextDecoder().decode(raw), raw }
-    },
-  }
+  const sealing = createGroupSealing({ ...keyring, ...groups, gateway: gateways })
 
   const keyRecoveryGate = createRecoveryGate({ serverTimeNow })
   const ports = {
