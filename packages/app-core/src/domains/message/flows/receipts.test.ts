@@ -8,6 +8,7 @@ import {
 import { createReceiptApplication } from './receipts.ts'
 
 const KEY = 'ab'.repeat(32)
+const FORGED = { l: 1, c: 0, dev: KEY, seq: 8 }
 
 describe('in a group', () => {
   const own = (id: string, more: Partial<ChatMessage> = {}): ChatMessage => ({
@@ -32,6 +33,13 @@ describe('in a group', () => {
       'sent',
     ],
     ['a failed text', 'group', [own('m1', { status: 'failed' })], undefined, 'failed'],
+    [
+      "a text before another member's, who claims its device",
+      'group',
+      [own(`${KEY}:7`), { id: `${KEY}:8`, fromMe: false, text: '', ts: 1, order: FORGED }],
+      undefined,
+      'sent',
+    ],
     ['an anonymous text', 'privacy', [own(`${KEY}:7`)], undefined, 'read'],
     ['half a key', 'privacy', [own(`${KEY}:7`, { sentDev: KEY.slice(32) })], undefined, 'read'],
     ['one of two texts', 'privacy', [own(`${KEY}:7`), own(`${KEY}:7~0`)], undefined, 'sent'],

@@ -54,6 +54,20 @@ const sharedAnchors = ({ messages }: Conversation): Set<string> =>
       .map(({ id }) => anchorOfRowId(id)),
   )
 
+/**
+ * Anybody in a group can claim a device id. Who has read what another member wrote under it need not
+ * have read the own texts before that.
+ */
+function isOfOthers({ messages }: Conversation, { deviceHex, seq }: ReceiptMark): boolean {
+  const device = deviceHex.toLowerCase()
+  const named = messages.filter(({ fromMe, sentDev, sentSeq, order }) =>
+    fromMe
+      ? sentSeq === seq && sentDev?.toLowerCase() === device
+      : order?.seq === seq && order.dev === device,
+  )
+  return named.length > 0 && named.every(({ fromMe }) => !fromMe)
+}
+
 /** Tells of an own row whether the receipt confirms it, and for which device. */
 function confirmation(conversation: Conversation, receipt: Receipt) {
   const { marks, exclusions = {}, references } = receipt
@@ -131,10 +145,15 @@ export function createReceiptApplication(state: MessageState, ports: ReceiptAppl
     markSentRead: (peerDid: string, marks: readonly ReceiptMark[], exclusions?: Exclusions): void =>
       apply(conversationWith(state, peerDid), { target: 'read', marks, exclusions }),
 
-    markGroupSentRead: (
+    markGroupSentRead(
       groupId: string,
       marks: readonly ReceiptMark[],
       references?: readonly string[],
-    ): void => apply(conversationOfGroup(state, groupId), { target: 'read', marks, references }),
+    ): void {
+      const conversation = conversationOfGroup(state, groupId)
+      if (!conversation) return
+      const own = marks.filter((mark) => !isOfOthers(conversation, mark))
+      apply(conversation, { target: 'read', marks: own, references })
+    },
   }
 }
