@@ -1,3 +1,4 @@
+import de from './locales/de.json' with { type: 'json' }
 import en from './locales/en.json' with { type: 'json' }
 import hi from './locales/hi.json' with { type: 'json' }
 import id from './locales/id.json' with { type: 'json' }
@@ -9,6 +10,7 @@ import vi from './locales/vi.json' with { type: 'json' }
 import onlyInChinese from './locales/zh-Hans.json' with { type: 'json' }
 import zhHant from './locales/zh-Hant.json' with { type: 'json' }
 import type { UiLocale } from './locales.ts'
+import deTables from './tables/de.json' with { type: 'json' }
 import enTables from './tables/en.json' with { type: 'json' }
 import hiTables from './tables/hi.json' with { type: 'json' }
 import idTables from './tables/id.json' with { type: 'json' }
@@ -43,6 +45,7 @@ const catalogs: InLanguages<Catalog> = {
   id,
   ms,
   hi,
+  de,
 }
 
 const tables: InLanguages<Tables> = {
@@ -56,6 +59,7 @@ const tables: InLanguages<Tables> = {
   id: idTables,
   ms: msTables,
   hi: hiTables,
+  de: deTables,
 }
 
 const pack = <T>(languages: InLanguages<T>, texts: (language: T) => unknown): InLanguages<string> =>
