@@ -1,7 +1,7 @@
 // Somebody to talk to on the local network: the program's own main process, without a window.
 import { EventEmitter } from 'node:events'
 import { readFileSync } from 'node:fs'
-import type { Conversation } from '@quorl/app-core/domains/message'
+import { type Conversation, isMediaPayload } from '@quorl/app-core/domains/message'
 import { openWindowless } from '../../test/headless/windowless.ts'
 
 export type ContactEvent = 'ready' | 'greeted' | 'answered'
@@ -9,8 +9,11 @@ export type FromContact = { readonly signInCode: string } | { readonly event: Co
 export type ToContact = { readonly greet: string }
 
 const GREETING = 'Hello, I am Ada. I live on your local network: write to me, and I will answer.'
+/** Pictures and files come back as they are. */
 const answerTo = (text: string): string =>
-  `You wrote “${text.slice(0, 200).toWellFormed()}”. Nobody between us could read it.`
+  isMediaPayload(text)
+    ? text
+    : `You wrote “${text.slice(0, 200).toWellFormed()}”. Nobody between us could read it.`
 
 const tell = (message: FromContact) => process.send?.(message)
 
