@@ -1,5 +1,5 @@
-import type { ComposerView } from '../../bridge/chat/index.ts'
 import { t } from './chat-text.ts'
+import { isMessage, type ThreadPage } from './thread-page.ts'
 
 /** What is being answered or edited. */
 export interface ComposerContext {
@@ -13,11 +13,19 @@ export interface ComposerContext {
   readonly failure?: string
 }
 
-export function composerContext(composer?: ComposerView): ComposerContext | undefined {
-  if (composer?.mode === 'reply') {
+/** A message that leaves while it is answered gets another id, and is still the same one. */
+function firstIdOf(messageId: string, { messages }: ThreadPage): string {
+  const rows = messages.status === 'ready' ? messages.value : []
+  const row = rows.findLast(({ id }) => id === messageId)
+  return (row && isMessage(row) && row.formerId) || messageId
+}
+
+export function composerContext(page?: ThreadPage): ComposerContext | undefined {
+  const composer = page?.composer
+  if (page && composer?.mode === 'reply') {
     const { messageId, author, available, summary } = composer.target
     return {
-      key: `reply:${messageId}`,
+      key: `reply:${firstIdOf(messageId, page)}`,
       isEdit: false,
       title: t('回复 {name}', { name: author }),
       summary: available ? summary : t('原消息不在当前范围'),

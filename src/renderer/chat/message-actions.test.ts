@@ -133,6 +133,23 @@ describe('the menu of a message', () => {
     expect(await focused()).toMatch(/^text after/)
   })
 
+  it('leaves the focus where it is when the text leaves that is being answered', async () => {
+    const { page, focused } = await open([message('before', { fromMe: true, status: 'sending' })])
+    const answer = (row: ChatMessageView) =>
+      page.evaluate((row) => {
+        const target = { messageId: row.id, author: '你', summary: 'text', available: true }
+        const messages = { status: 'ready', value: [row] } as const
+        program.chat.thread().change({ messages, composer: { mode: 'reply', text: '', target } })
+      }, row)
+    await answer(message('before', { fromMe: true, status: 'sending' }))
+    await expect.poll(focused).toBe('输入消息')
+    await page.getByRole('textbox', { name: '搜索' }).focus()
+    await answer(message('after', { formerId: 'before', fromMe: true, status: 'sent' }))
+    await page.locator('[data-message-id=after]').waitFor()
+    await frames(page)
+    expect(await focused()).toBe('搜索')
+  })
+
   it('says of what is not there yet that it will come', async () => {
     const { page, bubble, choose } = await open([message('1')])
     await page.evaluate(() => {

@@ -23,7 +23,7 @@ export function MessageComposer({ chat }: { chat: OpenChat }) {
   const { page, blocks, focusRequest } = useStore(thread.view)
   const writing = useStore(thread.writing)
   const input = useRef<HTMLTextAreaElement>(null)
-  const context = composerContext(page?.composer)
+  const context = composerContext(page)
   const isSaving = context?.isSaving ?? false
   const isDisabled = !blocks || isSaving || writing.disabled
   const hasText = useSyncExternalStore(draft.subscribe, () => draft.get().text.trim() !== '')
