@@ -74,6 +74,16 @@ describe('a picture', () => {
     expect(bob.cachedPath(item, 'image')).toBeUndefined()
   })
 
+  it('is as high and wide as it is seen, however the camera was held', async () => {
+    const { alice } = await twoAccounts()
+    const lying = await sharp(await photo(30, 20))
+      .withMetadata({ orientation: 6 })
+      .toBuffer()
+    const uri = await alice.stageBytes(lying)
+    const text = await alice.mediaUpload.prepareImageFrame(uri, { w: 30, h: 20 })
+    expect(itemOf(text)).toMatchObject({ w: 20, h: 30 })
+  })
+
   it('is sent without a preview where none can be made', async () => {
     const { alice } = await twoAccounts()
     const item = await sendPhoto(alice, Buffer.from('GIF89a'), alice.account.did)

@@ -15,7 +15,7 @@ import {
   type TransferIo,
 } from '@quorl/app-core/domains/message/media'
 import type { ChatFileAsset } from '../../../bridge/chat/index.ts'
-import { smallJpeg } from '../../desktop/pictures/index.ts'
+import { photoSize, smallJpeg } from '../../desktop/pictures/index.ts'
 import { DesktopSessionError } from '../../desktop/session-error.ts'
 import { isPendingSource, isUuid, type MediaCache, PENDING } from './media-cache.ts'
 
@@ -111,6 +111,11 @@ export function createSending(ports: SendingPorts) {
       const bytes = await readFile(sourcePath(uri))
       origins.set(bytes, uri)
       return bytes
+    },
+
+    async measureImage(bytes) {
+      const size = await photoSize(bytes).catch(() => undefined)
+      return size && { w: size.width, h: size.height }
     },
 
     async resolveVideoCover(uri) {

@@ -13,6 +13,8 @@ export interface UploadOptions {
 export interface MediaSenderPorts {
   checkLocalMediaSize(uri: string, maxBytes?: number): Promise<MediaSizeCheck>
   readBytes(uri: string): Promise<Uint8Array>
+  /** As it is seen: cameras store photos lying down. Undefined for what the host cannot open. */
+  measureImage(bytes: Uint8Array): Promise<{ readonly w: number; readonly h: number } | undefined>
   /** The address at which this one object may be stored. It is never logged. */
   presignMedia(key: string, method: 'put'): Promise<string>
   uploadCiphertext(url: string, bytes: Uint8Array, onProgress?: OnProgress): Promise<void>

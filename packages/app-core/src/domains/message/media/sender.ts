@@ -91,8 +91,9 @@ export function createMediaSender(ports: MediaSenderPorts) {
 
   return {
     async prepareImageFrame(uri: string, details: ImageDetails): Promise<string> {
-      const { mime, w, h, owner, onProgress } = details
+      const { mime, owner, onProgress } = details
       const bytes = await readSendable(uri)
+      const { w, h } = (await ports.measureImage(bytes)) ?? details
       // The preview is still to come.
       const onUpload = owner ? (ratio: number) => onProgress?.(Math.min(0.99, ratio)) : onProgress
       const ref = await store(bytes, onUpload)
