@@ -96,8 +96,9 @@ export function createPairLogin(deps: PairLoginDeps) {
   async function listen(attempt: Attempt): Promise<void> {
     try {
       attempt.stop = await deps.listen(attempt.offer, (message) => receive(attempt, message))
-    } catch {
+    } catch (error) {
       if (!isCurrent(attempt)) return
+      if (!attempt.retry) tellCause(error)
       warn('listener_unavailable', 'ERR_PAIR_CONNECTION')
       attempt.retry = setTimeout(() => void listen(attempt), LISTEN_AGAIN_MS)
     }
