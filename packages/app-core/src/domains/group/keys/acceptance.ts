@@ -4,6 +4,7 @@ import type { DeviceSession } from '../../identity/device/index.ts'
 import { pendingGroupWork } from '../pending-group-work.ts'
 import { GroupKeyConflictError, groupKindOf } from '../records/index.ts'
 import { decodeKeyDistFrame, type KeyDistFrame } from '../traffic/index.ts'
+import type { KeyDistribution } from './distribution.ts'
 import type { KeyExchange } from './key-exchange.ts'
 import { JOIN_NEED, type KeyRequests } from './key-requests.ts'
 import type { GroupKeyPorts } from './ports.ts'
@@ -29,6 +30,7 @@ export function createKeyAcceptance(
   ports: GroupKeyPorts,
   requests: KeyRequests,
   { requestGroupKey }: KeyExchange,
+  { ownerRekey }: KeyDistribution,
 ) {
   const { appliedKeyRecovery: applied } = ports
   /** Keys of one group come in numbers. */
@@ -37,18 +39,13 @@ export function createKeyAcceptance(
   const refuse = (groupId: string, why: unknown): void =>
     console.warn(`[relay-service] GroupKeyDist 拒收 group=${groupId.slice(0, 8)}`, why)
 
-  /**
-   * The owner's word counts. A member may pass on a key that is missing here, and none that the group
-   * has not reached: it would stay the newest one for good.
-   */
-  async function isTrusted(
+  /** None that the group has not reached: it would stay the newest one for good. */
+  async function mayPassOn(
     senderDid: string,
-    { ownerDid, keyEpoch }: GroupRecord,
+    { keyEpoch }: GroupRecord,
     frame: KeyDistFrame,
-    isHeld: boolean,
   ): Promise<boolean> {
-    if (isSameAccount(senderDid, ownerDid)) return true
-    if (isHeld || frame.keyEpoch > keyEpoch) return false
+    if (frame.keyEpoch > keyEpoch) return false
     try {
       return (await ports.checkGroupMember(frame.groupId, senderDid)).isMember
     } catch {
@@ -128,32 +125,42 @@ export function createKeyAcceptance(
       )
       const isHeld = ports.getMyGroup(groupId) !== undefined && known !== undefined
       if (!isHeld) applied.delete(recordKey)
+      const isOther = known !== undefined && bytesToHex(known.key) !== bytesToHex(key)
+      const isNews = frame.announcement !== undefined && !ports.getAnnouncement(groupId).plain
       // Of each key that another own device gives to others, a copy comes here.
-      const isCopy = applied.has(recordKey) && known && bytesToHex(known.key) === bytesToHex(key)
-      if (isCopy && (!frame.announcement || ports.getAnnouncement(groupId).plain)) return
+      if (applied.has(recordKey) && !isOther && !isNews) return
 
       const group = await groupOnce(scope, () => ports.getGroup(groupId))
       if (!ports.sameAccount(self)) return
       if (!group) return refuse(groupId, 'no such group')
       if (!(await belongs(self, groupId))) return refuse(groupId, 'the account is no member')
+      // The owner's word counts. A member may pass on a key that is missing here.
       const sender = `did:vq:${bytesToHex(sender16)}`
-      if (!(await isTrusted(sender, group, frame, isHeld))) {
+      const isOwners = isSameAccount(sender, group.ownerDid)
+      if (!isOwners && (isHeld || !(await mayPassOn(sender, group, frame)))) {
         return refuse(groupId, '[group-key-dist] 群钥非本群群主/在册成员下发,拒收')
       }
       if (!ports.sameAccount(self)) return
+      const entry = { epoch: keyEpoch, key }
       try {
-        await ports.putGroupKeys(self.did, groupId, [{ epoch: keyEpoch, key }])
+        if (isOwners) await ports.putOwnersGroupKey(self.did, groupId, entry)
+        else await ports.putGroupKeys(self.did, groupId, [entry])
       } catch (error) {
         if (error instanceof GroupKeyConflictError) return refuse(groupId, error.message)
         throw error
       }
       if (!ports.sameAccount(self)) return
+      if (isOther) applied.delete(recordKey)
       await readAnnouncement(self, group, frame)
       if (!ports.sameAccount(self)) return
       void ports.confirmInviteApplication(self.did, groupId, group.name).catch(() => {})
       if (applied.has(recordKey)) return
       enterGroup(self, group, keyEpoch)
       followKey(recordKey, groupId)
+      // Two own devices made a key at once, and members may have either. Only one makes the next.
+      if (isOther && isSameAccount(self.did, group.ownerDid)) {
+        void ownerRekey(groupId, group.keyEpoch)
+      }
     },
 
     /** After the account has joined by an invitation: its messages can be read once the owner answers. */

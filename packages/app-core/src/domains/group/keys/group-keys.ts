@@ -22,7 +22,7 @@ export function createGroupKeys(ports: GroupKeyPorts) {
   const serving = createKeyServing(ports)
   const distribution = createKeyDistribution(ports, debts, serving)
   const exchange = createKeyExchange(ports, serving, distribution)
-  const acceptance = createKeyAcceptance(ports, requests, exchange)
+  const acceptance = createKeyAcceptance(ports, requests, exchange, distribution)
 
   const memberships = createPrivacyMemberships(ports, debts)
   const privacyKeys = createPrivacyKeys(ports, debts, memberships)

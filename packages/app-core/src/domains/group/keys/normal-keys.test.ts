@@ -1,4 +1,4 @@
-import { beforeEach, expect, it } from 'vitest'
+import { beforeEach, expect, it, vi } from 'vitest'
 import { newGroupKey } from '../../../crypto/index.ts'
 import { didKey } from '../../../lib/index.ts'
 import { MSG_TYPE } from '../../../lib/proto/index.ts'
@@ -6,6 +6,7 @@ import { mortal } from '../../../storage/testing/life.ts'
 import { quiet as silence } from '../../message/chat/receive/testing/scenes.ts'
 import { encodeKeyDistFrame } from '../traffic/index.ts'
 import { adoptByProof } from './index.ts'
+import { stepChain } from './key-chain.ts'
 import { type Device, groupPeople } from './testing/members.ts'
 
 beforeEach(silence)
@@ -186,6 +187,49 @@ it.each<[string, (people: People, groupId: string) => Sent | Promise<Sent>, epoc
   await quiet()
   expect(Object.keys(await carol.keysOf(groupId))).toEqual(epochs)
   expect(carol.getMyGroup(groupId) !== undefined).toBe(epochs.length > 0)
+})
+
+it("takes the owner's key in place of what a member made of it, and so do those who write", async () => {
+  const { start, quiet } = await groupPeople()
+  const [alice, bob, carol] = [start(), start(), start()]
+  const groupId = await makeGroup(alice, bob, carol)
+  await quiet()
+  await alice.rekeyGroup(groupId, 0)
+
+  // Bob is faster than the owner, and somebody has written with what follows from his key.
+  const key = new Uint8Array(32).fill(7)
+  const { updatedEpoch } = await alice.updateMembership(groupId, start().did, 'add', 'member')
+  const frame = encodeKeyDistFrame({ groupId, keyEpoch: updatedEpoch, key })
+  await bob.sendPlaintext(carol.did, frame, { messageType: MSG_TYPE.GROUP_KEY_DIST })
+  await quiet()
+  await carol.putGroupKeys(
+    carol.did,
+    groupId,
+    stepChain(key, updatedEpoch, updatedEpoch + 1, groupId),
+  )
+  expect(Object.keys(await carol.keysOf(groupId))).toHaveLength(3)
+
+  await alice.putGroupKey(alice.did, groupId, updatedEpoch, newGroupKey())
+  await alice.distributeGroupKey(groupId, [carol.did])
+  await quiet()
+  expect(await carol.keysOf(groupId)).toEqual(await alice.keysOf(groupId))
+  expect(carol.flushOutboxForGroup).toHaveBeenCalledTimes(3)
+})
+
+it('agrees on one key although two devices of the owner remove somebody at once', async () => {
+  const { start, quiet } = await groupPeople()
+  const [alice, bob, carol] = [start(), start(), start()]
+  const second = start(alice.account, undefined, undefined, 'ee'.repeat(16))
+  const groupId = await makeGroup(alice, bob, carol)
+  await quiet()
+  await alice.rekeyGroup(groupId, 0)
+  await Promise.all([remove(alice, groupId, bob.did), remove(second, groupId, bob.did)])
+  await vi.waitFor(async () => {
+    await quiet()
+    const key = await newest(alice, groupId)
+    expect([await newest(second, groupId), await newest(carol, groupId)]).toEqual([key, key])
+  })
+  expect(await reaches(bob, groupId, alice)).toBe(false)
 })
 
 it('answers members who ask, tells the group of a newcomer once, and tells strangers nothing', async () => {

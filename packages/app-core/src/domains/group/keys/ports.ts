@@ -68,7 +68,10 @@ export interface GroupKeyPorts
       | 'setGroupRecovering'
       | 'setGroupDissolved'
     >,
-    Pick<GroupKeyring, 'readGroupKeys' | 'putGroupKeys' | 'clearGroupKeyRing'>,
+    Pick<
+      GroupKeyring,
+      'readGroupKeys' | 'putGroupKeys' | 'putOwnersGroupKey' | 'clearGroupKeyRing'
+    >,
     Pick<PrivacyGk, 'loadGk' | 'clearGk' | 'clearMySignPub' | 'getGroupOwnerAnon'>,
     Pick<AnnouncedJoins, 'hasAnnouncedJoin' | 'markAnnouncedJoin'>,
     GroupKindPorts,

@@ -30,11 +30,8 @@ export function createPrivacyClaims(
   /** 'wait' where nobody can be asked now. */
   async function signerOf(
     { self, groupId, gk, signPub }: PrivacyMember,
-    { messageId }: Message,
-    ownerAnon: string,
+    prefix: string,
   ): Promise<Signer | 'wait' | undefined> {
-    const prefix = bytesToHex(messageId?.senderDeviceId ?? new Uint8Array())
-    if (ownerAnon.startsWith(prefix)) return { signPub: ownerAnon, isOwner: true }
     const find = () => {
       const active = ports.cachedPrivacyRoster(groupId, gk).filter((row) => row.status === 'active')
       const signer = active.find((row) => row.signPub.startsWith(prefix))
@@ -74,9 +71,14 @@ export function createPrivacyClaims(
   }
 
   /** Whatever waited for the key can go on. */
-  async function keep(member: PrivacyMember, { epoch, key }: GroupKey): Promise<void> {
+  async function keep(
+    member: PrivacyMember,
+    { isOwner }: Signer,
+    { epoch, key }: GroupKey,
+  ): Promise<void> {
     const { self, groupId, gk } = member
-    await ports.putGroupKeys(self.did, groupId, [{ epoch, key }])
+    if (isOwner) await ports.putOwnersGroupKey(self.did, groupId, { epoch, key })
+    else await ports.putGroupKeys(self.did, groupId, [{ epoch, key }])
     ports.clearKeyRecovery(groupId)
     const roster = ports.cachedPrivacyRoster(groupId, gk)
     const lastJoin = Math.max(1, ...roster.map(({ joinedEpoch }) => joinedEpoch))
@@ -102,13 +104,19 @@ export function createPrivacyClaims(
       const boxPub = bytesToHex(gk.box.publicKey)
       if (!update.entries.some((entry) => bytesToHex(entry.boxPub) === boxPub)) return
       const { keyEpoch: epoch } = update
-      if ((await ports.readGroupKeys(self.did, groupId)).some((key) => key.epoch === epoch)) return
+      const held = (await ports.readGroupKeys(self.did, groupId)).find((key) => key.epoch === epoch)
+      const prefix = bytesToHex(message.messageId?.senderDeviceId ?? new Uint8Array())
+      const isOwners = ownerAnon.startsWith(prefix)
+      if (held && !isOwners) return
 
-      const signer = await signerOf(member, message, ownerAnon)
+      const signer = isOwners
+        ? { signPub: ownerAnon, isOwner: true }
+        : await signerOf(member, prefix)
       if (signer === 'wait') return 'wait'
       if (!signer) return
       const claim = ports.wire.claimKeyUpdate(message, gk.box, hexToBytes(signer.signPub))
       if (claim.status !== 'ok' || claim.key.length !== KEY_BYTES) return
+      if (held && bytesToHex(held.key) === bytesToHex(claim.key)) return
       const own = ports
         .cachedPrivacyRoster(groupId, gk)
         .find((row) => row.status === 'active' && row.signPub === signPub)
@@ -117,7 +125,7 @@ export function createPrivacyClaims(
       if (isAllowed === 'wait') return 'wait'
       if (!isAllowed || !(await isStill(member))) return
 
-      await keep(member, { epoch, key: claim.key })
+      await keep(member, signer, { epoch, key: claim.key })
       if (repull) void ports.pullGroup(groupId).catch(() => {})
     },
 

@@ -4,6 +4,7 @@ import {
   type GroupKeyRing,
   pruneGroupKeys,
   selectGroupKey,
+  stepGroupKey,
 } from '../../../crypto/index.ts'
 import {
   AppCoreError,
@@ -20,7 +21,7 @@ import { parseSecret } from './parse-secret.ts'
 
 const KEY_BYTES = 32
 
-/** An epoch has one key for good: a second one is a forgery, or another group's. */
+/** An epoch has one key: a second one is a forgery, or another group's. */
 export class GroupKeyConflictError extends Error {
   override readonly name = 'GroupKeyConflictError'
 
@@ -38,6 +39,26 @@ function parseRing(text: string | null): GroupKeyRing {
     const isKey = typeof key === 'string' && /^[0-9a-f]{64}$/i.test(key)
     return isKey && /^\d+$/.test(name) ? addGroupKey(ring, Number(name), hexToBytes(key)) : ring
   }, emptyKeyRing())
+}
+
+const isSameKey = (a: Uint8Array | undefined, b: Uint8Array): boolean =>
+  a !== undefined && bytesToHex(a) === bytesToHex(b)
+
+function checkLength({ length }: Uint8Array): void {
+  if (length === KEY_BYTES) return
+  throw new AppCoreError('ERR_GROUP_KEY_LENGTH', `a group key of ${length} bytes`)
+}
+
+/** The later epochs whose keys were derived from this one. The first two of a group are one step. */
+function derivedFrom(ring: GroupKeyRing, groupId: string, epoch: number, key: Uint8Array) {
+  const derived: number[] = []
+  let next = Math.max(epoch, 1) + 1
+  let step = stepGroupKey(key, groupId, next)
+  while (isSameKey(ring.get(next), step)) {
+    derived.push(next++)
+    step = stepGroupKey(step, groupId, next)
+  }
+  return derived
 }
 
 const inOrder = (ring: GroupKeyRing): GroupKey[] =>
@@ -81,31 +102,37 @@ export function createGroupKeyring(storage: SecretStore, noteEpochs?: NoteEpochs
     }
   }
 
-  /** All of them are kept, or none. */
-  function putGroupKeys(
+  function change(
     did: string,
     groupId: string,
-    entries: readonly GroupKey[],
+    next: (ring: GroupKeyRing) => GroupKeyRing,
   ): Promise<GroupKeyRing> {
     const storageKey = keyFor(did, groupId)
     return inTurn(storageKey, async () => {
       const before = await read(storageKey)
-      let ring = before
-      for (const { epoch, key } of entries) {
-        if (key.length !== KEY_BYTES) {
-          throw new AppCoreError('ERR_GROUP_KEY_LENGTH', `a group key of ${key.length} bytes`)
-        }
-        const held = selectGroupKey(ring, epoch)
-        if (!held) ring = addGroupKey(ring, epoch, key)
-        else if (bytesToHex(held) !== bytesToHex(key))
-          throw new GroupKeyConflictError(groupId, epoch)
-      }
+      const ring = next(before)
       if (ring === before) return ring
       await noteEpochs?.(did, groupId, [...ring.keys()]).catch(warn('note'))
       await storage.set(storageKey, formatRing(ring))
       return ring
     })
   }
+
+  /** All of them are kept, or none. */
+  const putGroupKeys = (
+    did: string,
+    groupId: string,
+    entries: readonly GroupKey[],
+  ): Promise<GroupKeyRing> =>
+    change(did, groupId, (before) =>
+      entries.reduce((ring, { epoch, key }) => {
+        checkLength(key)
+        const held = selectGroupKey(ring, epoch)
+        if (!held) return addGroupKey(ring, epoch, key)
+        if (!isSameKey(held, key)) throw new GroupKeyConflictError(groupId, epoch)
+        return ring
+      }, before),
+    )
 
   const heldGroupKeys = async (did: string, groupId: string): Promise<GroupKey[]> =>
     inOrder(await loadGroupKeyRing(did, groupId))
@@ -115,6 +142,25 @@ export function createGroupKeyring(storage: SecretStore, noteEpochs?: NoteEpochs
     loadGroupKeyRing,
     heldGroupKeys,
     putGroupKeys,
+
+    /**
+     * For a key that the group's owner gives. Another one at its place was made up by a member, and so
+     * is what was derived from that.
+     */
+    putOwnersGroupKey: (
+      did: string,
+      groupId: string,
+      { epoch, key }: GroupKey,
+    ): Promise<GroupKeyRing> =>
+      change(did, groupId, (ring) => {
+        checkLength(key)
+        const held = selectGroupKey(ring, epoch)
+        if (!held) return addGroupKey(ring, epoch, key)
+        if (isSameKey(held, key)) return ring
+        const derived = derivedFrom(ring, groupId, epoch, held)
+        const kept = [...ring.keys()].filter((other) => !derived.includes(other))
+        return addGroupKey(pruneGroupKeys(ring, kept), epoch, key)
+      }),
 
     /** Fails where they cannot be read. Whoever makes a new key for want of one asks here. */
     readGroupKeys: async (did: string, groupId: string): Promise<GroupKey[]> =>

@@ -102,11 +102,11 @@ export function createPageReader(
     }
     const { keyEpoch } = update
     if (bytesToHex(update.groupId) !== groupId) return 'done'
-    const isHeld = async () => Boolean(await ports.getGroupKey(self.did, groupId, keyEpoch))
-    if (await isHeld()) return 'done'
+    const find = async () => `${await ports.getGroupKey(self.did, groupId, keyEpoch)}`
+    const before = await find()
     const claim = await ports.claimPrivacyKeyUpdate(message, false)
     if (claim === 'wait') return { heldEpoch: keyEpoch }
-    if (!(await isHeld())) return 'done'
+    if ((await find()) === before) return 'done'
     page.ring = await ports.loadGroupKeyRing(self.did, groupId)
     return 'key'
   }
