@@ -182,6 +182,7 @@ export function createAttachmentMedia(ports: AttachmentMediaPorts): AttachmentMe
 
     close() {
       isClosed = true
+      work.close()
     },
   }
 }

@@ -80,7 +80,7 @@ it('ends at once when it is cancelled or its account closes, and leaves no part'
   const uploading = Promise.withResolvers<void>()
   const upload = alice.mediaUpload.prepareFileFrame(uri, { onProgress: () => uploading.resolve() })
   await uploading.promise
-  alice.work.close()
+  alice.close()
   await expect(upload).rejects.toMatchObject({ code: 'ERR_CANCELLED' })
   await alice.discard([uri])
   expect(alice.files().filter((name) => !name.startsWith('pending'))).toHaveLength(1)
