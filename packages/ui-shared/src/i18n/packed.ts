@@ -1,5 +1,6 @@
 import de from './locales/de.json' with { type: 'json' }
 import en from './locales/en.json' with { type: 'json' }
+import fr from './locales/fr.json' with { type: 'json' }
 import hi from './locales/hi.json' with { type: 'json' }
 import id from './locales/id.json' with { type: 'json' }
 import ja from './locales/ja.json' with { type: 'json' }
@@ -12,6 +13,7 @@ import zhHant from './locales/zh-Hant.json' with { type: 'json' }
 import type { UiLocale } from './locales.ts'
 import deTables from './tables/de.json' with { type: 'json' }
 import enTables from './tables/en.json' with { type: 'json' }
+import frTables from './tables/fr.json' with { type: 'json' }
 import hiTables from './tables/hi.json' with { type: 'json' }
 import idTables from './tables/id.json' with { type: 'json' }
 import jaTables from './tables/ja.json' with { type: 'json' }
@@ -46,6 +48,7 @@ const catalogs: InLanguages<Catalog> = {
   ms,
   hi,
   de,
+  fr,
 }
 
 const tables: InLanguages<Tables> = {
@@ -60,6 +63,7 @@ const tables: InLanguages<Tables> = {
   ms: msTables,
   hi: hiTables,
   de: deTables,
+  fr: frTables,
 }
 
 const pack = <T>(languages: InLanguages<T>, texts: (language: T) => unknown): InLanguages<string> =>
