@@ -3,6 +3,7 @@ import en from './locales/en.json' with { type: 'json' }
 import fr from './locales/fr.json' with { type: 'json' }
 import hi from './locales/hi.json' with { type: 'json' }
 import id from './locales/id.json' with { type: 'json' }
+import it from './locales/it.json' with { type: 'json' }
 import ja from './locales/ja.json' with { type: 'json' }
 import ko from './locales/ko.json' with { type: 'json' }
 import ms from './locales/ms.json' with { type: 'json' }
@@ -16,6 +17,7 @@ import enTables from './tables/en.json' with { type: 'json' }
 import frTables from './tables/fr.json' with { type: 'json' }
 import hiTables from './tables/hi.json' with { type: 'json' }
 import idTables from './tables/id.json' with { type: 'json' }
+import itTables from './tables/it.json' with { type: 'json' }
 import jaTables from './tables/ja.json' with { type: 'json' }
 import koTables from './tables/ko.json' with { type: 'json' }
 import msTables from './tables/ms.json' with { type: 'json' }
@@ -49,6 +51,7 @@ const catalogs: InLanguages<Catalog> = {
   hi,
   de,
   fr,
+  it,
 }
 
 const tables: InLanguages<Tables> = {
@@ -64,6 +67,7 @@ const tables: InLanguages<Tables> = {
   hi: hiTables,
   de: deTables,
   fr: frTables,
+  it: itTables,
 }
 
 const pack = <T>(languages: InLanguages<T>, texts: (language: T) => unknown): InLanguages<string> =>
