@@ -1,5 +1,6 @@
 import de from './locales/de.json' with { type: 'json' }
 import en from './locales/en.json' with { type: 'json' }
+import es419 from './locales/es-419.json' with { type: 'json' }
 import fr from './locales/fr.json' with { type: 'json' }
 import hi from './locales/hi.json' with { type: 'json' }
 import id from './locales/id.json' with { type: 'json' }
@@ -14,6 +15,7 @@ import zhHant from './locales/zh-Hant.json' with { type: 'json' }
 import type { UiLocale } from './locales.ts'
 import deTables from './tables/de.json' with { type: 'json' }
 import enTables from './tables/en.json' with { type: 'json' }
+import es419Tables from './tables/es-419.json' with { type: 'json' }
 import frTables from './tables/fr.json' with { type: 'json' }
 import hiTables from './tables/hi.json' with { type: 'json' }
 import idTables from './tables/id.json' with { type: 'json' }
@@ -52,6 +54,7 @@ const catalogs: InLanguages<Catalog> = {
   de,
   fr,
   it,
+  'es-419': es419,
 }
 
 const tables: InLanguages<Tables> = {
@@ -68,6 +71,7 @@ const tables: InLanguages<Tables> = {
   de: deTables,
   fr: frTables,
   it: itTables,
+  'es-419': es419Tables,
 }
 
 const pack = <T>(languages: InLanguages<T>, texts: (language: T) => unknown): InLanguages<string> =>
