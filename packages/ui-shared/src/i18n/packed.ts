@@ -9,6 +9,7 @@ import ja from './locales/ja.json' with { type: 'json' }
 import ko from './locales/ko.json' with { type: 'json' }
 import ms from './locales/ms.json' with { type: 'json' }
 import th from './locales/th.json' with { type: 'json' }
+import tr from './locales/tr.json' with { type: 'json' }
 import vi from './locales/vi.json' with { type: 'json' }
 import onlyInChinese from './locales/zh-Hans.json' with { type: 'json' }
 import zhHant from './locales/zh-Hant.json' with { type: 'json' }
@@ -24,6 +25,7 @@ import jaTables from './tables/ja.json' with { type: 'json' }
 import koTables from './tables/ko.json' with { type: 'json' }
 import msTables from './tables/ms.json' with { type: 'json' }
 import thTables from './tables/th.json' with { type: 'json' }
+import trTables from './tables/tr.json' with { type: 'json' }
 import viTables from './tables/vi.json' with { type: 'json' }
 import zhHansTables from './tables/zh-Hans.json' with { type: 'json' }
 import zhHantTables from './tables/zh-Hant.json' with { type: 'json' }
@@ -55,6 +57,7 @@ const catalogs: InLanguages<Catalog> = {
   fr,
   it,
   'es-419': es419,
+  tr,
 }
 
 const tables: InLanguages<Tables> = {
@@ -72,6 +75,7 @@ const tables: InLanguages<Tables> = {
   fr: frTables,
   it: itTables,
   'es-419': es419Tables,
+  tr: trTables,
 }
 
 const pack = <T>(languages: InLanguages<T>, texts: (language: T) => unknown): InLanguages<string> =>
