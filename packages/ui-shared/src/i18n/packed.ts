@@ -8,6 +8,7 @@ import it from './locales/it.json' with { type: 'json' }
 import ja from './locales/ja.json' with { type: 'json' }
 import ko from './locales/ko.json' with { type: 'json' }
 import ms from './locales/ms.json' with { type: 'json' }
+import ptBR from './locales/pt-BR.json' with { type: 'json' }
 import th from './locales/th.json' with { type: 'json' }
 import tr from './locales/tr.json' with { type: 'json' }
 import vi from './locales/vi.json' with { type: 'json' }
@@ -24,6 +25,7 @@ import itTables from './tables/it.json' with { type: 'json' }
 import jaTables from './tables/ja.json' with { type: 'json' }
 import koTables from './tables/ko.json' with { type: 'json' }
 import msTables from './tables/ms.json' with { type: 'json' }
+import ptBRTables from './tables/pt-BR.json' with { type: 'json' }
 import thTables from './tables/th.json' with { type: 'json' }
 import trTables from './tables/tr.json' with { type: 'json' }
 import viTables from './tables/vi.json' with { type: 'json' }
@@ -58,6 +60,7 @@ const catalogs: InLanguages<Catalog> = {
   it,
   'es-419': es419,
   tr,
+  'pt-BR': ptBR,
 }
 
 const tables: InLanguages<Tables> = {
@@ -76,6 +79,7 @@ const tables: InLanguages<Tables> = {
   it: itTables,
   'es-419': es419Tables,
   tr: trTables,
+  'pt-BR': ptBRTables,
 }
 
 const pack = <T>(languages: InLanguages<T>, texts: (language: T) => unknown): InLanguages<string> =>
