@@ -9,13 +9,19 @@ export interface BridgeWorld {
   has(name: string): boolean
   /** The same, as a client tells it. */
   given(name: string): Capability
+  /** Where files lie that the user has dropped; an empty text for one that a script made. */
+  pathsOf(files: readonly File[]): Promise<string[]>
 }
 
-export function createBridgeWorld(host: Host, switches: readonly string[]): BridgeWorld {
+export function createBridgeWorld(
+  host: Host & Pick<typeof globalThis.host, 'pathsOf'>,
+  switches: readonly string[],
+): BridgeWorld {
   const has = (name: string) => switches.includes(`--quorl-${name}`)
   return {
     open: (channel) => openTransport(host, channel),
     has,
+    pathsOf: host.pathsOf,
     given: (name) =>
       has(name) ? { available: true } : { available: false, code: 'ERR_CAPABILITY_UNAVAILABLE' },
   }

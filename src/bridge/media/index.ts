@@ -1,3 +1,11 @@
 /** Files that were sent, received or chosen. */
-export { type ChatFilesClient, type FileRequest, parseFileRequest } from './chat-files.ts'
+export {
+  type ChatFilesClient,
+  type DropTicket,
+  type FilePaste,
+  type FilePick,
+  type FilePreview,
+  type FileRequest,
+  parseFileRequest,
+} from './chat-files.ts'
 export { formatVideoTime } from './video-time.ts'

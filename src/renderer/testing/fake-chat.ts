@@ -228,11 +228,24 @@ export function fakeChat(
   }
 
   const openedLinks: string[] = []
+  const done = async () => ({ ok: true, value: undefined }) as const
+  const cancelled = async () => ({ ok: true, value: { kind: 'cancelled' } }) as const
   const files: ChatFilesClient = {
+    pick: cancelled,
+    paste: async () => ({ ok: true, value: { kind: 'empty' } }),
+    drop: cancelled,
+    release: done,
+    preview: async () => ({ ok: true, value: { status: 'unsupported' } }),
+    closePreview: done,
+    saveAs: async () => ({ ok: true, value: { cancelled: true } }),
+    openFile: done,
+    revealFile: done,
+    copyText: done,
     async openLink({ url }) {
       openedLinks.push(url)
-      return { ok: true, value: undefined }
+      return done()
     },
+    onDrop: () => () => {},
   }
 
   function thread(conversationId = '1') {
