@@ -54,8 +54,8 @@ interface Received {
 }
 
 /** Somebody with an account like any other, and a client that sends whatever they like. */
-export function createAttacker(net: ServiceNetwork) {
-  const { did, device, signer, grant } = net.phone.createAccount()
+export function createAttacker(net: ServiceNetwork, account = net.phone.createAccount()) {
+  const { did, device, signer, grant } = account
   const intake = createIntake({ state: net.state, now: Date.now })
   let seq = 0
 

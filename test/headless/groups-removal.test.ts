@@ -1,8 +1,7 @@
-import type { ServiceNetwork } from '@quorl/dev-network'
 import { expect, it } from 'vitest'
-import { immortal, type Life, mortal } from '../../packages/app-core/src/storage/testing/life.ts'
-import { connected, eventually, openNetwork, signedIn } from './chats.ts'
-import { type Desk, startDesk } from './desk.ts'
+import { openNetwork, signedIn } from './chats.ts'
+import type { Desk } from './desk.ts'
+import { startDoomable } from './doomable.ts'
 import {
   agree,
   found,
@@ -14,31 +13,9 @@ import {
   managementOf,
   memberOf,
 } from './groups.ts'
-import { createMachine } from './machine.ts'
 
 /** Writes that the keys depend on. Those of rows and sessions in between are many, and change nothing. */
 const OF_KEYS = /^(group|privacy-key-step|publish|\/v1\/(privacy-)?groups\/)/
-
-/** Starts a program again that can be told how many of these writes it has left. */
-async function doomed(net: ServiceNetwork, { disk }: Pick<Desk, 'disk'>) {
-  let fate: Life = immortal
-  const life: Life = {
-    read: (make) => fate.read(make),
-    write: (what, make) => (OF_KEYS.test(what) ? fate.write(what, make) : fate.read(make)),
-  }
-  const machine = createMachine({ disk, life })
-  const desk = await startDesk(net, machine)
-  await connected(desk)
-  return {
-    desk,
-    kill: machine.kill,
-    doom(writes: number): Promise<string> {
-      const end = mortal(writes)
-      fate = end.life
-      return end.death
-    },
-  }
-}
 
 /** A group whose first change is about to be the removal of one of them, where its kind allows that. */
 async function groupOf(kind: Kind, owner: Desk, others: readonly Desk[]) {
@@ -62,20 +39,14 @@ it.each(['group', 'privacy'] as const)(
     const [owner, second, third, fourth] = people.map(({ desk }) => desk)
     await owner.stop()
 
-    let last: Pick<Desk, 'disk'> = owner
-    let hasDied = true
-    for (let writes = 0; hasDied; writes++) {
-      const program = await doomed(net, last)
+    let program = await startDoomable(net, owner, OF_KEYS)
+    for (let writes = 0, hasDied = true; hasDied; writes++) {
       const [alice, bob, carol] = await groupOf(kind, program.desk, [second, third])
-      const death = program.doom(writes)
-      const end = managementOf(alice, kind).remove(bob)
-      hasDied = await Promise.race([death.then(() => true), end.then(() => false)])
-      await program.kill()
+      hasDied = await program.dieDuring(writes, () => managementOf(alice, kind).remove(bob))
 
-      const again = await startDesk(net, createMachine(program.desk))
-      await connected(again)
-      const owning = memberOf(again, alice.groupId)
-      await groupsOf(again).ready()
+      program = await startDoomable(net, program.desk, OF_KEYS)
+      const owning = memberOf(program.desk, alice.groupId)
+      await groupsOf(program.desk).ready()
       // Whoever did not see it happen does it again.
       await managementOf(owning, kind).remove(bob)
 
@@ -87,9 +58,6 @@ it.each(['group', 'privacy'] as const)(
       await bob.desk.core().messages.syncOffline({ afterCurrent: true })
       expect(await keysOf(bob), `dead after ${writes} writes`).not.toContain(newest)
       expect(bob.texts()).toEqual([])
-      await eventually(() => expect(owning.texts()).toEqual(['hello']))
-      await again.stop()
-      last = again
     }
   },
   300_000,

@@ -1,35 +1,16 @@
-import type { ServiceNetwork } from '@quorl/dev-network'
 import { expect, it } from 'vitest'
-import { immortal, type Life, mortal } from '../../packages/app-core/src/storage/testing/life.ts'
-import { connected, eventually, openNetwork, signedIn } from './chats.ts'
-import { type Desk, startDesk } from './desk.ts'
+import { connected, eventually, openNetwork, signedIn, skipTime } from './chats.ts'
+import { startDesk } from './desk.ts'
+import { startDoomable } from './doomable.ts'
 import { agree, found, groupsOf, join, managementOf, memberOf, threeIn } from './groups.ts'
 import { createMachine } from './machine.ts'
 
+/** Before a text that was cut off is sent again. */
+const OUTBOX_PAUSE_MS = 10_000
 const KINDS = ['group', 'privacy'] as const
 
 /** Once a text has left, its number and row are known; before that, only this process knows it. */
 const OF_TEXTS = /^(rows|chat\.(seq|cursor)|publish)/
-
-async function mortalDesk(net: ServiceNetwork, { disk }: Pick<Desk, 'disk'>) {
-  let fate: Life = immortal
-  const life: Life = {
-    read: (make) => fate.read(make),
-    write: (what, make) => (OF_TEXTS.test(what) ? fate.write(what, make) : fate.read(make)),
-  }
-  const machine = createMachine({ disk, life })
-  const desk = await startDesk(net, machine)
-  await connected(desk)
-  return {
-    desk,
-    kill: machine.kill,
-    doom(writes: number): Promise<string> {
-      const end = mortal(writes)
-      fate = end.life
-      return end.death
-    },
-  }
-}
 
 it.each(KINDS)(
   'has each text of a group of the kind "%s" once, wherever a program dies',
@@ -40,36 +21,32 @@ it.each(KINDS)(
     const { groupId } = await join(alice, second, kind)
     const expected: string[] = []
     await second.stop()
-    let last: Pick<Desk, 'disk'> = second
+    let program = await startDoomable(net, second, OF_TEXTS)
 
     for (let writes = 0, hasDied = true; hasDied; writes++) {
-      const program = await mortalDesk(net, last)
       const bob = memberOf(program.desk, groupId)
       await groupsOf(program.desk).ready()
-      const death = program.doom(writes)
       const texts = [`to bob ${writes}`, `from bob ${writes}`]
-      alice.write(texts[0])
-      const end = eventually(() => expect(bob.texts()).toContain(texts[0])).then(async () => {
+      hasDied = await program.dieDuring(writes, async () => {
+        alice.write(texts[0])
+        await eventually(() => expect(bob.texts()).toContain(texts[0]))
         bob.write(texts[1])
         await eventually(() => expect(bob.rows().at(-1)?.status).toBe('sent'))
         await program.desk.data().messages.flushWrites()
       })
-      hasDied = await Promise.race([death.then(() => true), end.then(() => false)])
-      await program.kill()
 
-      const again = await startDesk(net, createMachine(program.desk))
-      await connected(again)
-      const back = memberOf(again, groupId)
+      program = await startDoomable(net, program.desk, OF_TEXTS)
+      const back = memberOf(program.desk, groupId)
       await eventually(() => expect(back.texts()).toContain(texts[0]))
       // What was never stored is the user's to write again.
       const own = back.rows().find(({ text }) => text === texts[1])
       expected.push(texts[0], ...(own ? [texts[1]] : []))
-      if (own?.status === 'failed')
-        await again.core().messages.resend(back.conversation()?.id ?? '', own.id)
+      const { messages } = program.desk.core()
+      if (own?.status === 'failed') await messages.resend(back.conversation()?.id ?? '', own.id)
+      skipTime(OUTBOX_PAUSE_MS)
+      await messages.resumeOutbox()
       await alice.shows(...expected)
       await back.shows(...expected)
-      await again.stop()
-      last = again
     }
   },
   300_000,
