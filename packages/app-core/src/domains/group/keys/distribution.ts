@@ -30,9 +30,6 @@ export function createKeyDistribution(
   { planFor, give, logFailure }: KeyServing,
 ) {
   const inTurn = createKeyedQueue()
-  /** By group and account: the epoch since which somebody is out. A store may answer late. */
-  const outSince = new Map<string, number>()
-  const outKey = (groupId: string, did: string): string => `${groupId}/${didKey(did)}`
 
   function checkAccount(self: DeviceSession): void {
     if (!ports.sameAccount(self)) throw new Error('group key account changed')
@@ -69,10 +66,7 @@ export function createKeyDistribution(
     const held = await ports.readGroupKeys(self.did, groupId)
     const members = await ports.listMembers(groupId)
     checkAccount(self)
-    const active = members.filter(
-      ({ status, memberRef, joinedEpoch }) =>
-        status === 'active' && joinedEpoch >= (outSince.get(outKey(groupId, memberRef)) ?? 0),
-    )
+    const active = members.filter(({ status }) => status === 'active')
     return {
       held,
       reach: Math.max(...held.map(({ epoch }) => chainPosition('normal', epoch))),
@@ -208,7 +202,6 @@ export function createKeyDistribution(
       const self = ports.session()
       if (!self) return
       const removed = didKey(removedDid)
-      outSince.set(outKey(groupId, removed), newEpoch)
       const findNotes = async () =>
         [...(await debts.read(self.did, groupId)).removed].filter(([did]) => did === removed)
       if ((await findNotes()).length === 0) await debts.noteRemoval(self.did, groupId, removed)

@@ -178,6 +178,17 @@ it.each<[string, (alice: Device, group: Group, bob: string) => Seal | Promise<Se
   expect(Object.keys(await carol.keysOf(groupId))).toEqual(epochs)
 })
 
+it('keeps its keys from whoever makes a normal group of the same id', async () => {
+  const { start, quiet, sent } = await groupPeople()
+  const [alice, eve] = [start(), start()]
+  const { groupId } = await makeGroup(alice)
+  const group = { groupId, ownerDid: eve.did, name: 'walks', memberCap: 500 }
+  await eve.createGroup({ ...group, initialMemberDids: [eve.did, alice.did] })
+  await eve.onGroupJoined(groupId, alice.did)
+  await quiet()
+  expect(sent.map(({ from }) => from)).toEqual([eve.did])
+})
+
 it("takes the owner's key in place of what a member made of it", async () => {
   const { start, quiet } = await groupPeople()
   const [alice, bob, carol] = [start(), start(), start()]
