@@ -9,6 +9,7 @@ import ja from './locales/ja.json' with { type: 'json' }
 import ko from './locales/ko.json' with { type: 'json' }
 import ms from './locales/ms.json' with { type: 'json' }
 import ptBR from './locales/pt-BR.json' with { type: 'json' }
+import ru from './locales/ru.json' with { type: 'json' }
 import th from './locales/th.json' with { type: 'json' }
 import tr from './locales/tr.json' with { type: 'json' }
 import vi from './locales/vi.json' with { type: 'json' }
@@ -26,6 +27,7 @@ import jaTables from './tables/ja.json' with { type: 'json' }
 import koTables from './tables/ko.json' with { type: 'json' }
 import msTables from './tables/ms.json' with { type: 'json' }
 import ptBRTables from './tables/pt-BR.json' with { type: 'json' }
+import ruTables from './tables/ru.json' with { type: 'json' }
 import thTables from './tables/th.json' with { type: 'json' }
 import trTables from './tables/tr.json' with { type: 'json' }
 import viTables from './tables/vi.json' with { type: 'json' }
@@ -61,6 +63,7 @@ const catalogs: InLanguages<Catalog> = {
   'es-419': es419,
   tr,
   'pt-BR': ptBR,
+  ru,
 }
 
 const tables: InLanguages<Tables> = {
@@ -80,6 +83,7 @@ const tables: InLanguages<Tables> = {
   'es-419': es419Tables,
   tr: trTables,
   'pt-BR': ptBRTables,
+  ru: ruTables,
 }
 
 const pack = <T>(languages: InLanguages<T>, texts: (language: T) => unknown): InLanguages<string> =>
