@@ -3,6 +3,7 @@ import { expect, onTestFinished, vi } from 'vitest'
 import type { ChatThreadHandle, ThreadCommand } from '../../src/bridge/chat/index.ts'
 import { DEADLINE, type Desk, startDesk } from './desk.ts'
 import { createMachine } from './machine.ts'
+import type { DesktopPorts } from './windowless.ts'
 
 export const eventually = <T>(check: () => T | Promise<T>) => vi.waitFor(check, DEADLINE)
 
@@ -44,8 +45,12 @@ export async function entryOf(desk: Desk) {
 export const connected = (desk: Desk) =>
   eventually(() => expect(desk.data().connection()).toBe('connected'))
 
-export async function signedIn(net: ServiceNetwork, phone = net.phone.createAccount()) {
-  const desk = await startDesk(net)
+export async function signedIn(
+  net: ServiceNetwork,
+  phone = net.phone.createAccount(),
+  desktop?: Partial<DesktopPorts>,
+) {
+  const desk = await startDesk(net, undefined, desktop)
   await desk.enroll(phone)
   await connected(desk)
   return { desk, phone, did: phone.did }
@@ -119,9 +124,10 @@ export interface Person {
 }
 
 /** Alice has said hello to Bob, and knows that it has arrived. He has not looked at it yet. */
-export async function aliceAndBob() {
+export async function aliceAndBob(desktop?: Partial<DesktopPorts>) {
   const net = await openNetwork()
-  const [first, second] = [await signedIn(net), await signedIn(net)]
+  const sitDown = () => signedIn(net, undefined, desktop)
+  const [first, second] = [await sitDown(), await sitDown()]
   const alice: Person = { ...first, chat: await chatWith(first.desk, second.did) }
   await alice.chat.write('hello')
   const bob: Person = { ...second, chat: await openOnly(second.desk) }

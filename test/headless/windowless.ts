@@ -35,6 +35,7 @@ export interface DesktopPorts
       | 'openUrl'
       | 'setBadge'
       | 'systemLifecycle'
+      | 'web'
     >
   > {
   readonly services: Omit<DesktopServices, 'proverBaseUrl'>

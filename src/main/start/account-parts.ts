@@ -4,6 +4,7 @@ import { createAccountCalls } from '../account/calls/index.ts'
 import { createAccountContacts } from '../account/contacts/index.ts'
 import { createAccountDisplay } from '../account/display/index.ts'
 import { createAccountGroups } from '../account/groups/index.ts'
+import { createAccountLinkPreview, type WebPorts } from '../account/link-preview/index.ts'
 import type { AccountPart, PartPorts } from '../account/pipeline/index.ts'
 import { createAccountProfile } from '../account/profile/index.ts'
 
@@ -15,16 +16,19 @@ export function createAccountParts(
   ports: PartPorts,
   avatars: StoredAvatars,
   files: AttachmentFiles,
+  web: WebPorts,
 ): AccountPart[] {
   const contacts = createAccountContacts(ports)
   const profile = createAccountProfile(ports, avatars.own)
   const display = createAccountDisplay(ports, contacts, profile, avatars.files)
   const calls = createAccountCalls(ports, contacts)
+  const attachments = createAccountAttachments(ports, files)
   return [
     contacts,
     profile,
     display,
-    createAccountAttachments(ports, files),
+    attachments,
+    createAccountLinkPreview(ports, attachments, web),
     createAccountGroups(ports, contacts, calls.engine.calls),
     calls,
   ]

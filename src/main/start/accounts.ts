@@ -17,6 +17,7 @@ import {
   type LoginServicesOptions,
   type NetworkPorts,
 } from '../account/devices/index.ts'
+import { INTERNET, type WebPorts } from '../account/link-preview/index.ts'
 import { createMessagePipeline } from '../account/pipeline/index.ts'
 import { bindUnreadBadge } from '../desktop/platform/index.ts'
 import type { DesktopServices } from '../desktop/services/index.ts'
@@ -26,6 +27,8 @@ import { createAccountParts } from './account-parts.ts'
 export interface AccountsPorts extends Pick<LoginServicesOptions, 'cleanup'> {
   readonly config: DesktopServices
   readonly network: NetworkPorts
+  /** Of tests, whose pages are all on this machine. */
+  readonly web?: WebPorts
   readonly storage: DesktopStorage
   /** Opens the accounts' databases, and makes their directory: not before there is an account. */
   createSqlDriver(): DesktopSqlDriver
@@ -44,7 +47,7 @@ export interface AccountsPorts extends Pick<LoginServicesOptions, 'cleanup'> {
 /** Signing in, and the data and messages of whichever account has. */
 export function createAccounts(ports: AccountsPorts) {
   const { storage, createSqlDriver, systemLifecycle, firstScreen, setBadge } = ports
-  const { mediaDirectory } = ports
+  const { mediaDirectory, web = INTERNET } = ports
   const { secureStorage } = storage
   const datas = new WeakMap<AppCore, ConversationData>()
   const findData: FindData = (core) => datas.get(core)
@@ -86,7 +89,8 @@ export function createAccounts(ports: AccountsPorts) {
       transport,
       systemLifecycle,
       firstScreen,
-      createParts: (ports) => createAccountParts(ports, avatars, { parent: mediaDirectory, fetch }),
+      createParts: (ports) =>
+        createAccountParts(ports, avatars, { parent: mediaDirectory, fetch }, web),
     })
     const releaseBadge = showUnread(core, data)
     datas.set(core, data)

@@ -28,6 +28,10 @@ export function firstUrl(text: string): string | null {
   return URL.parse(link)?.href ?? null
 }
 
+/** Who a page belongs to, in short; empty for what is no address. */
+export const displayHost = (address: string): string =>
+  URL.parse(address)?.host.replace(/^www\./, '') ?? ''
+
 /** They belong to the sentence. A pattern would take long over a text of many dots. */
 function withoutClosingMarks(link: string): string {
   let end = link.length

@@ -42,7 +42,6 @@ export const ABSENT = {
     sendExistingMedia: () => false,
     discardMediaSources: nothing,
     stopConversationFileSends: nothing,
-    schedulePreview: nothing,
     fetchLinkPreview: async () => null,
     revokeIdentity: done,
     media: {

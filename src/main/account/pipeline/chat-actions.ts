@@ -23,7 +23,7 @@ export function createChatActions(
   senders: Readonly<Senders>,
   timeline: Pick<
     TextMessages,
-    'applyIncomingEdit' | 'applyReactionLocal' | 'groupRules' | 'sendGroupMessage' | 'sendMessage'
+    'applyIncomingEdit' | 'applyReactionLocal' | 'groupRules' | 'sendGroupMessage' | 'sendWritten'
   >,
   { reconcileReactions }: Pick<RelayService, 'reconcileReactions'>,
   serverTimeNow: () => number,
@@ -43,7 +43,7 @@ export function createChatActions(
   return {
     sendText(conversationId, text) {
       const groupId = messages.getConversation(conversationId)?.groupId
-      if (!groupId) return timeline.sendMessage(conversationId, text)
+      if (!groupId) return timeline.sendWritten(conversationId, text)
       requireSend(groupId)
       timeline.sendGroupMessage(conversationId, text)
     },

@@ -15,6 +15,7 @@ import {
   type MessageState,
   type MutationPorts,
   type OutgoingPorts,
+  parseReply,
   type ReactionSender,
   type ReadPorts,
   type ReadReceiptSender,
@@ -50,7 +51,7 @@ export interface TimelineAnswers
       ConversationTimelinePorts<DesktopDatabase>,
       'allMyGroups' | 'discardMediaSources' | 'stopConversationFileSends'
     >,
-    Pick<OutgoingPorts, 'groupSender' | 'revokeIdentity' | 'schedulePreview' | 'sendExistingMedia'>,
+    Pick<OutgoingPorts, 'groupSender' | 'revokeIdentity' | 'sendExistingMedia'>,
     Pick<ReadPorts, 'groupReadSender' | 'privacyReadSender'>,
     Pick<MutationPorts, 'fetchLinkPreview'> {
   readonly groupRules: GroupRules
@@ -114,14 +115,21 @@ export function createTextMessages(
     signPub: ports.groupRules.signPub,
     conversationIdForGroup: timeline.conversationIdForGroup,
   })
-  const outgoing = createOutgoingMessages(state, {
+  const sending = {
     ...delivery,
     outbox,
     nextId: () => ({ id: state.nextLocalId('m'), sequence: state.idSequence }),
     reviveConversation: timeline.reviveConvOnSend,
     sendExistingMedia: ports.sendExistingMedia,
-    schedulePreview: ports.schedulePreview,
     revokeIdentity: ports.revokeIdentity,
+  }
+  const outgoing = createOutgoingMessages(state, { ...sending, schedulePreview: nothing })
+  const composer = createOutgoingMessages(state, {
+    ...sending,
+    schedulePreview(convId, rowId, text) {
+      const words = parseReply(text)?.text ?? text
+      if (!words.includes('\0')) mutations.schedulePreview(convId, rowId, words)
+    },
   })
   const reads = createMessageReads(state, {
     accountDid: owner,
@@ -177,6 +185,9 @@ export function createTextMessages(
     /** Fails at once while the account sends nothing, so that the caller can keep the text. */
     sendMessage: (...message: Parameters<typeof outgoing.sendMessage>): void =>
       work.run(() => outgoing.sendMessage(...message)),
+    /** The same for what the user writes in a chat: the page that it links to is shown with it. */
+    sendWritten: (...message: Parameters<typeof composer.sendMessage>): void =>
+      work.run(() => composer.sendMessage(...message)),
     sendGroupMessage: (...message: Parameters<typeof outgoing.sendGroupMessage>): void =>
       work.run(() => outgoing.sendGroupMessage(...message)),
   }
