@@ -1,3 +1,5 @@
+import arTables from './tables/ar.json' with { type: 'json' }
+import ar from './locales/ar.json' with { type: 'json' }
 import de from './locales/de.json' with { type: 'json' }
 import en from './locales/en.json' with { type: 'json' }
 import es419 from './locales/es-419.json' with { type: 'json' }
@@ -64,6 +66,7 @@ const catalogs: InLanguages<Catalog> = {
   tr,
   'pt-BR': ptBR,
   ru,
+  ar,
 }
 
 const tables: InLanguages<Tables> = {
@@ -84,6 +87,7 @@ const tables: InLanguages<Tables> = {
   tr: trTables,
   'pt-BR': ptBRTables,
   ru: ruTables,
+  ar: arTables,
 }
 
 const pack = <T>(languages: InLanguages<T>, texts: (language: T) => unknown): InLanguages<string> =>
