@@ -1,4 +1,3 @@
-import arTables from './tables/ar.json' with { type: 'json' }
 import ar from './locales/ar.json' with { type: 'json' }
 import de from './locales/de.json' with { type: 'json' }
 import en from './locales/en.json' with { type: 'json' }
@@ -18,6 +17,7 @@ import vi from './locales/vi.json' with { type: 'json' }
 import onlyInChinese from './locales/zh-Hans.json' with { type: 'json' }
 import zhHant from './locales/zh-Hant.json' with { type: 'json' }
 import type { UiLocale } from './locales.ts'
+import arTables from './tables/ar.json' with { type: 'json' }
 import deTables from './tables/de.json' with { type: 'json' }
 import enTables from './tables/en.json' with { type: 'json' }
 import es419Tables from './tables/es-419.json' with { type: 'json' }
