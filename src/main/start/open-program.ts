@@ -23,11 +23,11 @@ import { createActivation } from './activation.ts'
 import { createLogExport } from './export-log.ts'
 import { FEATURE_SWITCHES } from './features.ts'
 import { openLog, readBuildInfo } from './open-log.ts'
-import { createProgram } from './program.ts'
+import { createProgram, type ProgramPorts } from './program.ts'
 import { createQuit } from './quit.ts'
 import { openTray, readIcon } from './tray.ts'
 
-export interface ProgramOptions {
+export interface ProgramOptions extends Pick<ProgramPorts, 'web'> {
   readonly shell: Shell
   readonly profile: string
   /** The folder that the build has made. */
@@ -41,7 +41,7 @@ const FIRST_SCREEN_MS = 2000
 
 /** Makes everything that lives as long as the program, and says in which order it is closed. */
 export async function openProgram(options: ProgramOptions): Promise<void> {
-  const { shell, profile, program, useTray, isDiagnostics } = options
+  const { shell, profile, program, useTray, isDiagnostics, web } = options
   const authority = readPrivateCa(program)
   if (authority) installPrivateCa(authority)
   const databases = prepareAccountDatabaseDirectory(profile)
@@ -74,6 +74,7 @@ export async function openProgram(options: ProgramOptions): Promise<void> {
     storage,
     createSqlDriver: () => createDesktopSqlDriver({ directory: databases }),
     network: { clock: createServerClock(), fetch, createWaku: createDesktopWaku },
+    web,
     avatars: {
       fileSystem: createDesktopAvatarFileSystem(join(profile, 'avatars')),
       page: () => lifecycle.window?.page,

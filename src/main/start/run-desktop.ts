@@ -3,12 +3,18 @@ import { mkdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { inspect } from 'node:util'
 import { paths, startShell } from '../../shell/index.ts'
+import type { ProgramOptions } from './open-program.ts'
 
 /** They would have no effect, but whoever gives them expects the program to run without. */
 const SANDBOX_SWITCH = /^--(no-sandbox|disable-sandbox|disable-setuid-sandbox)(=|$)/
 
+/** What tests have otherwise. No switch or setting does the same. */
+export interface TestPorts extends Pick<ProgramOptions, 'web'> {
+  readonly engineSwitches?: readonly string[]
+}
+
 /** Opens the program with its window, or brings forward the one that runs already. */
-async function startDesktop(program: string, engineSwitches?: readonly string[]): Promise<void> {
+async function startDesktop(program: string, { engineSwitches, web }: TestPorts): Promise<void> {
   const { argv } = process
   if (argv.some((argument) => SANDBOX_SWITCH.test(argument))) {
     throw new Error('ERR_DESKTOP_SANDBOX_DISABLED')
@@ -26,16 +32,17 @@ async function startDesktop(program: string, engineSwitches?: readonly string[])
     program,
     useTray,
     isDiagnostics: argv.includes('--diagnostics'),
+    web,
   })
 }
 
 /**
  * The program's entry: a start that fails ends it, and says why. `program` is the folder that the
- * build has made; the switches are for tests.
+ * build has made.
  */
-export function runDesktop(program: string, engineSwitches?: readonly string[]): void {
+export function runDesktop(program: string, testPorts: TestPorts = {}): void {
   inspect.defaultOptions.breakLength = Number.POSITIVE_INFINITY // each event is one line
-  startDesktop(program, engineSwitches).catch((error: unknown) => {
+  startDesktop(program, testPorts).catch((error: unknown) => {
     console.error('[desktop] startup_failed', { message: String(error) })
     process.exit(1)
   })
