@@ -23,8 +23,6 @@ function readFrame(body: Uint8Array): KeyDistFrame | undefined {
   }
 }
 
-export type KeyAcceptance = ReturnType<typeof createKeyAcceptance>
-
 /** Takes the keys of normal groups that members send, and brings the group up to date with them. */
 export function createKeyAcceptance(
   ports: GroupKeyPorts,

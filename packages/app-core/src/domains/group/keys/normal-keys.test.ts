@@ -248,6 +248,32 @@ it('answers members who ask, tells the group of a newcomer once, and tells stran
   expect(alice.notices).toEqual([`${carol.account.did.slice(7, 10)} 通过邀请链接加入群组`])
 })
 
+it.each([
+  ['a member', [0, 60, 180, 420], []],
+  // Before that, another own device or a member may still bring what was there.
+  ['the owner', [0, 60, 180], [300]],
+])('asks ever more rarely for a key that %s lacks', async (who, askedAfter, madeAfter) => {
+  const { start, sent, clock } = await groupPeople()
+  const [alice, bob] = [start(), start()]
+  const groupId = await makeGroup(alice, bob)
+  const lost = who === 'a member' ? bob : alice
+  for (const device of [alice, bob]) device.leaveNetwork()
+  const device = start(lost.account)
+  const role = lost === alice ? 'owner' : 'member'
+  device.upsertMyGroup({ groupId, role, joinedAt: 0 })
+
+  const asked: number[] = []
+  const made: number[] = []
+  for (let after = 0; after <= 600 && made.length === 0; after += 30) {
+    const before = sent.length
+    await device.recoverMissingGroupKey(groupId)
+    if (await newest(device, groupId)) made.push(after)
+    else if (sent.length > before) asked.push(after)
+    clock.ahead += 30_000
+  }
+  expect([asked, made]).toEqual([askedAfter, madeAfter])
+})
+
 it('makes a new key for an owner who has lost all, but not for one whose keys cannot be read', async () => {
   const { start, quiet, clock } = await groupPeople()
   const [first, bob] = [start(), start()]

@@ -20,8 +20,6 @@ interface Signer {
   readonly isOwner: boolean
 }
 
-export type PrivacyClaims = ReturnType<typeof createPrivacyClaims>
-
 /** Takes the keys that a privacy group's owner, or another member, has sealed to this account. */
 export function createPrivacyClaims(
   ports: GroupKeyPorts,

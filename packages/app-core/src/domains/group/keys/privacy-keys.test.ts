@@ -1,6 +1,7 @@
 import { beforeEach, expect, it, vi } from 'vitest'
 import { genGk, newGroupKey } from '../../../crypto/index.ts'
 import { bytesToHex, hexToBytes } from '../../../lib/index.ts'
+import { MSG_TYPE } from '../../../lib/proto/index.ts'
 import { mortal } from '../../../storage/testing/life.ts'
 import { quiet as silence } from '../../message/chat/receive/testing/scenes.ts'
 import type { PrivacyGroupIdentity } from '../membership.ts'
@@ -176,6 +177,24 @@ it.each<[string, (alice: Device, group: Group, bob: string) => Seal | Promise<Se
   await bob.wire.publishKeyUpdate(send, { epoch, key }, [box.publicKey])
   await quiet()
   expect(Object.keys(await carol.keysOf(groupId))).toEqual(epochs)
+})
+
+it('answers whoever asks for a key again and again only now and then', async () => {
+  const { start, quiet, heard, clock } = await groupPeople()
+  const [alice, bob] = [start(), start()]
+  const { groupId, join } = await makeGroup(alice)
+  await join(bob)
+  const answers = []
+  for (const wait of [0, 0, 20_000, 0]) {
+    clock.ahead += wait
+    await bob.sendPrivacyKeyReq(groupId)
+    await quiet()
+    await alice.distributePrivacyGroupKey(groupId)
+    answers.push(
+      heard.filter(({ messageType }) => messageType === MSG_TYPE.PRIVACY_KEY_UPDATE).length,
+    )
+  }
+  expect(answers).toEqual([1, 1, 2, 2])
 })
 
 it('keeps its keys from whoever makes a normal group of the same id', async () => {

@@ -16,8 +16,6 @@ const SETTLED = Number.POSITIVE_INFINITY
 
 type KickCheck = 'skipped' | 'failed' | 'active' | 'removed'
 
-export type PrivacyMembershipChecks = ReturnType<typeof createPrivacyMembershipChecks>
-
 /**
  * Finds out that the account is no longer in a privacy group, of which nobody tells it. An identity
  * that is dropped cannot be had back, so only a clear answer of the store drops one.
@@ -132,9 +130,6 @@ export function createPrivacyMembershipChecks(
   }
 
   return {
-    dropPrivacyGroupLocally,
-    cleanupIfPrivacyGroupDissolved,
-
     /** For a message that does not open. However many there are, the store is asked once by epoch. */
     async detectPrivacyKickedOnce(groupId: string, keyEpoch: number): Promise<void> {
       const member = await memberOf(groupId)

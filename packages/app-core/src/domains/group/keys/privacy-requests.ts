@@ -21,8 +21,6 @@ const MAX_ANSWERED = 512
 const requestId = (groupId: string, signPub: string, seq: number): string =>
   `${groupId}:${signPub}:${seq}`
 
-export type PrivacyRequests = ReturnType<typeof createPrivacyRequests>
-
 /** Members of a privacy group ask the whole group for its keys, and one of those who have them answers. */
 export function createPrivacyRequests(
   ports: GroupKeyPorts,
@@ -125,7 +123,6 @@ export function createPrivacyRequests(
     sendPrivacyKeyReq,
     /** However often it is called, the group hears it rarely. */
     maybeSendPrivacyKeyReq,
-    rekeyPrivacyOwner,
 
     answerPrivacyKeyReq(message: Message, request: PrivacyKeyReq, isLive: boolean): void {
       const { messageId, serverTimestamp = 0, timestamp } = message

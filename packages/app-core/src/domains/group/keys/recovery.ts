@@ -36,8 +36,6 @@ export async function missingSince(
   return now
 }
 
-export type KeyRecovery = ReturnType<typeof createKeyRecovery>
-
 /** How a device gets back the keys of a normal group that it lacks. */
 export function createKeyRecovery(
   ports: GroupKeyPorts,

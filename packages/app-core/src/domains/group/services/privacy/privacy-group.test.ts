@@ -120,6 +120,17 @@ it('leaves on all devices, but not a membership that came later', async () => {
   expect([other.getMyGroup(groupId), other.chatOf(groupId)]).toEqual([undefined, undefined])
 })
 
+it('stays who it is although the index still has the identity of an earlier stay', async () => {
+  const { bob, groupId, link } = await quietGroup()
+  await bob.privacy.joinPrivacyByInvite(bob.did, link)
+  const [earlier] = await bob.gateway.listMyPrivacyGroups(bob.did)
+  await bob.privacy.leavePrivacyGroupFlow(bob.did, groupId)
+  await bob.privacy.joinPrivacyByInvite(bob.did, link)
+  const identity = await signPubOf(bob, groupId)
+  await bob.privacy.restorePrivacyGroupRef(bob.did, earlier)
+  expect(await signPubOf(bob, groupId)).toBe(identity)
+})
+
 it('sends back what an update does not change, and nothing where that cannot be read', async () => {
   const { net, alice, groupId } = await quietGroup()
   const place = { selfDid: alice.did, groupId, isPrivacy: true }

@@ -35,8 +35,6 @@ const MAX_SKIP_ROUNDS = 29
 
 const keyOf = ({ kind, ref }: GroupIndexEntry): string => `${kind}:${ref.groupId}`
 
-export type GroupIndex = ReturnType<typeof createGroupIndex>
-
 /**
  * What becomes of groups that the account's index names and this device does not have: they are taken
  * in, or their entry goes. Those of which nobody can tell are tried again, ever more rarely. Nothing
