@@ -1,13 +1,18 @@
 import { randomBytes, randomUUID } from 'node:crypto'
-import { readFileSync, writeFileSync } from 'node:fs'
+import { readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { parseMedia } from '@quorl/app-core/domains/message'
+import { type ChatMessage, mediaFrameItems, parseMedia } from '@quorl/app-core/domains/message'
+import { didKey } from '@quorl/app-core/lib'
+import { cutAfter, type ServiceNetwork } from '@quorl/dev-network'
+import sharp from 'sharp'
 import { expect, it, vi } from 'vitest'
+import { immortal } from '../../packages/app-core/src/storage/testing/life.ts'
 import { temporaryDirectory } from '../../packages/persistence/src/testing/database.ts'
-import { aliceAndBob, eventually, restart } from './chats.ts'
-import type { Desk } from './desk.ts'
+import { aliceAndBob, connected, eventually, type Person, restart } from './chats.ts'
+import { type Desk, startDesk } from './desk.ts'
+import { createMachine } from './machine.ts'
 
-vi.setConfig({ testTimeout: 60_000 })
+vi.setConfig({ testTimeout: 90_000 })
 
 function attachmentsOf(desk: Desk) {
   const { attachmentMedia } = desk.data()
@@ -15,33 +20,168 @@ function attachmentsOf(desk: Desk) {
   throw new Error('the account keeps no files')
 }
 
-/** What the newest message of the only conversation brings. */
-function newestMedia(desk: Desk) {
+const photo = (background: string) =>
+  sharp({ create: { width: 40, height: 30, channels: 3, background } })
+    .jpeg()
+    .toBuffer()
+
+async function stage(desk: Desk, bytes: Uint8Array, sendAs: 'file' | 'image'): Promise<string> {
+  const path = join(temporaryDirectory(), 'chosen')
+  writeFileSync(path, bytes)
+  return attachmentsOf(desk).stage({ id: randomUUID(), bytes: bytes.length, sendAs }, { path })
+}
+
+async function sendPhotos({ desk, chat }: Person, photos: readonly Buffer[], caption?: string) {
+  const uris = await Promise.all(photos.map((bytes) => stage(desk, bytes, 'image')))
+  const picks = uris.map((uri) => ({ uri, mime: 'image/jpeg' }))
+  const { messages } = desk.core()
+  expect(await messages.sendAlbumMessage(chat.conversationId, picks, caption)).toEqual({ ok: true })
+}
+
+/** The messages with files of the only conversation. */
+function mediaRows(desk: Desk): readonly ChatMessage[] {
   const [{ messages }] = desk.core().messages.snapshot()
-  const frame = parseMedia(messages.at(-1)?.text ?? '')
-  if (frame) return frame
-  throw new Error('the newest message brings no media')
+  return messages.filter(({ text }) => parseMedia(text))
+}
+
+const statuses = (desk: Desk) => mediaRows(desk).map(({ status }) => status)
+
+function itemsOf({ text }: ChatMessage) {
+  const frame = parseMedia(text)
+  return frame ? mediaFrameItems(frame) : []
+}
+
+/** What somebody has got, by message: its caption, and the files as they are opened. */
+const received = (desk: Desk) =>
+  Promise.all(
+    mediaRows(desk).map(async (row) => {
+      const paths = itemsOf(row).map((item) => attachmentsOf(desk).obtain(item, 'image'))
+      const files = (await Promise.all(paths)).map((path) => readFileSync(path))
+      return { caption: parseMedia(row.text)?.caption, files }
+    }),
+  )
+
+const pendingFiles = ({ disk, data }: Desk) =>
+  readdirSync(join(disk.media, didKey(data().accountDid))).filter((name) => !name.includes('.'))
+
+async function retry({ chat }: Person, desk: Desk): Promise<void> {
+  const [{ id }] = mediaRows(desk)
+  await desk.core().messages.resend(chat.conversationId, id)
+  expect(statuses(desk)).not.toEqual(['failed'])
 }
 
 it('brings a file to somebody else, and both open it again without a network', async () => {
   const { net, alice, bob } = await aliceAndBob()
   const bytes = randomBytes(9 * 1024 * 1024)
-  const path = join(temporaryDirectory(), 'report')
-  writeFileSync(path, bytes)
-  const { did } = alice
-  const { stage, mediaUpload, pendingSources } = attachmentsOf(alice.desk)
-  const uri = await stage({ id: randomUUID(), bytes: bytes.length, sendAs: 'file' }, { path })
-  const text = await mediaUpload.prepareFileFrame(uri, { name: 'report' })
-  alice.desk.core().messages.sendMessage(alice.chat.conversationId, text)
-  const item = await eventually(() => newestMedia(bob.desk))
-  await attachmentsOf(bob.desk).obtain(item, 'file')
-  await pendingSources.archivePendingSources([uri], did, [newestMedia(alice.desk)], 'file')
-  await pendingSources.removePendingSources([uri])
+  const uri = await stage(alice.desk, bytes, 'file')
+  const { messages } = alice.desk.core()
+  const mime = 'text/plain'
+  await messages.sendMediaMessage(alice.chat.conversationId, uri, mime, 0, 0, {
+    kind: 'file',
+    name: 'report',
+    caption: 'as promised',
+  })
+  await eventually(() => expect(statuses(alice.desk)).toEqual(['delivered']))
+  const [row] = mediaRows(bob.desk)
+  expect(parseMedia(row.text)).toMatchObject({ name: 'report', caption: 'as promised' })
+  await attachmentsOf(bob.desk).obtain(itemsOf(row)[0], 'file')
+  expect(pendingFiles(alice.desk)).toEqual([])
 
   await net.close()
   for (const { desk } of [alice, bob]) {
     const again = await restart(net, desk)
-    const kept = attachmentsOf(again).cachedPath(newestMedia(again), 'file') ?? ''
+    const kept = attachmentsOf(again).cachedPath(itemsOf(mediaRows(again)[0])[0], 'file') ?? ''
     expect(readFileSync(kept).equals(bytes)).toBe(true)
   }
+})
+
+it.each<[string, (net: ServiceNetwork, alice: Person) => { hits: number; lift(): void }]>([
+  [
+    'the store refuses a file',
+    ({ faults }) => faults.on({ path: 'PUT /objects/' }, { status: 500, code: 'ERR_STORAGE' }),
+  ],
+  [
+    'an upload is cut',
+    ({ faults }) => faults.on({ path: 'PUT /objects/' }, { bytes: cutAfter(100) }),
+  ],
+  [
+    'the answer to the message is lost',
+    ({ faults }, { did }) => faults.on({ push: true, account: did }, 'cut-after-applying'),
+  ],
+])('brings an album once by a retry, with its caption, after %s', async (_, break_) => {
+  const { net, alice, bob } = await aliceAndBob()
+  const photos = [await photo('red'), await photo('blue')]
+  const fault = break_(net, alice)
+  await sendPhotos(alice, photos, 'two of them')
+  await eventually(() => expect(statuses(alice.desk)).toEqual(['failed']))
+  expect(fault.hits).toBeGreaterThan(0)
+  fault.lift()
+  await eventually(() => expect(alice.desk.data().connection()).toBe('connected'))
+
+  await retry(alice, alice.desk)
+  await eventually(async () =>
+    expect(await received(bob.desk)).toEqual([{ caption: 'two of them', files: photos }]),
+  )
+})
+
+it('brings a picture once that was on its way when the program died', async () => {
+  const { net, alice, bob } = await aliceAndBob()
+  await alice.desk.stop()
+  const { promise: published, resolve: notePublished } = Promise.withResolvers<void>()
+  let dying: Desk | undefined
+  const machine = createMachine({
+    disk: alice.desk.disk,
+    life: {
+      ...immortal,
+      async write(what, make) {
+        const done = await make()
+        const [row] = what === 'publish' && dying ? mediaRows(dying) : []
+        if (row?.mediaSendSeq === undefined) return done
+        notePublished()
+        return new Promise(() => {})
+      },
+    },
+  })
+  dying = await startDesk(net, machine)
+  await connected(dying)
+  const photos = [await photo('red')]
+  await sendPhotos({ ...alice, desk: dying }, photos, 'look')
+  await published
+  await machine.kill()
+
+  const again = await startDesk(net, createMachine({ disk: alice.desk.disk }))
+  await connected(again)
+  await eventually(() => expect(statuses(again)).toEqual(['failed']))
+  await retry(alice, again)
+  await alice.chat.thread.close()
+  again.core().messages.sendMessage(alice.chat.conversationId, 'that was all')
+  await eventually(async () => expect((await bob.chat.texts()).at(-1)).toBe('that was all'))
+  expect(await received(bob.desk)).toEqual([{ caption: 'look', files: photos }])
+})
+
+it('leaves a file alone that is sent while the outbox begins', async () => {
+  const { net, alice } = await aliceAndBob()
+  const fault = net.faults.on({ path: 'PUT /objects/' }, { delay: 500 })
+  await sendPhotos(alice, [await photo('red')])
+  await eventually(() => expect(fault.hits).toBeGreaterThan(0))
+  await alice.desk.core().messages.resumeOutbox()
+  expect(statuses(alice.desk)).toEqual(['sending'])
+  fault.lift()
+  await eventually(() => expect(statuses(alice.desk)).toEqual(['delivered']))
+})
+
+it('keeps nothing of a file whose message is deleted on its way', async () => {
+  const { net, alice, bob } = await aliceAndBob()
+  const fault = net.faults.on({ path: 'PUT /objects/' }, { delay: 500 })
+  const { messages } = alice.desk.core()
+  const { conversationId } = alice.chat
+  const uri = await stage(alice.desk, randomBytes(1000), 'file')
+  await messages.sendMediaMessage(conversationId, uri, 'text/plain', 0, 0, { kind: 'file' })
+  await eventually(() => expect(fault.hits).toBeGreaterThan(0))
+  const [{ id }] = mediaRows(alice.desk)
+  messages.deleteMessageLocal(conversationId, id)
+  await eventually(() => expect(pendingFiles(alice.desk)).toEqual([]))
+  messages.sendMessage(conversationId, 'never mind')
+  await eventually(async () => expect((await bob.chat.texts()).at(-1)).toBe('never mind'))
+  expect(mediaRows(bob.desk)).toEqual([])
 })

@@ -5,6 +5,7 @@ import { createAccountContacts } from '../account/contacts/index.ts'
 import { createAccountDisplay } from '../account/display/index.ts'
 import { createAccountGroups } from '../account/groups/index.ts'
 import { createAccountLinkPreview, type WebPorts } from '../account/link-preview/index.ts'
+import { createAccountMedia } from '../account/media/index.ts'
 import type { AccountPart, PartPorts } from '../account/pipeline/index.ts'
 import { createAccountProfile } from '../account/profile/index.ts'
 
@@ -28,6 +29,7 @@ export function createAccountParts(
     profile,
     display,
     attachments,
+    createAccountMedia(ports, attachments),
     createAccountLinkPreview(ports, attachments, web),
     createAccountGroups(ports, contacts, calls.engine.calls),
     calls,

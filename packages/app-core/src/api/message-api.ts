@@ -2,6 +2,7 @@ import type { ConversationTimeline } from '../domains/conversation/index.ts'
 import type { RelayService } from '../domains/message/chat/runtime/index.ts'
 import type {
   IncomingMessages,
+  MediaOutgoing,
   MessageMutations,
   MessageReads,
   MessageResends,
@@ -99,6 +100,7 @@ type Provided = ConversationTimeline &
   MessageStorage &
   OutgoingMessages &
   ReceiptApplication &
+  Pick<MediaOutgoing, 'sendAlbumMessage' | 'sendMediaMessage'> &
   Pick<RelayService, 'pullPeerNow' | 'settleReceipts' | 'syncOffline'> & {
     reconnect(): Promise<void>
     resumeOutbox(): Promise<void>

@@ -121,5 +121,5 @@ export function createTextOutbox(state: MessageState, data: OutboxData, ports: T
   }
   const resends = createMessageResends(state, { ...ports, outbox })
 
-  return { queue, outbox, resends: { ...resends, resend, noteNumber } }
+  return { queue, outbox, resends: { ...resends, resend, noteNumber, numberFor } }
 }

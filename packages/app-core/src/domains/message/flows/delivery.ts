@@ -133,7 +133,15 @@ export function createDelivery(state: MessageState, ports: DeliveryPorts) {
     // A receipt may have been faster than the acknowledgement.
     const status = isConfirmed(row) ? row.status : 'sent'
     const { seq: sentSeq, deviceHex: sentDev } = ack
-    const sent: ChatMessage = { ...row, id, status, error: undefined, sentSeq, sentDev }
+    const sent: ChatMessage = {
+      ...row,
+      id,
+      status,
+      error: undefined,
+      progress: undefined,
+      sentSeq,
+      sentDev,
+    }
     if (isCopy) {
       dropRow(state, convId, rowId)
     } else {

@@ -15,6 +15,15 @@ export {
   withArrived,
 } from './incoming.ts'
 export {
+  createMediaOutgoing,
+  type MediaKind,
+  type MediaOptions,
+  type MediaOutgoing,
+  type MediaOutgoingPorts,
+  type MediaPick,
+  type MediaSendStart,
+} from './media/index.ts'
+export {
   anchorClockOf,
   createMessageMutations,
   type Editor,

@@ -1,5 +1,6 @@
 import {
   anchorFromLocalId,
+  createKeyedQueue,
   didKey,
   firstUrl,
   type HlcValue,
@@ -113,6 +114,7 @@ export type MessageMutations = ReturnType<typeof createMessageMutations>
 /** Changes messages after they were sent: here at once, and on the other side by messages. */
 export function createMessageMutations(state: MessageState, ports: MutationPorts) {
   const { writeMessage, editSender, reactionSender, applyReactionLocal } = ports
+  const changeInTurn = createKeyedQueue()
 
   function change(
     convId: string,
@@ -166,14 +168,21 @@ export function createMessageMutations(state: MessageState, ports: MutationPorts
     const url = firstUrl(text)
     const preview = url && (await ports.fetchLinkPreview(url))
     if (!preview) return
-    const row = change(convId, rowId, (before) => ({ ...before, linkPreview: preview }))
-    const conversation = conversationOf(state, convId)
-    if (!row || !conversation) return
-    const anchorHlc = anchorClockOf(conversation, row)
-    await editSender()?.(routeOf(conversation), rowId, row.text, anchorHlc, preview)
+    await changeInTurn(rowId, async () => {
+      const row = change(convId, rowId, (before) => ({ ...before, linkPreview: preview }))
+      const conversation = conversationOf(state, convId)
+      if (!row || !conversation) return
+      const anchorHlc = anchorClockOf(conversation, row)
+      await editSender()?.(routeOf(conversation), rowId, row.text, anchorHlc, preview)
+    })
   }
 
   return {
+    /**
+     * For changes that show here only once they are sent. A preview goes out with the text as it is,
+     * and would bring the earlier one back.
+     */
+    changeInTurn,
     applyIncomingEdit,
 
     applyIncomingEditByPeer(peerDid: string, targetId: string, ...edit: Edit): void {

@@ -7,14 +7,12 @@ import {
   conversationOf,
   dropRow,
   type MessageState,
-  orderOfNewRow,
   rowOf,
-  withOwnRow,
 } from '../timeline/index.ts'
 import { createDelivery, type DeliveryOutcome, type DeliveryPorts } from './delivery.ts'
+import { insertOwnRow, type OwnRowPorts } from './own-rows.ts'
 
-export interface OutgoingPorts extends DeliveryPorts {
-  nextId(): { id: string; sequence: number }
+export interface OutgoingPorts extends DeliveryPorts, OwnRowPorts {
   reviveConversation(convId: string): void
   /** True for a file's text, which goes its own way. */
   sendExistingMedia(convId: string, text: string): boolean
@@ -37,23 +35,13 @@ export type OutgoingMessages = ReturnType<typeof createOutgoingMessages>
 
 /** Shows a text at once, and sends it in the background. */
 export function createOutgoingMessages(state: MessageState, ports: OutgoingPorts) {
-  const { nextId, writeMessage, outbox } = ports
+  const { writeMessage, outbox } = ports
   const deliver = createDelivery(state, ports)
 
-  function insert(
+  const insert = (
     convId: string,
     row: Pick<ChatMessage, 'text' | 'ts' | 'status'> & LocalSend,
-  ): ChatMessage | undefined {
-    const conversation = conversationOf(state, convId)
-    if (!conversation) return
-    const { id, sequence } = nextId()
-    const order = orderOfNewRow(conversation, row.ts, sequence)
-    const own: ChatMessage = { id, fromMe: true, order, ...row }
-    state.replace(convId, (latest) => withOwnRow(latest, own))
-    writeMessage(convId, own)
-    state.persistConversation(convId)
-    return own
-  }
+  ): ChatMessage | undefined => insertOwnRow(state, ports, convId, row)
 
   function send(
     convId: string,

@@ -79,12 +79,15 @@ export function createMessageResends(state: MessageState, ports: DeliveryPorts) 
       })
     },
 
-    /** Notes the number under which a text leaves: a receipt may come before the acknowledgement. */
+    /** Notes the number under which a message leaves: a receipt may come before the acknowledgement. */
     noteNumber(rowId: string, sentSeq: number, sentDev: string): void {
       const conversation = state.conversations.find((each) => rowOf(each, rowId))
       if (!conversation) return
       const { id: convId } = conversation
-      const row = changeRow(state, convId, rowId, (before) => ({ ...before, sentSeq, sentDev }))
+      const row = changeRow(state, convId, rowId, (before) => {
+        const media = isMediaPayload(before.text) && { mediaSendSeq: sentSeq }
+        return { ...before, sentSeq, sentDev, ...media }
+      })
       if (row) writeMessage(convId, row)
     },
 

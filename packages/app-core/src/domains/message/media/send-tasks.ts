@@ -48,6 +48,9 @@ export function createMediaSendTasks() {
       return task
     },
 
+    isSending: (owner: string, conversationId: string, messageId: string): boolean =>
+      running.has(keyOf(owner, conversationId, messageId)),
+
     /** Settles once the send has wound down: until then it may still read its file. */
     stopFileSend(owner: string, conversationId: string, messageId: string): Promise<void> {
       const entry = running.get(keyOf(owner, conversationId, messageId))

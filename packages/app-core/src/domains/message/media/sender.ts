@@ -36,6 +36,7 @@ export interface VideoDetails extends MediaDetails {
   readonly durationMs?: number
   /** For the log. */
   readonly messageId: string
+  readonly signal?: AbortSignal
 }
 
 export interface VoiceDetails extends MediaDetails {
@@ -125,7 +126,7 @@ export function createMediaSender(ports: MediaSenderPorts) {
     },
 
     async prepareVideoFrame(uri: string, details: VideoDetails): Promise<string> {
-      const { mime, w, h, durationMs, onProgress, messageId } = details
+      const { mime, w, h, durationMs, onProgress, messageId, signal } = details
       let stage = 'size'
       try {
         await assertSize(uri, VIDEO_MAX_BYTES)
@@ -134,7 +135,12 @@ export function createMediaSender(ports: MediaSenderPorts) {
         stage = 'chunks'
         const maxBytes = VIDEO_MAX_BYTES
         const frame: MediaFrame = {
-          videoChunks: await uploadMediaChunks(uri, { kind: 'video', maxBytes, onProgress }),
+          videoChunks: await uploadMediaChunks(uri, {
+            kind: 'video',
+            maxBytes,
+            onProgress,
+            signal,
+          }),
           thumbnail,
           mediaType: 'video',
           mime: mime || 'video/mp4',

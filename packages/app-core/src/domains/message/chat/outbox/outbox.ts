@@ -278,6 +278,7 @@ export function createOutbox<Db, Message extends OutboxMessage>({
         for (const { id, status, text } of rows) {
           if (status !== 'sending' || inFlight.has(id)) continue
           if (stored.has(id) && !media.isMediaPayload(text)) continue
+          if (media.inFlight(convId, id)) continue // begun since the start
           console.warn('[outbox] 上次退出时卡在发送中,落失败:', id)
           messages.markFailed(convId, id, LEFT_BEHIND)
         }

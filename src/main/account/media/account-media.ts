@@ -1,0 +1,97 @@
+import { messageStateOf } from '@quorl/app-core/api'
+import {
+  changeRow,
+  conversationOf,
+  createMediaOutgoing,
+  isMediaPayload,
+  type MediaOutgoing,
+  rowOf,
+} from '@quorl/app-core/domains/message'
+import type { HostPorts } from '@quorl/app-core/domains/message/chat/runtime'
+import type { AttachmentMedia } from '../attachments/index.ts'
+import type { AccountPart, PartPorts } from '../pipeline/index.ts'
+
+type RetryHandler = Parameters<HostPorts['setRetryHandler']>[0]
+
+/** What becomes of messages with pictures, films and files, from the choice until they have left. */
+export function createAccountMedia(
+  { core, data, work, texts }: PartPorts,
+  { mediaUpload, sizes, pendingSources }: AttachmentMedia,
+) {
+  const state = messageStateOf(core)
+  const { chats, messages } = data
+  let retryHandler: RetryHandler = null
+  let made: MediaOutgoing | undefined
+
+  /** It sends as the texts do, which come to be after this. */
+  function outgoing(): MediaOutgoing {
+    const { delivery, reviveConvOnSend, markSendFailed, noteNumber, numberFor } = texts()
+    made ??= createMediaOutgoing(state, {
+      ...delivery,
+      nextId: () => ({ id: state.nextLocalId('m'), sequence: state.idSequence }),
+      reviveConversation: reviveConvOnSend,
+      markSendFailed,
+      noteNumber,
+      numberFor,
+      isPersistReady: messages.isPersistReady,
+      flushWrites: messages.flushWrites,
+      mediaUpload,
+      sizes,
+      pendingSources,
+      work,
+    })
+    return made
+  }
+
+  const findRow = (convId: string, rowId: string) => rowOf(conversationOf(state, convId), rowId)
+
+  function deleteMessagesLocal(convId: string, rowIds: readonly string[]): void {
+    const rows = rowIds.flatMap((id) => findRow(convId, id) ?? [])
+    texts().deleteMessagesLocal(convId, rowIds)
+    void outgoing().discardMediaSources(convId, rows)
+  }
+
+  return {
+    engine: {
+      setRetryHandler(handler) {
+        retryHandler = handler
+      },
+    },
+
+    timeline: {
+      sendExistingMedia: (...message) => outgoing().sendExistingMedia(...message),
+      discardMediaSources: (convId, rows) => outgoing().discardMediaSources(convId, rows),
+      stopConversationFileSends: (_, convId) => outgoing().stopConversationFileSends(convId),
+      media: {
+        isMediaPayload,
+        message: findRow,
+        async persistSequence(db, convId, message, mediaSendSeq) {
+          await chats.upsertMessage(db, convId, { ...message, mediaSendSeq })
+        },
+        applySequence(convId, rowId, mediaSendSeq) {
+          changeRow(state, convId, rowId, (row) => ({ ...row, mediaSendSeq }))
+        },
+        inFlight: (...row) => outgoing().isMediaInFlight(...row),
+        stopAll: () => outgoing().stopAllFileSends(),
+      },
+    },
+
+    commands: {
+      sendMediaMessage: (...message) => outgoing().sendMediaMessage(...message),
+      sendAlbumMessage: (...message) => outgoing().sendAlbumMessage(...message),
+      deleteMessagesLocal,
+      deleteMessageLocal: (convId, rowId) => deleteMessagesLocal(convId, [rowId]),
+
+      resend(convId, rowId, reuseSeq) {
+        const isMedia = isMediaPayload(findRow(convId, rowId)?.text ?? '')
+        return isMedia ? outgoing().resend(convId, rowId) : texts().resend(convId, rowId, reuseSeq)
+      },
+
+      /** Fetches once more what could not be opened. */
+      retryUndecryptable: async (convId) => {
+        const did = conversationOf(state, String(convId))?.did
+        if (did) await retryHandler?.(did)
+      },
+    },
+  } satisfies AccountPart
+}

@@ -1,0 +1,2 @@
+/** Sending pictures, films and files. */
+export { createAccountMedia } from './account-media.ts'
