@@ -237,7 +237,8 @@ export interface Dialogs {
 export interface Clipboard {
   /** The names under which the system offers what was copied. */
   formats(): Promise<string[]>
-  read(format: string): Promise<Uint8Array>
+  /** Fails for more than that, and when whoever copied it doesn't hand it over. */
+  read(format: string, maxBytes: number): Promise<Uint8Array>
   writeText(text: string): Promise<void>
 }
 

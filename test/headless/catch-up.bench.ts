@@ -175,6 +175,7 @@ async function createScene(directory: string) {
       page: () => undefined,
     },
     mediaDirectory: join(profile, 'chat-media'),
+    fileDirectory: join(profile, 'quorl-file-media'),
   })
   const { messages } = program.core()
   const data = dataOf(program.findData, program.core(), program.owner.session())

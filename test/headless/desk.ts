@@ -39,7 +39,7 @@ export async function startDesk(
     entryUrl: ENTRY,
     setBadge: badge,
     copyText: async (text) => void copied.push(text),
-    openUrl: async (url) => void openedUrls.push(url),
+    fileHost: { openLink: async (url) => void openedUrls.push(url), ...options?.fileHost },
   })
   const { findData, owner } = program
   const client = (feature: Channel) => openTransport(host, feature)

@@ -180,6 +180,7 @@ export function createMachine(options: MachineOptions = {}) {
         page: () => undefined,
       },
       mediaDirectory: disk.media,
+      fileDirectory: join(disk.media, 'quorl-file-media'),
     },
 
     /** The program has stopped in order: a process that is gone repeats no request that had failed. */

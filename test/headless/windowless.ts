@@ -10,9 +10,11 @@ import { createDesktopSqlDriver } from '@quorl/platform-desktop/sql'
 import { createDesktopWaku } from '@quorl/platform-desktop/waku'
 import { testEncryption } from '../../packages/platform-desktop/src/storage/testing/encryption.ts'
 import { dataOf } from '../../src/main/account/data/index.ts'
+import { photoPreview } from '../../src/main/desktop/pictures/index.ts'
 import type { DesktopServices } from '../../src/main/desktop/services/index.ts'
 import { createDesktopStorage } from '../../src/main/desktop/storage/index.ts'
 import type { PairLogin } from '../../src/main/features/login/index.ts'
+import type { NativeFileHost } from '../../src/main/features/media/index.ts'
 import { createProductWindow } from '../../src/main/ipc/index.ts'
 import { createProgram, type ProgramPorts } from '../../src/main/start/program.ts'
 import type { Ipc, ShellWindow } from '../../src/shell/index.ts'
@@ -20,7 +22,7 @@ import type { Ipc, ShellWindow } from '../../src/shell/index.ts'
 /** What it runs on: the disk, the clock and the network. */
 export type MachinePorts = Pick<
   ProgramPorts,
-  'avatars' | 'createSqlDriver' | 'mediaDirectory' | 'network' | 'storage'
+  'avatars' | 'createSqlDriver' | 'fileDirectory' | 'mediaDirectory' | 'network' | 'storage'
 >
 
 export interface DesktopPorts
@@ -32,15 +34,33 @@ export interface DesktopPorts
       | 'entryUrl'
       | 'firstScreen'
       | 'ipc'
-      | 'openUrl'
       | 'setBadge'
       | 'systemLifecycle'
       | 'web'
     >
   > {
+  /** What the user does in dialogs, and with the clipboard. */
+  readonly fileHost?: Partial<NativeFileHost>
   readonly services: Omit<DesktopServices, 'proverBaseUrl'>
   /** One that only the program sees. It is there before the account comes back. */
   readonly window?: ShellWindow
+}
+
+const noFilm = async (): Promise<never> => {
+  throw new Error('no window plays it')
+}
+
+/** A user who chooses nothing. */
+const IDLE_HOST: NativeFileHost = {
+  pick: async () => null,
+  save: async () => null,
+  paste: async () => ({ kind: 'empty' }),
+  image: photoPreview,
+  video: noFilm,
+  open: async () => {},
+  reveal: async () => {},
+  copy: async () => {},
+  openLink: async () => {},
 }
 
 const NO_IPC: Ipc = { handle() {}, remove() {}, post() {} }
@@ -55,6 +75,7 @@ const realMachine = (profile: string): MachinePorts => ({
     page: () => undefined,
   },
   mediaDirectory: join(profile, 'chat-media'),
+  fileDirectory: join(profile, 'quorl-file-media'),
 })
 
 /**
@@ -72,7 +93,7 @@ export async function openWindowless({
     onlineHint: true,
     interfaces: '',
   }))
-  const { accounts, identity, pairLogin, windows, avatarScheme } = createProgram({
+  const { accounts, identity, pairLogin, windows, avatarScheme, files } = createProgram({
     config: { proverBaseUrl: '', ...services },
     ...system,
     context: createIdentityContext(),
@@ -80,12 +101,12 @@ export async function openWindowless({
     entryUrl: '',
     setBadge: () => false,
     copyText: async () => {},
-    openUrl: async () => {},
     ...options,
     ...machine,
+    fileHost: { ...IDLE_HOST, ...options.fileHost },
     closeLater: (step) => void steps.push(step),
   })
-  if (!accounts || !pairLogin) throw new Error('there is no network')
+  if (!accounts || !pairLogin || !files) throw new Error('there is no network')
   const { owner } = identity
   if (window) {
     system.attachWindow(window)
@@ -107,6 +128,7 @@ export async function openWindowless({
     system,
     identity,
     owner,
+    chatFiles: files,
 
     /** The account's core, for what no page can do yet. */
     core,

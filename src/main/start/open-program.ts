@@ -18,6 +18,7 @@ import { createSelfCheckHost } from '../desktop/self-check/index.ts'
 import { readDesktopServices } from '../desktop/services/index.ts'
 import { createDesktopStorage, prepareAccountDatabaseDirectory } from '../desktop/storage/index.ts'
 import { createWindowLifecycle, openMainWindow } from '../desktop/window/index.ts'
+import { createNativeFileHost, installMediaProtocol } from '../features/media/index.ts'
 import { createProductWindow } from '../ipc/index.ts'
 import { createActivation } from './activation.ts'
 import { createLogExport } from './export-log.ts'
@@ -69,7 +70,7 @@ export async function openProgram(options: ProgramOptions): Promise<void> {
   setTimeout(firstScreen.resolve, FIRST_SCREEN_MS)
   const page = isDiagnostics ? 'diagnostics.html' : 'page.html'
   const entryUrl = pathToFileURL(join(program, page)).href
-  const { accounts, identity, windows, avatarScheme } = createProgram({
+  const { accounts, identity, windows, avatarScheme, files } = createProgram({
     config: services,
     storage,
     createSqlDriver: () => createDesktopSqlDriver({ directory: databases }),
@@ -87,12 +88,15 @@ export async function openProgram(options: ProgramOptions): Promise<void> {
     selfCheck,
     setBadge: shell.setBadge,
     copyText: shell.clipboard.writeText,
-    openUrl: shell.system.openUrl,
+    fileHost: createNativeFileHost(shell, () => lifecycle.window?.page),
+    fileDirectory: join(profile, 'quorl-file-media'),
     closeLater: quit.closeLater,
   })
   quit.closeLater(platform.beginQuit)
-  secureSession(shell.session, rendererFileUrls(program), avatarScheme?.allowed)
+  const pageFiles = rendererFileUrls(program)
+  secureSession(shell.session, pageFiles, avatarScheme?.allowed, files?.allowedResource)
   if (avatarScheme) shell.session.handleScheme('quorl-avatar', avatarScheme.handle)
+  if (files) installMediaProtocol(shell.session, files)
 
   const icon = readIcon(program)
   const exportLog = createLogExport(shell.dialogs, log)

@@ -4,6 +4,7 @@ import { createAvatarScheme } from '../account/avatars/index.ts'
 import { createDesktopIdentity } from '../account/identity/index.ts'
 import type { SelfCheck } from '../desktop/self-check/index.ts'
 import { createPairLogin } from '../features/login/index.ts'
+import { createChatFiles, type NativeFileHost } from '../features/media/index.ts'
 import { installDesktopIpc } from '../ipc/index.ts'
 import { type AccountsPorts, createAccounts } from './accounts.ts'
 import { ABSENT_CHANNELS, createFeatures } from './features.ts'
@@ -17,7 +18,9 @@ export interface ProgramPorts extends Omit<AccountsPorts, 'config'> {
   readonly entryUrl: string
   readonly selfCheck?: SelfCheck
   copyText(text: string): Promise<void>
-  openUrl(url: string): Promise<void>
+  readonly fileHost: NativeFileHost
+  /** For copies of what the user brings into chats. Whatever lies there is deleted at the start. */
+  readonly fileDirectory: string
   /** Given in the order of opening: the latest has to run first. */
   closeLater(step: () => unknown): void
 }
@@ -28,17 +31,19 @@ export interface ProgramPorts extends Omit<AccountsPorts, 'config'> {
  */
 export function createProgram(ports: ProgramPorts) {
   const { config, lifecycle, ipc, entryUrl, selfCheck, storage, closeLater } = ports
-  const { copyText, openUrl } = ports
+  const { copyText, fileHost: host, fileDirectory: directory } = ports
   const accounts = config && createAccounts({ ...ports, config })
   const login = accounts?.login
   if (login) closeLater(login.close)
   const serverTimeNow = login?.services.clock.serverTimeNow ?? Date.now
   const identity = createDesktopIdentity({ config, lifecycle, serverTimeNow }, login?.source)
   closeLater(identity.stop)
+  const { owner } = identity
+  const files = accounts && createChatFiles({ owner, directory, host })
+  if (files) closeLater(files.dispose)
   const pairLogin = login && createPairLogin(login.pairing(identity))
   if (pairLogin) closeLater(pairLogin.dispose)
 
-  const { owner } = identity
   const removalPending = () => login !== undefined && login.accounts.removedDevice() !== null
   const windows = installDesktopIpc(ipc, {
     entryUrl,
@@ -47,14 +52,14 @@ export function createProgram(ports: ProgramPorts) {
     hasPairLogin: pairLogin !== undefined,
     removalPending,
     absent: ABSENT_CHANNELS,
-    features: accounts
+    features: files
       ? createFeatures({
           ...accounts,
           owner,
           pairLogin,
           removalPending,
           copyText,
-          openUrl,
+          files,
           storage,
         })
       : [],
@@ -65,5 +70,5 @@ export function createProgram(ports: ProgramPorts) {
   const avatarScheme =
     accounts && createAvatarScheme({ ...accounts, owner, page: ports.avatars.page })
 
-  return { accounts, identity, pairLogin, windows, avatarScheme }
+  return { accounts, identity, pairLogin, windows, avatarScheme, files }
 }

@@ -13,9 +13,13 @@ const PROTOCOL = /^[A-Z][A-Z0-9_]*$/
 
 const SELECTION = ['-selection', 'clipboard']
 
+/** Whoever copied hands it over, and may be busy or hang. */
+const OFFER = { maxBytes: 64 * 1024, timeoutMs: 3000 }
+const CONTENT_MS = 20_000
+
 async function targets(): Promise<string[]> {
-  const { code, output } = await run('xclip', [...SELECTION, '-o', '-t', 'TARGETS'])
-  // Nothing was copied, or its owner has ended.
+  const { code, output } = await run('xclip', [...SELECTION, '-o', '-t', 'TARGETS'], OFFER)
+  // Nothing was copied, or its owner has ended or doesn't answer.
   return code === 0 ? output.toString().trim().split('\n') : []
 }
 
@@ -25,10 +29,13 @@ export const clipboard: Clipboard = {
     const formats = offered.filter((name) => !PROTOCOL.test(name))
     return offered.includes(UTF8) ? [...new Set([...formats, TEXT])] : formats
   },
-  async read(format) {
+  async read(format, maxBytes) {
     const source = format === TEXT && (await targets()).includes(UTF8) ? UTF8 : format
-    const { code, output } = await run('xclip', [...SELECTION, '-o', '-t', source])
-    if (code !== 0) throw new ShellError('ERR_SHELL_CLIPBOARD', `nothing there as ${format}`)
+    const { code, output } = await run('xclip', [...SELECTION, '-o', '-t', source], {
+      maxBytes,
+      timeoutMs: CONTENT_MS,
+    })
+    if (code !== 0) throw new ShellError('ERR_SHELL_CLIPBOARD', `nothing to read as ${format}`)
     return output
   },
   async writeText(text) {

@@ -4,14 +4,35 @@ import { buffer } from 'node:stream/consumers'
 import { ShellError } from '../errors.ts'
 
 export interface Outcome {
-  readonly code: number
+  /** Nothing for a program that was stopped. */
+  readonly code: number | null
   readonly output: Buffer
 }
 
-/** Runs one of the desktop's programs to its end. */
-export async function run(command: string, args: readonly string[]): Promise<Outcome> {
-  const child = spawn(command, args, { stdio: ['ignore', 'pipe', 'ignore'] })
-  const output = buffer(child.stdout)
+export interface Limits {
+  /** Of the output. */
+  readonly maxBytes?: number
+  readonly timeoutMs?: number
+}
+
+/** Runs one of the desktop's programs to its end, or stops it at a limit. */
+export async function run(
+  command: string,
+  args: readonly string[],
+  { maxBytes = Number.POSITIVE_INFINITY, timeoutMs }: Limits = {},
+): Promise<Outcome> {
+  const child = spawn(command, args, { stdio: ['ignore', 'pipe', 'ignore'], timeout: timeoutMs })
+
+  async function* limited(): AsyncGenerator<Buffer> {
+    let size = 0
+    for await (const chunk of child.stdout) {
+      size += chunk.length
+      if (size > maxBytes) return void child.kill()
+      yield chunk
+    }
+  }
+
+  const output = buffer(limited())
   try {
     const [code] = await once(child, 'close')
     return { code, output: await output }

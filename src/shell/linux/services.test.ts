@@ -142,7 +142,7 @@ onDesktop('reads what was copied and copies text', async (desktop) => {
   const read = (format: string) =>
     program.run(async ({ shell }, format) => {
       const formats = await shell.clipboard.formats()
-      const bytes = formats.includes(format) ? await shell.clipboard.read(format) : []
+      const bytes = formats.includes(format) ? await shell.clipboard.read(format, 99) : []
       return [formats, Buffer.from(bytes).toString()]
     }, format)
 
@@ -161,10 +161,26 @@ onDesktop('reads what was copied and copies text', async (desktop) => {
   writeFileSync(join(desktop.home, 'picture'), picture)
   await desktop.sh('xclip -selection clipboard -t image/png -i picture >/dev/null')
   await eventually(async () => expect(await read('text/plain')).toEqual([['image/png'], '']))
-  const pasted = await program.run(async ({ shell }) =>
-    Buffer.from(await shell.clipboard.read('image/png')).toString('base64'),
+  const paste = (maxBytes: number) =>
+    program.run(
+      async ({ shell }, maxBytes) =>
+        Buffer.from(await shell.clipboard.read('image/png', maxBytes)).toString('base64'),
+      maxBytes,
+    )
+  expect(picture.equals(Buffer.from(await paste(picture.length), 'base64'))).toBe(true)
+  await expect(paste(picture.length - 1)).rejects.toThrow('ERR_SHELL_CLIPBOARD')
+})
+
+onDesktop('does not wait for whoever copied something and hangs', async (desktop) => {
+  const program = await desktop.start()
+  const formats = () => program.run(({ shell }) => shell.clipboard.formats())
+  const owner = await desktop.sh(
+    'echo text | xclip -quiet -selection clipboard -t text/html -i >/dev/null 2>&1 & echo $!',
   )
-  expect(picture.equals(Buffer.from(pasted, 'base64'))).toBe(true)
+  await eventually(async () => expect(await formats()).toEqual(['text/html']))
+  await desktop.sh(`kill -STOP ${owner}`)
+  const offered = await formats().finally(() => desktop.sh(`kill -KILL ${owner}`))
+  expect(offered).toEqual([])
 })
 
 onDesktop('asks for files in dialogs of the desktop', async (desktop) => {
@@ -177,7 +193,7 @@ onDesktop('asks for files in dialogs of the desktop', async (desktop) => {
     })
     closed.catch(() => {}) // told below
     // The engine's window may come up later than the dialog, and take the focus from it.
-    while (isOpen) await desktop.sh(`wmctrl -x -a zenity; xdotool key ${key} sleep 0.3`)
+    while (isOpen) await desktop.sh(`wmctrl -x -a zenity; xdotool key ${key}; sleep 0.3`)
     return closed
   }
   const save = () =>
@@ -187,17 +203,25 @@ onDesktop('asks for files in dialogs of the desktop', async (desktop) => {
       return (await shell.dialogs.save({ title: '导出日志', path, filters })) === path
     })
 
-  const chosen = await answer(save(), 'Return')
-  const cancelled = await answer(
-    program.run(async ({ shell }) => (await shell.dialogs.open({ multiple: true })) === undefined),
-    'Escape',
+  const file = join(desktop.home, 'a file.png')
+  writeFileSync(file, '')
+  const open = () =>
+    program.run(({ shell }) =>
+      shell.dialogs.open({ multiple: true, filters: [{ name: 'Images', extensions: ['png'] }] }),
+    )
+
+  const picked = await answer(
+    open(),
+    `ctrl+l key ctrl+a; xdotool type --delay 20 '${file}'; xdotool key Return`,
   )
+  const chosen = await answer(save(), 'Return')
+  const cancelled = (await answer(open(), 'Escape')) === undefined
   await answer(
     program.run(({ shell }) => shell.dialogs.error('日志导出失败', 'C:\\new <b>')),
     'Escape',
   )
 
-  expect([chosen, cancelled]).toEqual([true, true])
+  expect([picked, chosen, cancelled]).toEqual([[file], true, true])
 })
 
 onDesktop("opens the program's own links, files and nothing that isn't there", async (desktop) => {

@@ -9,6 +9,12 @@ export type FileErrorCode =
   /** The copy is not, or no longer, the store's. */
   | 'ERR_FILE_GRANT'
   | 'ERR_DISK_FULL'
+  /** More at once than one user has. */
+  | 'ERR_BUSY'
+  /** Neither a picture nor a film that a chat can show. */
+  | 'ERR_MEDIA_UNSUPPORTED'
+  | 'ERR_PREVIEW_FAILED'
+  | 'ERR_RANGE'
 
 export class FilePlatformError extends CodeError {
   override readonly name = 'FilePlatformError'

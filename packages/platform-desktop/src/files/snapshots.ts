@@ -118,10 +118,8 @@ export async function createFileStore(parent: string, maxBytes: number) {
   return {
     read,
 
-    async capture(original: string): Promise<FileSnapshot> {
-      const copy = await create(basename(original), (write) =>
-        readChecked(original, maxBytes, write),
-      )
+    async capture(original: string, name = basename(original)): Promise<FileSnapshot> {
+      const copy = await create(name, (write) => readChecked(original, maxBytes, write))
       return { ...copy, original }
     },
 

@@ -1,4 +1,11 @@
 /** Opens pictures that strangers have sent. */
 export type { DecoderPage } from './page-decoder.ts'
-export { photoSize, smallJpeg, tilePicture } from './photos.ts'
+export {
+  type PhotoPreview,
+  photoPreview,
+  photoSize,
+  smallJpeg,
+  tilePicture,
+  viewerPicture,
+} from './photos.ts'
 export { avatarForPage, avatarPreviewPng, type ImageSize, measureAvatar } from './pictures.ts'

@@ -1,9 +1,12 @@
 import { CodeError } from '@quorl/platform-desktop/lib'
 import type { Sharp } from 'sharp'
+import { PREVIEW_SIDE } from './page-decoder.ts'
 import { type ImageSize, isJpeg, isPng, isWebP, openPicture } from './pictures.ts'
 
 /** Twice the side of a picture in a chat, for dense screens. */
 const TILE_SIDE = 520
+/** More than a screen has. */
+const VIEWER_SIDE = 4096
 /** What a page draws by the hundred without being slowed down. */
 const LIGHT = { bytes: 256 * 1024, side: 1024 }
 
@@ -53,4 +56,28 @@ export async function tilePicture(bytes: Uint8Array): Promise<Uint8Array> {
   const { width, height, picture } = await openPhoto(bytes)
   if (bytes.length <= LIGHT.bytes && Math.max(width, height) <= LIGHT.side) return bytes
   return finished(picture.resize(TILE_SIDE, TILE_SIDE, { fit: 'inside', withoutEnlargement: true }))
+}
+
+export interface PhotoPreview extends ImageSize {
+  /** A PNG. */
+  readonly thumbnail: Uint8Array
+}
+
+/** Proves that the whole picture can be shown, besides making a small one. */
+export async function photoPreview(bytes: Uint8Array): Promise<PhotoPreview> {
+  const { width, height, picture } = await openPhoto(bytes)
+  // A long drawing keeps its width, but not without end.
+  const size = [PREVIEW_SIDE, 8 * PREVIEW_SIDE] as const
+  const small = picture.resize(...size, { fit: 'inside', withoutEnlargement: true }).png()
+  return { width, height, thumbnail: await finished(small) }
+}
+
+/** A photo as a page can take it at once, where its file is too large for that. */
+export async function viewerPicture(bytes: Uint8Array): Promise<Uint8Array> {
+  const { picture } = await openPhoto(bytes)
+  return finished(
+    picture
+      .resize(VIEWER_SIDE, VIEWER_SIDE, { fit: 'inside', withoutEnlargement: true })
+      .webp({ quality: 90, effort: 1 }),
+  )
 }

@@ -1,3 +1,6 @@
-/** Files and links of the chats. */
-export { createMediaFeature, type MediaPorts } from './chat-files.ts'
+/** Files and links of the chats: what the user brings, and what a viewer shows. */
+export { createMediaFeature, type MediaPorts } from './file-requests.ts'
 export type { AssertCurrent, ChatFiles, ResourceSlice, SendLease } from './files/chat-files.ts'
+export { type ChatFilesPorts, createChatFiles } from './files/create-chat-files.ts'
+export { installMediaProtocol } from './files/media-protocol.ts'
+export { createNativeFileHost, type NativeFileHost, type PasteResult } from './files/native-host.ts'
