@@ -33,3 +33,20 @@ it('lists the sets one after another', () => {
   )
   expect(BUILTIN_AVATARS[9]?.id).toBe('animals-10')
 })
+
+it('draws every avatar whole, and apart from those beside it on a page', () => {
+  const pictures = BUILTIN_AVATARS.map(({ xml }) => xml)
+  expect(new Set(pictures.map((xml) => xml.replace(/_\d+_\d+/g, ''))).size).toBe(72)
+
+  const all = pictures.join('')
+  const ids = [...all.matchAll(/ id="([^"]+)"/g)].map(([, id]) => id)
+  const uses = [...all.matchAll(/url\(#([^)]+)\)/g)].map(([, id]) => id)
+  expect(new Set(ids).size).toBe(ids.length)
+  expect(uses.sort()).toEqual(ids.sort())
+
+  const paths = [...all.matchAll(/ d="([^"]*)"/g)].map(([, data]) => data)
+  expect(paths.filter((data) => !/^M[-\d. MLHVCZ]+$/.test(data ?? ''))).toEqual([])
+  expect(new Set(all.match(/<[a-z]+/gi))).toEqual(
+    new Set(['<svg', '<g', '<mask', '<path', '<defs', '<clipPath', '<rect']),
+  )
+})

@@ -1,21 +1,25 @@
 import type { TextKey } from '../../i18n/index.ts'
 import { textHash } from '../../text-hash.ts'
-import { plainAvatar } from './plain.ts'
+import { ANIMALS_ART } from './animals.ts'
+import { CLAY_ART } from './clay.ts'
+import { MOOD_ART } from './mood.ts'
+import { PELIO_ART } from './pelio.ts'
+import type { Drawing } from './picture.ts'
+import { SPROUT_ART } from './sprout.ts'
+import { THUMB_ART } from './thumb.ts'
 
 /**
  * The sets in the order of the pickers, each under the text that names it. Their order and sizes
  * decide which picture everybody has who chose none, so they never change.
  */
 const SETS = [
-  { slug: 'animals', title: '小动物们' },
-  { slug: 'mood', title: '情绪' },
-  { slug: 'clay', title: '黏土' },
-  { slug: 'sprout', title: '芽苗菜' },
-  { slug: 'thumb', title: '拇指' },
-  { slug: 'pelio', title: '佩欧' },
-] as const satisfies readonly { slug: string; title: TextKey }[]
-
-const SET_SIZE = 12
+  { slug: 'animals', title: '小动物们', art: ANIMALS_ART },
+  { slug: 'mood', title: '情绪', art: MOOD_ART },
+  { slug: 'clay', title: '黏土', art: CLAY_ART },
+  { slug: 'sprout', title: '芽苗菜', art: SPROUT_ART },
+  { slug: 'thumb', title: '拇指', art: THUMB_ART },
+  { slug: 'pelio', title: '佩欧', art: PELIO_ART },
+] as const satisfies readonly { slug: string; title: TextKey; art: readonly Drawing[] }[]
 
 export type AvatarSlug = (typeof SETS)[number]['slug']
 
@@ -26,13 +30,24 @@ export interface BuiltinAvatar {
   readonly xml: string
 }
 
-export const AVATAR_GROUPS = SETS.map((set, place) => ({
-  ...set,
-  items: Array.from({ length: SET_SIZE }, (_, index): BuiltinAvatar => {
-    const number = String(index + 1).padStart(2, '0')
-    const xml = plainAvatar(place * SET_SIZE + index)
-    return { id: `${set.slug}-${number}`, group: set.slug, xml }
-  }),
+/** Most pictures are never asked for, so each is drawn when it first is. */
+function entry(group: AvatarSlug, set: number, index: number, draw: Drawing): BuiltinAvatar {
+  const number = String(index + 1).padStart(2, '0')
+  let xml: string | undefined
+  return {
+    id: `${group}-${number}`,
+    group,
+    get xml() {
+      xml ??= draw(`${set + 1}_${number}`)
+      return xml
+    },
+  }
+}
+
+export const AVATAR_GROUPS = SETS.map(({ slug, title, art }, set) => ({
+  slug,
+  title,
+  items: art.map((draw, index) => entry(slug, set, index, draw)),
 }))
 
 export const BUILTIN_AVATARS: readonly BuiltinAvatar[] = AVATAR_GROUPS.flatMap(({ items }) => items)
