@@ -1,7 +1,6 @@
 // Builds the program into `out`, to be run here, or with `--release` to be installed.
 import { resolve } from 'node:path'
 import { parseArgs } from 'node:util'
-import { missingPictures } from './build/pictures.ts'
 import { buildProgram } from './build/program.ts'
 import { prepareRelease } from './build/release.ts'
 
@@ -21,6 +20,3 @@ if (values.release) {
   prepareRelease('out', { services, authority })
   if (!services) console.log('It has no services but placeholders: name a file with --services.')
 }
-const missing = missingPictures()
-if (missing.length > 0)
-  console.log(`${missing.length} pictures of the pages are still to be drawn.`)

@@ -1,10 +1,11 @@
 // Shows the pages' pictures side by side, as the page's engine draws them:
-// `node tools/build/picture-sheet.ts FOLDER` writes icons.png and emoji.png there.
+// `node tools/build/picture-sheet.ts FOLDER` writes a sheet of each kind there.
 import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { pathToFileURL } from 'node:url'
 import { chromium } from 'playwright-core'
+import { BUILTIN_AVATARS } from '../../packages/ui-shared/src/assets/avatars/index.ts'
 import { assets } from '../../packages/ui-shared/src/assets/index.ts'
 import { emojiImage, FLUENT_EMOJIS } from '../../packages/ui-shared/src/emoji/index.ts'
 import { copyPictures } from './pictures.ts'
@@ -18,13 +19,26 @@ const STYLE = `
 
 const WHITE = /^(viewer|media)|^settings(Polygon|Bnb)$/
 
-/** Illustrations have a size of their own. */
-const icons = assets.filter(({ width }) => width <= 64)
+const [icons, illustrations] = [true, false].map((isIcon) =>
+  assets.filter(({ width }) => width <= 64 === isIcon),
+) as [typeof assets, typeof assets]
 
 const iconFigures = icons.map(({ name, path, width, height }) => {
   const image = (times: number) =>
     `<img src="${path}" width="${width * times}" height="${height * times}" alt="">`
   return `<figure class="${WHITE.test(name) ? 'dark' : ''}">${image(1)}${image(3)}<br>${name}</figure>`
+})
+
+/** As large as an empty screen shows them, or a banner. */
+const illustrationFigures = illustrations.map(({ name, path, width, height }) => {
+  const shown = width > 2 * height ? 640 : Math.min(width, 260)
+  return `<figure><img src="${path}" width="${shown}" alt=""><br>${name}</figure>`
+})
+
+/** In the picker, and in a list. */
+const avatarFigures = BUILTIN_AVATARS.map(({ id, xml }) => {
+  const src = `data:image/svg+xml,${encodeURIComponent(xml)}`
+  return `<figure><img src="${src}" width="164" alt=""><img src="${src}" width="36" style="border-radius: 50%" alt=""><br>${id}</figure>`
 })
 
 const emojiFigures = FLUENT_EMOJIS.map(
@@ -40,7 +54,13 @@ const browser = await chromium.launch({
   args: ['--no-sandbox'],
 })
 const page = await browser.newPage({ viewport: { width: 1500, height: 900 } })
-for (const [name, figures] of Object.entries({ icons: iconFigures, emoji: emojiFigures })) {
+const sheets = {
+  icons: iconFigures,
+  illustrations: illustrationFigures,
+  avatars: avatarFigures,
+  emoji: emojiFigures,
+}
+for (const [name, figures] of Object.entries(sheets)) {
   const sheet = join(folder, `${name}.html`)
   writeFileSync(
     sheet,

@@ -3,7 +3,7 @@ import { existsSync, globSync, mkdirSync, readFileSync } from 'node:fs'
 import { copyFile, cp, readdir, rename, rm, stat, writeFile } from 'node:fs/promises'
 import { dirname, join, resolve } from 'node:path'
 import sharp from 'sharp'
-import { assetFiles } from '../../packages/ui-shared/src/assets/index.ts'
+import { assetFiles, assets } from '../../packages/ui-shared/src/assets/index.ts'
 import { FLUENT_EMOJI_IMAGES, FLUENT_EMOJIS } from '../../packages/ui-shared/src/emoji/index.ts'
 import { drawIcons } from './icons.ts'
 
@@ -36,10 +36,17 @@ const drawingOf = (file: string): string | undefined =>
     .map((name) => join(drawings, name))
     .find((path) => existsSync(path))
 
-/** The listed pictures that nobody has drawn yet. */
-export function missingPictures(): string[] {
-  const icons = drawIcons()
-  return assetFiles.filter((file) => !icons.has(file) && !drawingOf(file))
+/** From this width on, a picture is recorded larger than pages draw it. */
+const LARGE = 700
+
+/** Small pictures get the pixels of the densest screens. */
+async function paint(drawing: string, to: string, width: number, height: number): Promise<void> {
+  const times = width < LARGE ? 3 : 1
+  const { width: drawn } = await sharp(drawing).metadata()
+  await sharp(drawing, { density: (72 * times * width) / drawn })
+    .resize(times * width, times * height, { fit: 'fill' })
+    .png()
+    .toFile(to)
 }
 
 async function makePictures(folder: string): Promise<void> {
@@ -56,16 +63,15 @@ async function makePictures(folder: string): Promise<void> {
 
   await Promise.all([
     ...taken.map(([from, to]) => copyFile(join(modules, from), join(folder, to))),
-    ...assetFiles.map(async (file) => {
+    ...assets.map(async ({ path: file, width, height }) => {
       const to = join(folder, file)
       const icon = icons.get(file)
       const drawing = drawingOf(file)
       if (icon) await writeFile(to, icon)
       else if (drawing?.endsWith('.svg') && file.endsWith('.png'))
-        await sharp(drawing, { density: 72 * 3 }) // at three times the drawing's size
-          .png()
-          .toFile(to)
+        await paint(drawing, to, width, height)
       else if (drawing) await copyFile(drawing, to)
+      else throw new Error(`Nobody has drawn ${file}`)
     }),
   ])
 }
