@@ -23,7 +23,12 @@ export function createChatActions(
   senders: Readonly<Senders>,
   timeline: Pick<
     TextMessages,
-    'applyIncomingEdit' | 'applyReactionLocal' | 'groupRules' | 'sendGroupMessage' | 'sendWritten'
+    | 'applyIncomingEdit'
+    | 'applyReactionLocal'
+    | 'changeInTurn'
+    | 'groupRules'
+    | 'sendGroupMessage'
+    | 'sendWritten'
   >,
   { reconcileReactions }: Pick<RelayService, 'reconcileReactions'>,
   serverTimeNow: () => number,
@@ -61,9 +66,11 @@ export function createChatActions(
       if (groupId) requireSend(groupId)
       const editor = editorOf(conversation, messageId)
       const send = orFail(senders.edit, 'ERR_OFFLINE')
-      const editedAt = serverTimeNow()
-      await send(routeOf(conversation), messageId, text, anchorClockOf(conversation, row))
-      timeline.applyIncomingEdit(conversationId, messageId, text, editedAt, editor)
+      await timeline.changeInTurn(messageId, async () => {
+        const editedAt = serverTimeNow()
+        await send(routeOf(conversation), messageId, text, anchorClockOf(conversation, row))
+        timeline.applyIncomingEdit(conversationId, messageId, text, editedAt, editor)
+      })
     },
 
     async react(conversationId, messageId, emoji, selected) {
