@@ -1,4 +1,5 @@
 import { EventEmitter } from 'node:events'
+import { Socket } from 'node:net'
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import type { MessageApi } from '@quorl/app-core/api'
@@ -65,6 +66,9 @@ const IDLE_HOST: NativeFileHost = {
 
 const NO_IPC: Ipc = { handle() {}, remove() {}, post() {} }
 
+/** Nothing that is linked to in a test is asked for on the internet. */
+const NO_WEB: ProgramPorts['web'] = { lookup: async () => [], connect: () => new Socket() }
+
 /** The files of a profile, and the machine's own clock and network. */
 const realMachine = (profile: string): MachinePorts => ({
   storage: createDesktopStorage(profile, testEncryption(), 'linux'),
@@ -98,6 +102,7 @@ export async function openWindowless({
     ...system,
     context: createIdentityContext(),
     ipc: NO_IPC,
+    web: NO_WEB,
     entryUrl: '',
     setBadge: () => false,
     copyText: async () => {},

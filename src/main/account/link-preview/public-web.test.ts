@@ -114,6 +114,14 @@ it('believes a certificate only for the name that was asked for', async () => {
   expect([names, reached]).toEqual([['localhost'], Array(3).fill(`${PUBLIC} 443`)])
 })
 
+it('fails where a server changes the protocol', async () => {
+  const { web } = await openWeb(HOSTS, ({ socket }) => {
+    socket.write('HTTP/1.1 101 Switching Protocols\r\nconnection: upgrade\r\nupgrade: a\r\n\r\n')
+  })
+  const page = createPublicWeb(web).fetchPublicPreview('http://a.example/', 'page', signal)
+  await expect(page).rejects.toMatchObject({ code: 'ERR_NETWORK' })
+})
+
 it('ends a request that nobody waits for any more', async () => {
   const closed = Promise.withResolvers<void>()
   const { web } = await openWeb(HOSTS, ({ socket }, response) => {

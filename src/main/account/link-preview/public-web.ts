@@ -83,7 +83,11 @@ export function createPublicWeb({ lookup, connect }: WebPorts) {
     }
     const request = isSecure ? requestOverTls : requestPlain
     const { promise, resolve, reject } = Promise.withResolvers<IncomingMessage>()
-    request(url, { signal, headers, createConnection }, resolve).on('error', reject).end()
+    request(url, { signal, headers, createConnection }, resolve)
+      .on('error', reject)
+      // A server that would rather speak another protocol causes no error.
+      .on('close', () => reject(new DesktopSessionError('ERR_NETWORK')))
+      .end()
     return promise
   }
 
