@@ -25,6 +25,7 @@ const SYSTEM_PACKAGES = {
   procps: '/usr/bin/pgrep',
   'zbar-tools': '/usr/bin/zbarimg',
   'fonts-noto-cjk': '/usr/share/fonts/opentype/noto/NotoSansCJK-Regular.ttc',
+  'fonts-noto-ui-core': '/usr/share/fonts/truetype/noto/NotoSansThaiUI-Regular.ttf',
   'fonts-noto-color-emoji': '/usr/share/fonts/truetype/noto/NotoColorEmoji.ttf',
 }
 

@@ -2,6 +2,7 @@ import { writeFile } from 'node:fs/promises'
 import { join, resolve } from 'node:path'
 import { build } from 'esbuild'
 import { mediaUrl } from '../../src/shell/media-url.ts'
+import { addFonts } from './fonts.ts'
 import { packedTexts } from './packed-texts.ts'
 import { copyPictures } from './pictures.ts'
 
@@ -65,5 +66,6 @@ export async function buildPages(folder: string): Promise<void> {
     }),
     ...Object.keys(pages).map((page) => writeFile(join(folder, `${page}.html`), documentOf(page))),
     copyPictures(folder),
+    addFonts(folder),
   ])
 }

@@ -32,15 +32,39 @@ it.each<[string, TextStyle, string, string]>([
   ])
 })
 
-it('draws in the faces of the program where nobody decides otherwise', () => {
+/** On the page, a text without a policy. */
+function drawnInNoto(content: string, style: TextStyle, numberOfLines?: number) {
   render(
     <DesktopTypography>
       <TextFontProvider>
-        <AppText style={{ fontFamily: FontFamily.medium }}>text</AppText>
+        <AppText style={style} numberOfLines={numberOfLines}>
+          {content}
+        </AppText>
       </TextFontProvider>
     </DesktopTypography>,
   )
-  expect(screen.getByText('text').style.fontFamily).toBe(FontFamily.medium)
+  return screen.getByText(content).style
+}
+
+it.each<[string, TextStyle, string]>([
+  ['the one it names', { fontFamily: FontFamily.medium }, FontFamily.medium],
+  ['the one of its weight', { fontWeight: '550' }, FontFamily.medium],
+  ['the bold one', { fontWeight: 'bold' }, FontFamily.bold],
+  ['the regular one', { fontWeight: 'lighter' }, FontFamily.regular],
+])('draws in a face of the program where nobody decides otherwise: %s', (_, style, face) => {
+  const { fontFamily, fontWeight } = drawnInNoto('text', style)
+  // Names may be in a script that the face lacks.
+  expect([fontFamily, fontWeight]).toEqual([`${face}, sans-serif`, ''])
+})
+
+it.each<[string, string, TextStyle, number | undefined, Partial<CSSStyleDeclaration>]>([
+  ['an emoji below the line', 'text', { lineHeight: 20 }, undefined, { paddingBottom: '1px' }],
+  ['a single line', 'text', { lineHeight: 20 }, 1, { lineHeight: '21px', marginTop: '-0.5px' }],
+  ['Vietnamese', 'việc', { lineHeight: 20, border: '1px' }, 1, { lineHeight: '21px' }],
+  ['Thai in a high line', 'ไทย', { lineHeight: 22 }, undefined, { lineHeight: '22px' }],
+  ['nothing on a ground', 'text', { lineHeight: 20, background: 'red' }, 1, { lineHeight: '20px' }],
+])('gives the tall faces of the program room for %s', (_, content, style, lines, expected) => {
+  expect(drawnInNoto(content, { fontSize: 14, ...style }, lines)).toMatchObject(expected)
 })
 
 it.each(['disabled', 'loading'])(

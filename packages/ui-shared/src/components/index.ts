@@ -10,4 +10,9 @@ export { FailBang } from './fail-bang.tsx'
 export { PrimaryButton, type PrimaryButtonProps } from './primary-button.tsx'
 export { Spinner } from './spinner.tsx'
 export { Toggle } from './toggle.tsx'
-export { DesktopTypography, TextFontProvider, type TextStyle } from './typography.tsx'
+export {
+  DesktopTypography,
+  NotoTypography,
+  TextFontProvider,
+  type TextStyle,
+} from './typography.tsx'

@@ -7,10 +7,9 @@ export type TextKey = keyof Catalog
 
 const keys: readonly TextKey[] = JSON.parse(KEYS)
 
-/** The texts that screens share. Those of a locale that has none yet are the English ones. */
+/** The texts that screens share. */
 export const UI_CATALOGS = lazyTable<Readonly<Record<TextKey, string>>>((locale) => {
-  const packed = locale === 'zh-Hans' ? KEYS : (CATALOGS[locale] ?? CATALOGS.en)
-  const texts: string[] = JSON.parse(packed ?? '[]')
+  const texts: string[] = JSON.parse(locale === 'zh-Hans' ? KEYS : CATALOGS[locale])
   return Object.fromEntries(texts.map((text, index) => [keys[index], text])) as Record<
     TextKey,
     string

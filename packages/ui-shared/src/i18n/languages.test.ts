@@ -121,7 +121,7 @@ function besideEnglish(path: string, english: unknown, value: unknown): Row[] {
   )
 }
 
-const languages = (packed: typeof CATALOGS) => Object.entries(packed) as [UiLocale, string][]
+const languages = (packed: object) => Object.entries(packed) as [UiLocale, string][]
 
 it.each(languages(CATALOGS))('writes the shared texts as %s does', (locale, packed) => {
   const keys: string[] = JSON.parse(KEYS)
@@ -133,7 +133,7 @@ it.each(languages(CATALOGS))('writes the shared texts as %s does', (locale, pack
 it.each(languages(TABLES))('writes the texts of single screens as %s does', (locale, packed) => {
   // French sets such a space before some marks here, and a plain one in the shared texts.
   const texts = JSON.parse(locale === 'fr' ? packed.replace(/\u00a0(?=[:?])/g, ' ') : packed)
-  const rows = besideEnglish(locale, JSON.parse(TABLES.en ?? ''), texts)
+  const rows = besideEnglish(locale, JSON.parse(TABLES.en), texts)
   expect(named(locale, rows)).toEqual([])
 })
 

@@ -20,11 +20,8 @@ export function lazyTable<T>(make: (locale: UiLocale) => T): LocaleTextTable<T> 
   return table as LocaleTextTable<T>
 }
 
-const tables = lazyTable<Partial<Tables>>((locale) => JSON.parse(TABLES[locale] ?? '{}'))
+const tables = lazyTable<Tables>((locale) => JSON.parse(TABLES[locale]))
 
-/**
- * Texts that one screen has for itself, under their name in `tables/`. A locale whose texts are
- * still to be written shows the English ones.
- */
+/** Texts that one screen has for itself, under their name in `tables/`. */
 export const localeTable = <K extends keyof Tables>(name: K): LocaleTextTable<Tables[K]> =>
-  lazyTable((locale) => tables[locale][name] ?? (tables.en[name] as Tables[K]))
+  lazyTable((locale) => tables[locale][name])

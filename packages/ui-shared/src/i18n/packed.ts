@@ -47,9 +47,13 @@ export type PluralTexts = { readonly other: string } & {
   readonly [C in Intl.LDMLPluralRule]?: string
 }
 
-type InLanguages<T> = { readonly [L in UiLocale]?: T }
+/** Nor does it without one of the languages. */
+type InLanguages<T> = Readonly<Record<UiLocale, T>>
 
-const catalogs: InLanguages<Catalog> = {
+/** The Simplified Chinese texts are the keys. */
+type Translated<T> = Omit<InLanguages<T>, 'zh-Hans'>
+
+const catalogs: Translated<Catalog> = {
   'zh-Hant': zhHant,
   en,
   th,
@@ -90,10 +94,13 @@ const tables: InLanguages<Tables> = {
   ar: arTables,
 }
 
-const pack = <T>(languages: InLanguages<T>, texts: (language: T) => unknown): InLanguages<string> =>
+const pack = <L extends string, T>(
+  languages: Readonly<Record<L, T>>,
+  texts: (language: T) => unknown,
+) =>
   Object.fromEntries(
-    Object.entries(languages).map(([code, language]) => [code, JSON.stringify(texts(language))]),
-  )
+    Object.entries<T>(languages).map(([code, language]) => [code, JSON.stringify(texts(language))]),
+  ) as Readonly<Record<L, string>>
 
 const keys = Object.keys(en) as (keyof Catalog)[]
 
@@ -103,9 +110,11 @@ const keys = Object.keys(en) as (keyof Catalog)[]
  * what it exports, which therefore is text.
  */
 
-/** The Simplified Chinese texts are the keys. Every other catalog has its texts in their order. */
+/** In the order of the texts of every catalog. */
 export const KEYS = JSON.stringify([...keys, ...onlyInChinese])
 
-export const CATALOGS = pack(catalogs, (catalog) => keys.map((key) => catalog[key]))
+export const CATALOGS: Translated<string> = pack(catalogs, (catalog) =>
+  keys.map((key) => catalog[key]),
+)
 
-export const TABLES = pack(tables, (texts) => texts)
+export const TABLES: InLanguages<string> = pack(tables, (texts) => texts)
