@@ -1,5 +1,5 @@
 import { shellAsset } from '@quorl/ui-shared/assets'
-import { AppText } from '@quorl/ui-shared/components'
+import { AppText, NotoTypography } from '@quorl/ui-shared/components'
 import type { ContactListSnapshot } from '../../bridge/contacts/index.ts'
 import { Picture } from '../product-ui/index.ts'
 import { contactLabels } from './contacts-text.ts'
@@ -16,7 +16,13 @@ export function ContactsEmptyState({
   list: { query, sections, total },
   unselectedLabel,
 }: ContactsEmptyStateProps) {
-  if (unselectedLabel && total > 0) return <p className="contacts-empty">{unselectedLabel}</p>
+  if (unselectedLabel && total > 0) {
+    return (
+      <NotoTypography>
+        <p className="contacts-empty">{unselectedLabel}</p>
+      </NotoTypography>
+    )
+  }
   if (query !== '' || sections.status !== 'ready' || total > 0) return null
   return (
     <div role="status" className="contacts-empty">

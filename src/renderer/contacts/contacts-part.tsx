@@ -1,3 +1,4 @@
+import { NotoTypography } from '@quorl/ui-shared/components'
 import { DialogToast, WORKSPACE_LOCALE } from '../product-ui/index.ts'
 import { useStore } from '../state/index.ts'
 import type { CreateWorkspacePart, OpenWorkspace } from '../workspace/index.ts'
@@ -42,7 +43,9 @@ function ContactPlace({ tab, workspace }: PlaceProps) {
           list={view.list}
           unselectedLabel={removed && !view.selected ? contactLabels.unselected : undefined}
         />
-        <DialogToast toasts={tab.toasts} locale={WORKSPACE_LOCALE} />
+        <NotoTypography>
+          <DialogToast toasts={tab.toasts} locale={WORKSPACE_LOCALE} />
+        </NotoTypography>
       </>
     )
   }

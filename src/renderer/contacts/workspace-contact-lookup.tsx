@@ -1,3 +1,4 @@
+import { NotoTypography } from '@quorl/ui-shared/components'
 import { useController } from '../state/index.ts'
 import { ContactCreateDialog } from './contact-create-dialog.tsx'
 import { createContactLookup } from './contact-lookup.ts'
@@ -15,5 +16,10 @@ export function WorkspaceContactLookup({
   ...ports
 }: WorkspaceContactLookupProps & Parameters<typeof createContactLookup>[0]) {
   const control = useController(() => createContactLookup({ ...ports, onClose }))
-  return control && visible && <ContactCreateDialog control={control} onClose={onClose} />
+  if (!control || !visible) return null
+  return (
+    <NotoTypography>
+      <ContactCreateDialog control={control} onClose={onClose} />
+    </NotoTypography>
+  )
 }

@@ -1,3 +1,4 @@
+import { NotoTypography } from '@quorl/ui-shared/components'
 import type {
   ContactProfile,
   ContactProfileCommand,
@@ -90,7 +91,7 @@ function ProfileScreen({ control, title, toasts }: ProfileScreenProps) {
   const { profile, editor } = view.snapshot
   const execute = (command: ContactProfileCommand) => void control.execute(command)
   return (
-    <>
+    <NotoTypography>
       <ContactProfileCard
         load={profile}
         onCommand={execute}
@@ -103,6 +104,6 @@ function ProfileScreen({ control, title, toasts }: ProfileScreenProps) {
       />
       {editor.status === 'closed' && <DialogToast toasts={toasts} locale={WORKSPACE_LOCALE} />}
       <ContactEditorDialogs view={view} title={title} toasts={toasts} onCommand={execute} />
-    </>
+    </NotoTypography>
   )
 }

@@ -1,5 +1,5 @@
 import { PrimaryButton } from '@quorl/ui-shared/components'
-import { directionOf, type UiLocale } from '@quorl/ui-shared/i18n'
+import { languageOf, type UiLocale } from '@quorl/ui-shared/i18n'
 import { C } from '@quorl/ui-shared/theme'
 import { type ReactNode, useId } from 'react'
 import type { ForwardTarget } from '../../bridge/chat/index.ts'
@@ -35,8 +35,7 @@ export function MessageForwardModal({
       className="forward-modal"
       data-kind={kind}
       aria-labelledby={titleId}
-      dir={directionOf(locale)}
-      lang={locale}
+      {...languageOf(locale)}
       initialFocus={initialFocus}
       fallbackFocus=".desktop-messages-viewport"
       onCancel={onClose}

@@ -1,5 +1,5 @@
 import { PrimaryButton } from '@quorl/ui-shared/components'
-import { directionOf, type UiLocale } from '@quorl/ui-shared/i18n'
+import { languageOf, type UiLocale } from '@quorl/ui-shared/i18n'
 import { R } from '@quorl/ui-shared/theme'
 import { DesktopModal } from '../product-ui/index.ts'
 import './login-failure-dialog.css'
@@ -25,8 +25,7 @@ export const LoginFailureDialog = ({
     insetBackdrop
     aria-labelledby="failure-title"
     aria-describedby="failure-message"
-    dir={directionOf(locale)}
-    lang={locale}
+    {...languageOf(locale)}
     onCancel={onDismiss}
   >
     <h2 id="failure-title">{title}</h2>

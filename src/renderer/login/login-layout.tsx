@@ -1,4 +1,4 @@
-import { directionOf, type UiLocale } from '@quorl/ui-shared/i18n'
+import { languageOf, type UiLocale } from '@quorl/ui-shared/i18n'
 import type { ReactNode } from 'react'
 import { TitleBar, type TitleBarProps, useScrollIndicators } from '../product-ui/index.ts'
 import './login-layout.css'
@@ -17,9 +17,7 @@ export function LoginLayout({
   return (
     <div className="login-layout" onScrollCapture={useScrollIndicators()}>
       <TitleBar {...titleBar} />
-      <main dir={directionOf(locale)} lang={locale}>
-        {children}
-      </main>
+      <main {...languageOf(locale)}>{children}</main>
     </div>
   )
 }

@@ -1,4 +1,4 @@
-import { directionOf, text, type UiLocale } from '@quorl/ui-shared/i18n'
+import { text, type UiLocale } from '@quorl/ui-shared/i18n'
 import {
   type FocusEvent,
   type KeyboardEvent,
@@ -142,7 +142,7 @@ export function ComposerMentions({
     }
   }, [isOpen, boxId, active])
 
-  const box = { id: boxId, locale, direction: directionOf(locale), composer: around }
+  const box = { id: boxId, locale, composer: around }
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: it hears what happens to the text area
     <div

@@ -1,10 +1,5 @@
 import { shellAsset } from '@quorl/ui-shared/assets'
-import {
-  DESKTOP_GROUP_MENTION_TEXT,
-  type Direction,
-  text,
-  type UiLocale,
-} from '@quorl/ui-shared/i18n'
+import { DESKTOP_GROUP_MENTION_TEXT, languageOf, text, type UiLocale } from '@quorl/ui-shared/i18n'
 import { type PointerEvent, type ReactNode, type RefObject, useLayoutEffect, useRef } from 'react'
 import type { MentionCandidate } from '../../bridge/groups/index.ts'
 import { Avatar, Picture, waitingText } from '../product-ui/index.ts'
@@ -18,7 +13,6 @@ const WIDTH = 320
 interface MentionBoxProps {
   id: string
   locale: UiLocale
-  direction: Direction
   /** Something inside the composer, above which the box stands. */
   composer: RefObject<HTMLElement | null>
 }
@@ -30,7 +24,7 @@ interface BoxProps extends MentionBoxProps {
 }
 
 /** Leaves the focus in the text area, whatever is pressed in it. */
-function Box({ id, locale, direction, composer, role, onScroll, children }: BoxProps) {
+function Box({ id, locale, composer, role, onScroll, children }: BoxProps) {
   const box = useRef<HTMLDivElement>(null)
 
   // Above all else, because the composer would cut it off.
@@ -51,7 +45,7 @@ function Box({ id, locale, direction, composer, role, onScroll, children }: BoxP
       id={id}
       role={role}
       aria-label={text(locale, '群成员')}
-      dir={direction}
+      {...languageOf(locale)}
       popover="manual"
       className="mention-box"
       onMouseDown={(event) => event.preventDefault()}

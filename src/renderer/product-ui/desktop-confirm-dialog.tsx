@@ -1,12 +1,13 @@
 import { shellAsset } from '@quorl/ui-shared/assets'
 import { AppText, PrimaryButton } from '@quorl/ui-shared/components'
-import type { Direction } from '@quorl/ui-shared/i18n'
+import { languageOf, type UiLocale } from '@quorl/ui-shared/i18n'
 import { C, R } from '@quorl/ui-shared/theme'
 import { type ReactNode, useId } from 'react'
 import { DesktopModal } from './desktop-modal.tsx'
 import { ContactCancelText, ContactConfirmText, WarningText } from './dialog-text.ts'
 import { IconButton } from './icon-button.tsx'
 import { useOnce } from './use-once.ts'
+import { WORKSPACE_LOCALE } from './workspace-locale.ts'
 import './desktop-confirm-dialog.css'
 
 interface DesktopConfirmDialogProps {
@@ -27,7 +28,8 @@ interface DesktopConfirmDialogProps {
   confirmTestId?: string
   cancelTestId?: string
   busy?: boolean
-  direction?: Direction
+  /** Of its texts. It decides the direction, too. */
+  locale?: UiLocale
   /** Selectors of what takes the focus first, and of what gets it when its former place is gone. */
   initialFocus?: string
   returnFocus?: string
@@ -53,7 +55,7 @@ const BUTTON = { height: 36, radius: R.sm, fontSize: 14 }
 export function DesktopConfirmDialog({
   variant,
   busy = false,
-  direction = 'ltr',
+  locale = WORKSPACE_LOCALE,
   initialFocus = '[data-confirm-action=cancel] [role=button]',
   targetKey,
   retryKey,
@@ -88,7 +90,7 @@ export function DesktopConfirmDialog({
       aria-labelledby={titleId}
       aria-describedby={textId}
       className="confirm-dialog"
-      dir={direction}
+      {...languageOf(locale)}
       data-testid={props.testId}
       data-variant={variant}
       onCancel={cancel}

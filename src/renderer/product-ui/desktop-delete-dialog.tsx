@@ -1,5 +1,5 @@
 import { AppText, PrimaryButton } from '@quorl/ui-shared/components'
-import type { Direction } from '@quorl/ui-shared/i18n'
+import { languageOf, type UiLocale } from '@quorl/ui-shared/i18n'
 import { C, R } from '@quorl/ui-shared/theme'
 import { type ReactNode, useId } from 'react'
 import { DesktopDialogHeading } from './desktop-dialog-heading.tsx'
@@ -11,6 +11,7 @@ import {
   DesktopDialogConfirmText,
 } from './dialog-text.ts'
 import { useOnce } from './use-once.ts'
+import { WORKSPACE_LOCALE } from './workspace-locale.ts'
 import './desktop-delete-dialog.css'
 
 interface DesktopDeleteDialogProps {
@@ -21,7 +22,8 @@ interface DesktopDeleteDialogProps {
   cancelLabel: string
   deleteLabel: string
   canDelete: boolean
-  direction?: Direction
+  /** Of its texts. It decides the direction, too. */
+  locale?: UiLocale
   testId?: string
   className?: string
   /** Selector of what gets the focus when its former place is gone. */
@@ -52,7 +54,7 @@ export function DesktopDeleteDialog({
   title,
   description,
   canDelete,
-  direction = 'ltr',
+  locale = WORKSPACE_LOCALE,
   className = '',
   fallbackFocus,
   confirmColor = C.danger,
@@ -88,7 +90,7 @@ export function DesktopDeleteDialog({
       aria-labelledby={titleId}
       aria-describedby={description && textId}
       className={`desktop-delete-dialog ${contact ? 'desktop-contact-dialog' : ''} ${className}`}
-      dir={direction}
+      {...languageOf(locale)}
       data-testid={props.testId}
       onCancel={cancel}
     >

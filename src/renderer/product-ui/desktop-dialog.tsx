@@ -1,6 +1,6 @@
 import { shellAsset } from '@quorl/ui-shared/assets'
 import { PrimaryButton } from '@quorl/ui-shared/components'
-import { directionOf, type UiLocale } from '@quorl/ui-shared/i18n'
+import { languageOf, type UiLocale } from '@quorl/ui-shared/i18n'
 import { R } from '@quorl/ui-shared/theme'
 import { type ReactNode, useId } from 'react'
 import { DesktopDialogHeading } from './desktop-dialog-heading.tsx'
@@ -79,8 +79,7 @@ export function DesktopDialog({
       aria-labelledby={titleId}
       aria-describedby={describedBy}
       aria-busy={busy}
-      dir={directionOf(locale)}
-      lang={locale}
+      {...languageOf(locale)}
       data-testid={testId}
       onCancel={leave}
       onBackdrop={cancelOnBackdrop ? leave : undefined}

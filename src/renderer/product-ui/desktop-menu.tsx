@@ -1,4 +1,4 @@
-import type { Direction } from '@quorl/ui-shared/i18n'
+import { languageOf, type UiLocale } from '@quorl/ui-shared/i18n'
 import {
   Fragment,
   type KeyboardEvent,
@@ -13,6 +13,7 @@ import {
 } from 'react'
 import { type MenuAnchor, placeMenu } from './place-menu.ts'
 import { stepByArrows } from './step-by-arrows.ts'
+import { WORKSPACE_LOCALE } from './workspace-locale.ts'
 import './desktop-menu.css'
 
 export interface MenuItem<Id extends string = string> {
@@ -47,7 +48,8 @@ export interface DesktopMenuProps<Id extends string> {
   description?: { icon?: ReactNode; text: string }
   items: readonly MenuItem<Id>[]
   anchor: MenuAnchor
-  direction?: Direction
+  /** Of its texts. It decides the direction, too. */
+  locale?: UiLocale
   autoFocus?: boolean
   /** A row of buttons above the entries. */
   toolbar?: MenuToolbar<Id>
@@ -79,7 +81,7 @@ export function DesktopMenu<Id extends string>({
   description,
   items,
   anchor,
-  direction = 'ltr',
+  locale = WORKSPACE_LOCALE,
   autoFocus = true,
   toolbar,
   panel,
@@ -94,6 +96,7 @@ export function DesktopMenu<Id extends string>({
   /** What the highlight follows. */
   const [mode, setMode] = useState<'pointer' | 'keyboard' | undefined>(toolbar && 'keyboard')
   const hasPanel = panel !== undefined
+  const language = languageOf(locale)
 
   const place = useEffectEvent(() => {
     if (!menu.current) return
@@ -182,7 +185,7 @@ export function DesktopMenu<Id extends string>({
       return stepByArrows(event, { wraps: true })
     }
     const area = (event.target as Element).closest('[role="toolbar"]')
-    const isForward = event.key === (direction === 'ltr' ? 'ArrowRight' : 'ArrowLeft')
+    const isForward = event.key === (language.dir === 'ltr' ? 'ArrowRight' : 'ArrowLeft')
     const key = isForward ? 'ArrowDown' : 'ArrowUp'
     return area && stepByArrows(event, { wraps: true, area, key })
   }
@@ -194,7 +197,7 @@ export function DesktopMenu<Id extends string>({
       // Above all else, and out of whatever would cut it off.
       popover="manual"
       className={`desktop-menu ${className}`}
-      dir={direction}
+      {...language}
       tabIndex={-1}
       data-mode={mode}
       onClick={choose}

@@ -1,4 +1,4 @@
-import { directionOf, type UiLocale } from '@quorl/ui-shared/i18n'
+import type { UiLocale } from '@quorl/ui-shared/i18n'
 import { useStore } from '../state/index.ts'
 import { Toast } from './toast.tsx'
 import type { Toasts } from './toasts.ts'
@@ -14,9 +14,7 @@ export function DialogToast({ toasts, locale }: DialogToastProps) {
   const { request } = useStore(toasts.view)
   return (
     <div className="dialog-toast">
-      {request && (
-        <Toast request={request} direction={directionOf(locale)} onDismiss={toasts.dismiss} />
-      )}
+      {request && <Toast request={request} locale={locale} onDismiss={toasts.dismiss} />}
     </div>
   )
 }

@@ -1,6 +1,7 @@
 import { AppText } from '@quorl/ui-shared/components'
-import type { Direction } from '@quorl/ui-shared/i18n'
+import { languageOf, type UiLocale } from '@quorl/ui-shared/i18n'
 import { useEffect, useEffectEvent } from 'react'
+import { WORKSPACE_LOCALE } from './workspace-locale.ts'
 import './toast.css'
 
 const SHOWN_MS = 2000
@@ -15,10 +16,11 @@ interface ToastProps {
   request: ToastRequest
   /** Its owner takes it away if it still holds that id. */
   onDismiss: (id: ToastRequest['id']) => void
-  direction?: Direction
+  /** Of the message. */
+  locale?: UiLocale
 }
 
-export function Toast({ request, onDismiss, direction = 'ltr' }: ToastProps) {
+export function Toast({ request, onDismiss, locale = WORKSPACE_LOCALE }: ToastProps) {
   const { id, message } = request
   const dismiss = useEffectEvent(onDismiss)
   useEffect(() => {
@@ -31,7 +33,7 @@ export function Toast({ request, onDismiss, direction = 'ltr' }: ToastProps) {
       role="status"
       aria-live="polite"
       className="toast"
-      dir={direction}
+      {...languageOf(locale)}
       data-testid="desktop-toast"
     >
       <AppText>{message}</AppText>

@@ -1,6 +1,6 @@
 import { loginAsset, shellAsset } from '@quorl/ui-shared/assets'
 import { AppText, PrimaryButton } from '@quorl/ui-shared/components'
-import { directionOf, type UiLocale } from '@quorl/ui-shared/i18n'
+import { languageOf, type UiLocale } from '@quorl/ui-shared/i18n'
 import { R } from '@quorl/ui-shared/theme'
 import {
   Avatar,
@@ -60,8 +60,7 @@ export function SettingsDialog({
       insetBackdrop
       aria-labelledby="settings-title"
       aria-busy={isBusy}
-      dir={directionOf(locale)}
-      lang={locale}
+      {...languageOf(locale)}
       onCancel={leave}
       onBackdrop={isBusy ? undefined : onClose}
       onScrollCapture={useScrollIndicators()}

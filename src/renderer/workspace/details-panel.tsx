@@ -1,15 +1,16 @@
 import { shellAsset } from '@quorl/ui-shared/assets'
 import { AppText } from '@quorl/ui-shared/components'
-import type { Direction } from '@quorl/ui-shared/i18n'
+import { languageOf, type UiLocale } from '@quorl/ui-shared/i18n'
 import type { ReactNode } from 'react'
-import { IconButton } from '../product-ui/index.ts'
+import { IconButton, WORKSPACE_LOCALE } from '../product-ui/index.ts'
 import './details-panel.css'
 
 interface DetailsPanelHeaderProps {
   title: string
   closeLabel: string
   headerAction?: { label: string; onPress: () => void }
-  direction?: Direction
+  /** Of its texts. It decides the direction, too. */
+  locale?: UiLocale
   onClose: () => void
 }
 
@@ -25,7 +26,7 @@ export const DetailsPanel = ({ open, variant, children, ...header }: DetailsPane
   <aside
     className="details-panel"
     aria-label={header.title}
-    dir={header.direction}
+    {...languageOf(header.locale ?? WORKSPACE_LOCALE)}
     data-variant={variant}
     hidden={!open}
   >
@@ -38,11 +39,11 @@ export const DetailsPanelHeader = ({
   title,
   closeLabel,
   headerAction,
-  direction,
+  locale = WORKSPACE_LOCALE,
   onClose,
 }: DetailsPanelHeaderProps) => (
   <header dir="ltr">
-    <AppText as="h2" numberOfLines={1} dir={direction}>
+    <AppText as="h2" numberOfLines={1} {...languageOf(locale)}>
       {title}
     </AppText>
     {headerAction && (

@@ -25,6 +25,7 @@ export {
   type Direction,
   directionOf,
   type LocaleOption,
+  languageOf,
   systemUiLocale,
   UI_LOCALES,
   type UiLocale,

@@ -26,6 +26,9 @@ export type Direction = 'ltr' | 'rtl'
 
 export const directionOf = (locale: UiLocale): Direction => (locale === 'ar' ? 'rtl' : 'ltr')
 
+/** What an element whose texts are in a locale says of them: fonts, too, are chosen by it. */
+export const languageOf = (locale: UiLocale) => ({ lang: locale, dir: directionOf(locale) })
+
 /** The locale for a language tag of the system. Its region never counts. */
 export function systemUiLocale(
   options: readonly { readonly code: UiLocale }[],

@@ -1,3 +1,4 @@
+import { NotoTypography } from '@quorl/ui-shared/components'
 import { DESKTOP_CHAT_TEXT, text } from '@quorl/ui-shared/i18n'
 import { type ComponentType, type ReactNode, useEffect } from 'react'
 import { ChatHeader, type OpenChat } from '../../chat/index.ts'
@@ -72,19 +73,21 @@ function Pane({ chat: { place }, profile, children }: InChat & { children: React
         {children}
       </div>
       {load && (
-        <ChatProfilePage
-          load={load}
-          defaultAvatarUrl={place.conversation.avatarUrl}
-          onClose={profile.closeProfilePage}
-          onCommand={profile.execute}
-          onUnavailable={place.onUnavailable}
-          onAction={(action) => {
-            if (action === 'block') return
-            profile.execute({
-              action: action === 'remove' ? 'request-remove' : 'begin-edit-remark',
-            })
-          }}
-        />
+        <NotoTypography>
+          <ChatProfilePage
+            load={load}
+            defaultAvatarUrl={place.conversation.avatarUrl}
+            onClose={profile.closeProfilePage}
+            onCommand={profile.execute}
+            onUnavailable={place.onUnavailable}
+            onAction={(action) => {
+              if (action === 'block') return
+              profile.execute({
+                action: action === 'remove' ? 'request-remove' : 'begin-edit-remark',
+              })
+            }}
+          />
+        </NotoTypography>
       )}
     </>
   )
@@ -173,13 +176,15 @@ function Overlay({ workspace, profile }: InWorkspace) {
           onClose={profile.closeCard}
         />
       )}
-      <ContactEditorDialogs
-        view={view}
-        manageContact={manageContact}
-        variant="chat-info"
-        toasts={profile.toasts}
-        onCommand={profile.execute}
-      />
+      <NotoTypography>
+        <ContactEditorDialogs
+          view={view}
+          manageContact={manageContact}
+          variant="chat-info"
+          toasts={profile.toasts}
+          onCommand={profile.execute}
+        />
+      </NotoTypography>
     </>
   )
 }

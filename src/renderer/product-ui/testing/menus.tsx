@@ -38,7 +38,7 @@ const FORMS: Record<string, Form> = {
     items: ['One', 'Two', 'Three'].map((label) => ({ id: label, label, checked: label === 'Two' })),
   },
   toolbar: { label: 'Toolbar', items: ITEMS, toolbar: REACTIONS },
-  arabic: { label: 'Toolbar', items: ITEMS, toolbar: REACTIONS, direction: 'rtl' },
+  arabic: { label: 'Toolbar', items: ITEMS, toolbar: REACTIONS, locale: 'ar' },
   panel: {
     label: 'Panel',
     items: [],
