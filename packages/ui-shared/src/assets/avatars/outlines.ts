@@ -75,28 +75,35 @@ export function wave(x: number, y: number, step: number, height: number, halves:
 
 export type Point = readonly [x: number, y: number]
 
-/** The closed curve that runs smoothly through all points. */
-export function smooth(points: readonly Point[]): string {
+/** Points are written as in SVG: "3,4 5,6". */
+const pointsOf = (list: string): Point[] =>
+  list.split(' ').map((point) => point.split(',').map(Number) as unknown as Point)
+
+const towards = (from: Point, share: number, [x, y]: Point, [toX, toY]: Point): Point => [
+  from[0] + share * (toX - x),
+  from[1] + share * (toY - y),
+]
+
+function closedCurve(points: readonly Point[]): string {
   const at = (index: number) => points.at(index % points.length) as Point
   const curves = points.map((from, index) => {
-    const before = at(index - 1 + points.length)
     const to = at(index + 1)
-    const after = at(index + 2)
-    const handles = [0, 1].flatMap((axis) => {
-      const [a, b, c, d] = [before, from, to, after].map((point) => point[axis] as number)
-      return [[(b ?? 0) + ((c ?? 0) - (a ?? 0)) / 6, (c ?? 0) - ((d ?? 0) - (b ?? 0)) / 6]]
-    })
-    const [[x1, x2] = [], [y1, y2] = []] = handles
-    return `C${x1} ${y1} ${x2} ${y2} ${to[0]} ${to[1]}`
+    const leaving = towards(from, 1 / 6, at(index - 1), to)
+    const arriving = towards(to, -1 / 6, from, at(index + 2))
+    return `C${leaving} ${arriving} ${to}`
   })
-  return outline(`M${at(0).join(' ')}${curves.join('')}Z`)
+  return outline(`M${at(0)}${curves.join('')}Z`)
 }
+
+/** The closed curve that runs smoothly through all points. */
+export const smooth = (points: string): string => closedCurve(pointsOf(points))
 
 /**
  * The outline of a brush stroke with round ends. Its middle runs from the first point to the last
  * and is drawn towards the two between them.
  */
-export function brush([a, b, c, d]: readonly [Point, Point, Point, Point], width = 2.1): string {
+export function brush(points: string, width = 2.1): string {
+  const [a, b, c, d] = pointsOf(points) as [Point, Point, Point, Point]
   const STEPS = 4
   const half = width / 2
   const along = (t: number, axis: 0 | 1): readonly [place: number, speed: number] => {
@@ -114,7 +121,7 @@ export function brush([a, b, c, d]: readonly [Point, Point, Point, Point], width
     return [x + half * Math.cos(angle), y + half * Math.sin(angle)]
   }
   const times = Array.from({ length: STEPS + 1 }, (_, step) => step / STEPS)
-  return smooth([
+  return closedCurve([
     ...times.map((t) => edge(t, -1)),
     ...[-0.5, 0, 0.5].map((quarters) => edge(1, quarters)),
     ...times.toReversed().map((t) => edge(t, 1)),
@@ -123,14 +130,14 @@ export function brush([a, b, c, d]: readonly [Point, Point, Point, Point], width
 }
 
 /** A closed outline of round lumps, clockwise, which meet in these points. */
-export function lumps(points: readonly Point[], roundness = 0.56): string {
-  const [first] = points
-  const arcs = [...points.slice(1), first as Point].map(([x, y], index) => {
-    const [fromX, fromY] = points[index] as Point
-    const radius = roundness * Math.hypot(x - fromX, y - fromY)
-    return `A${radius} ${radius} 0 0 1 ${x} ${y}`
+export function lumps(list: string, roundness = 0.56): string {
+  const points = pointsOf(list)
+  const arcs = points.map((to, index) => {
+    const from = points.at(index - 1) as Point
+    const radius = roundness * Math.hypot(to[0] - from[0], to[1] - from[1])
+    return `A${radius} ${radius} 0 0 1 ${to}`
   })
-  return outline(`M${first?.join(' ')}${arcs.join('')}Z`)
+  return outline(`M${points.at(-1)}${arcs.join('')}Z`)
 }
 
 export interface Box {
