@@ -75,7 +75,7 @@ const LAYERS: Readonly<Record<string, Layer>> = {
   'src/main/features/contacts': feature(),
   'src/main/features/cards': feature('chat', 'contacts'),
   'src/main/features/mentions': feature('chat'),
-  'src/main/features/media': feature(),
+  'src/main/features/media': feature('chat'),
   'src/main/features/groups': feature(),
   'src/main/ipc': {
     uses: [...LIBRARIES, 'src/main/account', 'src/main/desktop'],

@@ -5,7 +5,7 @@ import { createConversationsFeature } from '../features/conversations/index.ts'
 import { createLoginFeature, type LoginPorts } from '../features/login/index.ts'
 import { createMediaFeature, type MediaPorts } from '../features/media/index.ts'
 import type { WindowFeature } from '../ipc/index.ts'
-import { THREAD_PARTS } from './thread-parts.ts'
+import { createThreadParts } from './thread-parts.ts'
 
 export type FeaturePorts = Omit<ChatPorts, 'parts'> & ContactsPorts & LoginPorts & MediaPorts
 
@@ -13,7 +13,7 @@ export type FeaturePorts = Omit<ChatPorts, 'parts'> & ContactsPorts & LoginPorts
 export const createFeatures = (ports: FeaturePorts): WindowFeature[] => [
   createLoginFeature(ports),
   createConversationsFeature(ports),
-  createChatFeature({ ...ports, parts: THREAD_PARTS }),
+  createChatFeature({ ...ports, parts: createThreadParts(ports.files) }),
   createMediaFeature(ports),
   createContactsFeature(ports),
 ]

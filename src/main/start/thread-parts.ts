@@ -12,9 +12,10 @@ import {
   undecryptableBody,
 } from '../features/chat/index.ts'
 import { createForwarding } from '../features/forward/index.ts'
+import { type ChatFiles, createAttachmentDraft } from '../features/media/index.ts'
 
 /** What can be done in an open chat, and what a message can be there, a line for each. */
-export const THREAD_PARTS: ThreadParts = {
+export const createThreadParts = (files: ChatFiles): ThreadParts => ({
   features: [
     createComposer,
     createHistory,
@@ -23,6 +24,7 @@ export const THREAD_PARTS: ThreadParts = {
     createResending,
     createCopying,
     createForwarding,
+    createAttachmentDraft(files),
   ],
   bodies: [undecryptableBody, callBody, contactBody, inviteBody, textBody],
-}
+})

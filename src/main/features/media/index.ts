@@ -1,4 +1,5 @@
 /** Files and links of the chats: what the user brings, and what a viewer shows. */
+export { createAttachmentDraft } from './draft/attachment-draft.ts'
 export { createMediaFeature, type MediaPorts } from './file-requests.ts'
 export type { AssertCurrent, ChatFiles, ResourceSlice, SendLease } from './files/chat-files.ts'
 export { type ChatFilesPorts, createChatFiles } from './files/create-chat-files.ts'

@@ -209,7 +209,7 @@ it('refuses what a message or the program does not offer, and keeps no record of
     [{ action: 'confirm-delete' }, 'ERR_CONFIRMATION_REQUIRED'],
     [{ action: 'load-older', cursor: 'made up' }, 'ERR_CURSOR_INVALID'],
     [{ action: 'submit-forward', targetIds: ids }, 'ERR_INVALID_STATE'],
-    [{ action: 'submit-attachments' }, 'ERR_CAPABILITY_UNAVAILABLE'],
+    [{ action: 'submit-attachments' }, 'ERR_INVALID_STATE'],
   ]
   for (const [command, code] of cases) {
     expect(await chat.run(command), command.action).toEqual(refused(code))

@@ -1,7 +1,8 @@
 import { searchableText } from '@quorl/app-core/domains/conversation'
 import { type ChatMessage, frameReply } from '@quorl/app-core/domains/message'
 import { describe, expect, it } from 'vitest'
-import { THREAD_PARTS } from '../../../start/thread-parts.ts'
+import { createThreadParts } from '../../../start/thread-parts.ts'
+import type { ChatFiles } from '../../media/index.ts'
 import { describeMessage } from './message-content.ts'
 import { projectChatMessage } from './message-view.ts'
 import { createMessageViews } from './message-views.ts'
@@ -18,7 +19,8 @@ const row = (more: Partial<ChatMessage> = {}): ChatMessage => ({
 
 /** All that they ask the thread for. */
 const thread = { data: {}, readConversation: () => ({ conversation: {} }) } as ThreadPorts
-const bodies = THREAD_PARTS.bodies.map((create) => create(thread))
+const { bodies: parts } = createThreadParts({} as ChatFiles)
+const bodies = parts.map((create) => create(thread))
 
 const viewOf = (more: Partial<ChatMessage>) =>
   projectChatMessage(row(more), bodies, () => undefined).view

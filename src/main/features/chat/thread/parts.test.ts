@@ -5,7 +5,7 @@ import type { SnapshotChange } from '../../../../bridge/index.ts'
 import type { ShellWindow } from '../../../../shell/index.ts'
 import { DesktopSessionError } from '../../../desktop/session-error.ts'
 import { createProductWindow } from '../../../ipc/index.ts'
-import { THREAD_PARTS } from '../../../start/thread-parts.ts'
+import { createThreadParts } from '../../../start/thread-parts.ts'
 import { createForwarding } from '../../forward/index.ts'
 import { openThread } from './chat-thread.ts'
 import type { CreateMessageBody } from './message-body.ts'
@@ -24,6 +24,7 @@ interface Additions {
 async function openWith({ features = [], body, kind }: Additions) {
   const { desk, chat, ids } = await alone(3)
   const { scope } = chat.thread
+  const parts = createThreadParts(desk.chatFiles)
   const shown = desk.window as unknown as ShellWindow
   const options: ChatThreadOptions = {
     core: desk.core(),
@@ -31,8 +32,8 @@ async function openWith({ features = [], body, kind }: Additions) {
     scope,
     window: { id: 1, controller: createProductWindow(shown, 'linux', () => 'minimize') },
     parts: {
-      features: [...THREAD_PARTS.features.filter((own) => own !== createForwarding), ...features],
-      bodies: body ? [body, ...THREAD_PARTS.bodies] : THREAD_PARTS.bodies,
+      features: [...features, ...parts.features.filter((own) => own !== createForwarding)],
+      bodies: body ? [body, ...parts.bodies] : parts.bodies,
     },
     assertCurrent: () => desk.owner.assertSession(scope.session),
     copyText: async () => {},

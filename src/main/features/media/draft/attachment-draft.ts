@@ -7,9 +7,11 @@ import type {
 import type { ErrorCode } from '../../../../bridge/index.ts'
 import type { AttachmentMedia } from '../../../account/attachments/index.ts'
 import { DesktopSessionError } from '../../../desktop/session-error.ts'
-import type { CreateThreadFeature, ThreadPorts } from '../../chat/index.ts'
+import type { CreateThreadFeature } from '../../chat/index.ts'
 import type { ChatFiles, SendLease } from '../files/chat-files.ts'
 import { planAttachments } from './plan.ts'
+
+type Thread = Parameters<CreateThreadFeature>[0]
 
 type SendFiles = Pick<
   ChatFiles,
@@ -22,9 +24,7 @@ const FULL: readonly unknown[] = ['ENOSPC', 'EDQUOT', 'ERR_MEDIA_STORAGE_FULL']
 function failureOf(error: unknown): ErrorCode {
   const { code } = Object(error)
   if (FULL.includes(code)) return 'ERR_DISK_FULL'
-  return error instanceof DesktopSessionError || /^ERR_[A-Z_]+$/.test(code)
-    ? code
-    : 'ERR_SEND_FAILED'
+  return /^ERR_[A-Z_]+$/.test(code) ? code : 'ERR_SEND_FAILED'
 }
 
 const isTooLarge = ({ sendAs, bytes }: ChatFileSelection['items'][number]): boolean =>
@@ -45,7 +45,7 @@ function sendable(selection: ChatFileSelection): ChatFileSelection {
 }
 
 /** Sends one message after the other, so that they stand in the order of the files. */
-function createSubmit({ core, scope, maySend }: ThreadPorts, files: SendFiles) {
+function createSubmit({ core, scope, maySend }: Thread, files: SendFiles) {
   const { messages } = core
   const { conversationId } = scope
 
@@ -72,13 +72,11 @@ function createSubmit({ core, scope, maySend }: ThreadPorts, files: SendFiles) {
         uri: uris[at],
         ...{ mime, w, h, durationMs, size },
       }))
-      const [{ uri, mime, w, h, durationMs, size }] = picks
+      const [{ uri, mime, w, h, size }] = picks
       const { name } = first
       const started = await (kind === 'file'
         ? messages.sendMediaMessage(conversationId, uri, mime, w, h, { kind, name, caption, size })
-        : kind === 'album' || caption
-          ? messages.sendAlbumMessage(conversationId, picks, caption)
-          : messages.sendMediaMessage(conversationId, uri, mime, w, h, { kind, durationMs, size }))
+        : messages.sendAlbumMessage(conversationId, picks, caption))
       if (started.ok) return uri
       const isTooLarge = started.reason === 'too-large'
       throw new DesktopSessionError(isTooLarge ? 'ERR_FILE_TOO_LARGE' : 'ERR_FILE_UNAVAILABLE')
@@ -120,7 +118,7 @@ export const createAttachmentDraft =
     const { data, scope, window, notify } = thread
     const { session } = scope
     const { send, whenSettled } = createSubmit(thread, files)
-    let draft = CLOSED
+    let draft: AttachmentDraft = CLOSED
     let isOver = false
 
     async function release({ selectionId }: ChatFileSelection): Promise<void> {

@@ -1,0 +1,116 @@
+import { writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { parseMedia } from '@quorl/app-core/domains/message'
+import sharp from 'sharp'
+import { expect, it, vi } from 'vitest'
+import { temporaryDirectory } from '../../packages/persistence/src/testing/database.ts'
+import { aliceAndBob, eventually, refused } from './chats.ts'
+import type { Desk } from './desk.ts'
+
+vi.setConfig({ testTimeout: 90_000 })
+
+/** Alice drops the files that the test has made. */
+async function choosing() {
+  const home = temporaryDirectory()
+  const paths: string[] = []
+  const people = await aliceAndBob()
+  const { desk, chat } = people.alice
+  const { account, generation } = desk.session()
+  const session = { account: account ?? '', generation }
+
+  return {
+    ...people,
+    chat,
+    make(name: string, content: Uint8Array | string): string {
+      const path = join(home, name)
+      writeFileSync(path, content)
+      paths.push(path)
+      return path
+    },
+    async choose() {
+      const ticket = desk.chatFiles.captureDrop(desk.window.page.id, paths.splice(0))
+      const dropped = await desk.files.drop({ session, ticket })
+      if (!dropped.ok || dropped.value.kind !== 'selection') throw new Error('nothing was dropped')
+      const { selectionId } = dropped.value.selection
+      return chat.run({ action: 'stage-attachments', selectionId })
+    },
+    draft: async () => (await chat.view()).attachments,
+  }
+}
+
+const photo = (red: number) =>
+  sharp({ create: { width: 40, height: 30, channels: 3, background: { r: red, g: 0, b: 0 } } })
+    .png()
+    .toBuffer()
+
+/** What each message with files brings. */
+function media(desk: Desk) {
+  const [{ messages }] = desk.core().messages.snapshot()
+  return messages.flatMap(({ text }) => {
+    const frame = parseMedia(text)
+    return frame ? [{ frame, what: [frame.name ?? frame.items?.length ?? 1, frame.caption] }] : []
+  })
+}
+
+it('sends twelve pictures and a document in their order, with the caption on the first', async () => {
+  const { chat, bob, make, choose, draft } = await choosing()
+  for (let at = 0; at < 12; at++) make(`${at}.png`, await photo(at))
+  make('notes.txt', 'notes')
+  await choose()
+  await chat.run({ action: 'set-caption', text: ' our trip ' })
+  expect(await draft()).toMatchObject({
+    status: 'confirming',
+    caption: ' our trip ',
+    plan: [{ kind: 'album', caption: 'our trip' }, { kind: 'album' }, { kind: 'file' }],
+  })
+
+  expect(await chat.run({ action: 'submit-attachments' })).toMatchObject({ ok: true })
+  expect(await draft()).toEqual({ status: 'closed' })
+  await eventually(() =>
+    expect(media(bob.desk).map(({ what }) => what)).toEqual([
+      [9, 'our trip'],
+      [3, undefined],
+      ['notes.txt', undefined],
+    ]),
+  )
+  bob.chat.look()
+  await eventually(async () => expect(new Set(await chat.statuses())).toEqual(new Set(['read'])))
+})
+
+it('sends none of the files when one has changed since it was chosen', async () => {
+  const { chat, alice, make, choose, draft } = await choosing()
+  make('a.txt', 'a')
+  const path = make('b.txt', 'b')
+  await choose()
+  writeFileSync(path, 'something else')
+  expect(await chat.run({ action: 'submit-attachments' })).toMatchObject({ ok: false })
+  expect(await draft()).toMatchObject({ status: 'failed', plan: [{}, {}] })
+  expect(media(alice.desk)).toEqual([])
+})
+
+it('goes on with the rest after the disk was full', async () => {
+  const { chat, alice, bob, make, choose, draft } = await choosing()
+  make('a.txt', 'a')
+  make('b.txt', 'b')
+  await choose()
+  await chat.run({ action: 'set-caption', text: 'two texts' })
+  const { attachmentMedia } = alice.desk.data()
+  if (!attachmentMedia) throw new Error('the account keeps no files')
+  const { stage } = attachmentMedia
+  const full = vi.spyOn(attachmentMedia, 'stage').mockImplementation(async (asset, source) => {
+    if (full.mock.calls.length === 1) return stage(asset, source)
+    throw Object.assign(new Error('full'), { code: 'ENOSPC' })
+  })
+  expect(await chat.run({ action: 'submit-attachments' })).toEqual(refused('ERR_DISK_FULL'))
+  const error = { code: 'ERR_DISK_FULL' }
+  expect(await draft()).toMatchObject({ status: 'failed', caption: '', plan: [{}], error })
+
+  full.mockRestore()
+  await chat.run({ action: 'submit-attachments' })
+  await eventually(() =>
+    expect(media(bob.desk).map(({ what }) => what)).toEqual([
+      ['a.txt', 'two texts'],
+      ['b.txt', undefined],
+    ]),
+  )
+})
