@@ -149,14 +149,38 @@ it('brings a picture once that was on its way when the program died', async () =
   await published
   await machine.kill()
 
+  await stage(dying, randomBytes(9), 'file') // chosen, and never sent
   const again = await startDesk(net, createMachine({ disk: alice.desk.disk }))
   await connected(again)
   await eventually(() => expect(statuses(again)).toEqual(['failed']))
+  await eventually(() => expect(pendingFiles(again)).toEqual([]))
   await retry(alice, again)
   await alice.chat.thread.close()
   again.core().messages.sendMessage(alice.chat.conversationId, 'that was all')
   await eventually(async () => expect((await bob.chat.texts()).at(-1)).toBe('that was all'))
   expect(await received(bob.desk)).toEqual([{ caption: 'look', files: photos }])
+})
+
+it('uploads a picture after the program died in the middle of that', async () => {
+  const { net, alice, bob } = await aliceAndBob()
+  await alice.desk.stop()
+  const { disk } = alice.desk
+  const machine = createMachine({ disk })
+  const dying = await startDesk(net, machine)
+  const photos = [await photo('red')]
+  const fault = net.faults.on({ path: 'PUT /objects/' }, { delay: 1000 })
+  await sendPhotos({ ...alice, desk: dying }, photos, 'look')
+  await eventually(() => expect(fault.hits).toBeGreaterThan(0))
+  await machine.kill()
+  fault.lift()
+
+  const again = await startDesk(net, createMachine({ disk }))
+  await connected(again)
+  await eventually(() => expect(statuses(again)).toEqual(['failed']))
+  await retry(alice, again)
+  await eventually(async () =>
+    expect(await received(bob.desk)).toEqual([{ caption: 'look', files: photos }]),
+  )
 })
 
 it('leaves a file alone that is sent while the outbox begins', async () => {

@@ -16,6 +16,7 @@ import {
   selectedMessages,
   unreadBeside,
 } from './message-pages.ts'
+import { unpackPayload } from './message-payload.ts'
 import { type MessageRow, MSG_COLS, rowToMessage } from './message-row.ts'
 import { searchMessages } from './message-search.ts'
 import { type MessageTexts, messageColumns } from './message-write.ts'
@@ -281,6 +282,15 @@ export function createChatDao(ports: ChatDaoPorts) {
         await db.runAsync('DELETE FROM conversation WHERE id = ?', convId)
       })
     },
+
+    /** The local files from which messages are still to be sent. */
+    pendingMediaUris: (db: DesktopDatabase): Promise<string[]> =>
+      dbWrite(async () => {
+        const rows = await db.getAllAsync<Pick<MessageRow, 'payload'>>(
+          `SELECT payload FROM message WHERE payload LIKE '%"pendingMediaUris"%'`,
+        )
+        return rows.flatMap(({ payload }) => unpackPayload(payload).pendingMediaUris ?? [])
+      }),
 
     searchMessages: (db: DesktopDatabase, query: string, limit = 50, convId?: string) =>
       dbWrite(() => searchMessages(db, query, limit, convId)),

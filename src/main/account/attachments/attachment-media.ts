@@ -1,6 +1,6 @@
 import { join } from 'node:path'
 import { Readable } from 'node:stream'
-import type { ChatMessage, MediaItem } from '@quorl/app-core/domains/message'
+import type { MediaItem } from '@quorl/app-core/domains/message'
 import {
   createMediaSender,
   createMediaSizeInspector,
@@ -45,13 +45,13 @@ export interface AttachmentMedia {
   stage(asset: Pick<ChatFileAsset, 'id' | 'bytes' | 'sendAs'>, source: SendSource): Promise<string>
   /** Removes staged files. Other URIs are left alone. */
   discard(uris: readonly string[]): Promise<void>
+  /** What earlier runs had staged. Messages that are still to be sent may need it. */
+  readonly leftStaged: readonly string[]
 
   /** Seals and stores a staged file, and gives the text of its message. */
   readonly mediaUpload: MediaSender
   readonly sizes: MediaSizeInspector
   readonly pendingSources: PendingSources
-  /** What a picture's row has to remember, so that it can be sent again after a restart. */
-  pendingImageSources(message: ChatMessage): readonly string[] | undefined
   /** Stores sealed bytes at an address that the caller got for them. */
   uploadCiphertext(url: string, bytes: Uint8Array, onProgress?: OnProgress): Promise<void>
 
@@ -82,6 +82,7 @@ export function createAttachmentMedia(ports: AttachmentMediaPorts): AttachmentMe
   const directory = join(parent, accountKey)
   removeLeftovers(directory)
   const cache = createMediaCache(directory, account)
+  const leftStaged = cache.pendingUris()
   let isClosed = false
 
   /** Belongs before and after everything that takes time. */
@@ -131,7 +132,7 @@ export function createAttachmentMedia(ports: AttachmentMediaPorts): AttachmentMe
     assertOwner,
     endOf,
   }
-  const { stage, discard, sender, pendingSources, pendingImageSources } = createSending(shared)
+  const { stage, discard, sender, pendingSources } = createSending(shared)
   const { prepareImageFrame, prepareFileFrame, prepareVideoFrame, prepareVoiceFrame } =
     createMediaSender(sender)
   const { cachedName, receive } = createReceiving(shared)
@@ -160,6 +161,7 @@ export function createAttachmentMedia(ports: AttachmentMediaPorts): AttachmentMe
     work,
     stage,
     discard,
+    leftStaged,
     mediaUpload: {
       prepareImageFrame: tracked(prepareImageFrame),
       prepareFileFrame: tracked(prepareFileFrame),
@@ -168,7 +170,6 @@ export function createAttachmentMedia(ports: AttachmentMediaPorts): AttachmentMe
     },
     sizes,
     pendingSources,
-    pendingImageSources,
     uploadCiphertext,
 
     cachedPath(item, kind) {

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import { existsSync, lstatSync } from 'node:fs'
+import { existsSync, lstatSync, readdirSync } from 'node:fs'
 import { link, mkdir, readFile, rename, rm, stat, writeFile } from 'node:fs/promises'
 import { basename, join } from 'node:path'
 import {
@@ -57,6 +57,12 @@ export function createMediaCache(directory: string, account: string) {
     sourcePath,
     makeDirectory: () => mkdir(directory, { recursive: true, mode: 0o700 }),
     exists: (uri: string): boolean => existsSync(sourcePath(uri)),
+    pendingUris: (): string[] =>
+      existsSync(directory)
+        ? readdirSync(directory)
+            .filter(isUuid)
+            .map((name) => PENDING + name)
+        : [],
 
     async inspect(uri: string): Promise<LocalFileFacts> {
       const stats = await stat(sourcePath(uri))

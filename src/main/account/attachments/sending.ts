@@ -1,11 +1,6 @@
 import { constants } from 'node:fs'
 import { copyFile, link, readFile, rm, stat, writeFile } from 'node:fs/promises'
-import {
-  type ChatMessage,
-  type MediaItem,
-  mediaFrameReady,
-  parseMedia,
-} from '@quorl/app-core/domains/message'
+import type { MediaItem } from '@quorl/app-core/domains/message'
 import {
   createPendingSources,
   fileValue,
@@ -159,20 +154,6 @@ export function createSending(ports: SendingPorts) {
         await discard([uri])
         throw error
       }
-    },
-
-    pendingImageSources({
-      fromMe,
-      status,
-      text,
-      mediaUri,
-      mediaUris,
-      pendingMediaUris,
-    }: ChatMessage) {
-      if (!fromMe || status !== 'sending' || pendingMediaUris || !mediaUri) return
-      const uris = mediaUris ?? [mediaUri]
-      const frame = uris.every(isPendingSource) ? parseMedia(text) : null
-      return frame?.mediaType === 'image' && !mediaFrameReady(frame) ? uris : undefined
     },
   }
 }

@@ -16,12 +16,13 @@ type RetryHandler = Parameters<HostPorts['setRetryHandler']>[0]
 /** What becomes of messages with pictures, films and files, from the choice until they have left. */
 export function createAccountMedia(
   { core, data, work, texts }: PartPorts,
-  { mediaUpload, sizes, pendingSources }: AttachmentMedia,
+  { mediaUpload, sizes, pendingSources, discard, leftStaged }: AttachmentMedia,
 ) {
   const state = messageStateOf(core)
   const { chats, messages } = data
   let retryHandler: RetryHandler = null
   let made: MediaOutgoing | undefined
+  let leftOver = leftStaged
 
   /** It sends as the texts do, which come to be after this. */
   function outgoing(): MediaOutgoing {
@@ -52,6 +53,15 @@ export function createAccountMedia(
   }
 
   return {
+    /** The program may have ended before the message of a chosen file was written, or after. */
+    async catchUp() {
+      const db = data.database.getAccountDb()
+      if (!db || leftOver.length === 0) return
+      const needed = new Set(await chats.pendingMediaUris(db))
+      await discard(leftOver.filter((uri) => !needed.has(uri)))
+      leftOver = []
+    },
+
     engine: {
       setRetryHandler(handler) {
         retryHandler = handler

@@ -15,13 +15,18 @@ export {
   withArrived,
 } from './incoming.ts'
 export {
+  createMediaAggregate,
   createMediaOutgoing,
+  type LinkEntry,
+  type MediaEntry,
   type MediaKind,
   type MediaOptions,
   type MediaOutgoing,
   type MediaOutgoingPorts,
   type MediaPick,
+  type MediaSection,
   type MediaSendStart,
+  type MediaTab,
 } from './media/index.ts'
 export {
   anchorClockOf,

@@ -1,5 +1,12 @@
 /** Pictures, films and files on the timeline. */
 export {
+  createMediaAggregate,
+  type LinkEntry,
+  type MediaEntry,
+  type MediaSection,
+  type MediaTab,
+} from './aggregate.ts'
+export {
   createMediaOutgoing,
   type MediaOptions,
   type MediaOutgoing,
