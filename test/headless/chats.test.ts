@@ -54,7 +54,9 @@ describe('a text', () => {
     const before = devices()
 
     for (const { desk, chat } of [alice, bob]) {
-      const seen = [await chat.rows(), await entryOf(desk)]
+      // Only a page that has shown it under its first id has to know that one.
+      const rows = (await chat.rows()).map((row) => ({ ...row, formerId: undefined }))
+      const seen = [rows, await entryOf(desk)]
       const again = await restart(net, desk)
       const reopened = await openOnly(again)
       expect([await reopened.rows(), await entryOf(again)]).toEqual(seen)
