@@ -1,11 +1,15 @@
-// Takes pictures of the page's screens: `node src/renderer/testing/shots.ts FOLDER`.
+// Takes pictures of the page's screens: `node src/renderer/testing/shots.ts FOLDER`. With
+// `--languages` it takes those that are there in every language, or with `--languages de th` in
+// some, and names each text that is cut off or lies on another.
 import { join } from 'node:path'
+import { parseArgs } from 'node:util'
 import type { Page } from 'playwright-core'
 import type { ConversationListData } from '../../bridge/conversations/index.ts'
 import type { PairLoginState } from '../../bridge/login/index.ts'
 import { fakeMessage } from './fake-chat.ts'
 import { openChat } from './open-chat.ts'
 import { ACCOUNT, openBrowser } from './open-page.ts'
+import { shootLanguages } from './shots-in-languages.ts'
 
 type Shoot = (name: string) => Promise<unknown>
 
@@ -267,25 +271,34 @@ async function cards(page: Page, shoot: Shoot): Promise<void> {
   await shoot('card-details')
 }
 
-const arabic = (_: Page, shoot: Shoot) => shoot('arabic')
+const VISITS = [
+  [login, {}],
+  [workspace, { account: ACCOUNT }],
+  [contacts, { account: ACCOUNT }],
+  [messages, { account: ACCOUNT }],
+  [people, { account: ACCOUNT }],
+  [cards, { account: ACCOUNT }],
+] as const
 
-const [, , folder = '.'] = process.argv
+const { values, positionals } = parseArgs({
+  options: { languages: { type: 'boolean' } },
+  allowPositionals: true,
+})
+const [folder = '.', ...languages] = positionals
 const browser = await openBrowser()
-for (const size of ['usual', 'least'] as const) {
-  for (const [visit, options] of [
-    [login, {}],
-    [workspace, { account: ACCOUNT }],
-    [contacts, { account: ACCOUNT }],
-    [messages, { account: ACCOUNT }],
-    [people, { account: ACCOUNT }],
-    [cards, { account: ACCOUNT }],
-    [arabic, { locale: 'ar' }],
-  ] as const) {
-    const page = await browser.open(size, options)
-    await visit(page, async (name) => {
-      await page.waitForTimeout(400) // until what fades has come to rest
-      await page.screenshot({ path: join(folder, `${name}-${size}.png`) })
-    })
+
+async function save(page: Page, name: string): Promise<void> {
+  await page.waitForTimeout(400) // until what fades has come to rest
+  await page.screenshot({ path: join(folder, `${name}.png`) })
+}
+
+if (values.languages) await shootLanguages(browser, languages, save)
+else {
+  for (const size of ['usual', 'least'] as const) {
+    for (const [visit, options] of VISITS) {
+      const page = await browser.open(size, options)
+      await visit(page, (name) => save(page, `${name}-${size}`))
+    }
   }
 }
 await browser.close()

@@ -1,0 +1,69 @@
+import { UI_LOCALES, type UiLocale } from '@quorl/ui-shared/i18n'
+import type { Page } from 'playwright-core'
+import { ACCOUNT, type Browser } from './open-page.ts'
+import { findTroubledTexts } from './troubled-texts.ts'
+
+type Shoot = (name: string) => Promise<unknown>
+
+/** The screens that speak the system's language. None is found by its texts. */
+async function login(page: Page, shoot: Shoot): Promise<void> {
+  const themes = await page.locator('.welcome-dots button').all()
+  for (const [index, theme] of themes.entries()) {
+    await theme.click()
+    await shoot(`welcome-${index}`)
+  }
+  await page.locator('.welcome-language').click()
+  await shoot('languages')
+  await page.keyboard.press('Escape')
+  await page.locator('.primary-button').click()
+  await page.locator('.branded-qr canvas').waitFor()
+  await shoot('code')
+  const attemptId = 'attempt-1'
+  await page.evaluate((attemptId) => {
+    program.pairLogin.publish({ phase: 'expired', attemptId })
+  }, attemptId)
+  await shoot('code-expired')
+  for (const code of ['ERR_PAIR_AUTHORIZATION', 'ERR_PAIR_TRANSPORT'] as const) {
+    await page.evaluate(
+      ([attemptId, code]) => {
+        program.pairLogin.publish({ phase: 'failed', attemptId, error: { code } })
+      },
+      [attemptId, code] as const,
+    )
+    await shoot(`code-${code.slice('ERR_PAIR_'.length).toLowerCase()}`)
+    await page.locator('.login-failure .primary-button').click()
+  }
+}
+
+async function settings(page: Page, shoot: Shoot): Promise<void> {
+  await page.getByTestId('nav-settings').click()
+  const categories = await page.locator('.settings-category').all()
+  for (const [index, category] of categories.entries()) {
+    await category.click()
+    await shoot(`settings-${index}`)
+  }
+}
+
+/** Takes the pictures of each language at the least size, and names each text that has no room. */
+export async function shootLanguages(
+  browser: Browser,
+  wanted: readonly string[],
+  save: (page: Page, name: string) => Promise<unknown>,
+): Promise<void> {
+  const isWanted = (code: UiLocale) => wanted.length === 0 || wanted.includes(code)
+  for (const { code } of UI_LOCALES.filter(({ code }) => isWanted(code))) {
+    for (const [visit, options] of [
+      [login, {}],
+      [settings, { account: ACCOUNT }],
+    ] as const) {
+      const page = await browser.open('least', { locale: code, ...options })
+      await visit(page, async (name) => {
+        await save(page, `${code}-${name}`)
+        for (const trouble of await page.evaluate(findTroubledTexts)) {
+          console.log(`${code} ${name}: ${trouble}`)
+        }
+      })
+      await page.close()
+    }
+  }
+}
