@@ -84,7 +84,8 @@ export async function openLauncher(): Promise<Launcher> {
   const runtime = join(user.home, '.quorl-runtime')
   mkdirSync(runtime, { recursive: true, mode: 0o700 })
   giveTo(user, runtime)
-  const env = { ...desktop.env, XDG_RUNTIME_DIR: runtime }
+  const { LANG = desktop.env.LANG } = process.env
+  const env = { ...desktop.env, LANG, XDG_RUNTIME_DIR: runtime }
   return createLauncher(user, user.home, { ...desktop, env })
 }
 
