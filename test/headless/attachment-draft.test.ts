@@ -1,47 +1,11 @@
 import { writeFileSync } from 'node:fs'
-import { join } from 'node:path'
 import { parseMedia } from '@quorl/app-core/domains/message'
-import sharp from 'sharp'
 import { expect, it, vi } from 'vitest'
-import { temporaryDirectory } from '../../packages/persistence/src/testing/database.ts'
-import { aliceAndBob, eventually, refused } from './chats.ts'
+import { eventually, refused } from './chats.ts'
+import { choosing, photo } from './chosen-files.ts'
 import type { Desk } from './desk.ts'
 
 vi.setConfig({ testTimeout: 90_000 })
-
-/** Alice drops the files that the test has made. */
-async function choosing() {
-  const home = temporaryDirectory()
-  const paths: string[] = []
-  const people = await aliceAndBob()
-  const { desk, chat } = people.alice
-  const { account, generation } = desk.session()
-  const session = { account: account ?? '', generation }
-
-  return {
-    ...people,
-    chat,
-    make(name: string, content: Uint8Array | string): string {
-      const path = join(home, name)
-      writeFileSync(path, content)
-      paths.push(path)
-      return path
-    },
-    async choose() {
-      const ticket = desk.chatFiles.captureDrop(desk.window.page.id, paths.splice(0))
-      const dropped = await desk.files.drop({ session, ticket })
-      if (!dropped.ok || dropped.value.kind !== 'selection') throw new Error('nothing was dropped')
-      const { selectionId } = dropped.value.selection
-      return chat.run({ action: 'stage-attachments', selectionId })
-    },
-    draft: async () => (await chat.view()).attachments,
-  }
-}
-
-const photo = (red: number) =>
-  sharp({ create: { width: 40, height: 30, channels: 3, background: { r: red, g: 0, b: 0 } } })
-    .png()
-    .toBuffer()
 
 /** What each message with files brings. */
 function media(desk: Desk) {

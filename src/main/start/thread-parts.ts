@@ -12,7 +12,12 @@ import {
   undecryptableBody,
 } from '../features/chat/index.ts'
 import { createForwarding } from '../features/forward/index.ts'
-import { type ChatFiles, createAttachmentDraft } from '../features/media/index.ts'
+import {
+  type ChatFiles,
+  createAttachmentDraft,
+  createMediaActions,
+  createMediaBody,
+} from '../features/media/index.ts'
 
 /** What can be done in an open chat, and what a message can be there, a line for each. */
 export const createThreadParts = (files: ChatFiles): ThreadParts => ({
@@ -25,6 +30,7 @@ export const createThreadParts = (files: ChatFiles): ThreadParts => ({
     createCopying,
     createForwarding,
     createAttachmentDraft(files),
+    createMediaActions(files),
   ],
-  bodies: [undecryptableBody, callBody, contactBody, inviteBody, textBody],
+  bodies: [undecryptableBody, callBody, contactBody, inviteBody, createMediaBody(files), textBody],
 })

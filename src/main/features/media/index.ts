@@ -5,3 +5,5 @@ export type { AssertCurrent, ChatFiles, ResourceSlice, SendLease } from './files
 export { type ChatFilesPorts, createChatFiles } from './files/create-chat-files.ts'
 export { installMediaProtocol } from './files/media-protocol.ts'
 export { createNativeFileHost, type NativeFileHost, type PasteResult } from './files/native-host.ts'
+export { createMediaActions } from './view/media-actions.ts'
+export { createMediaBody } from './view/media-body.ts'

@@ -37,7 +37,7 @@ const isNotice = ({ call, meeting, system, undecryptable }: ChatMessage): boolea
   Boolean(call || meeting || system || undecryptable)
 
 /** The last part of the name that the sender gave, if it can be shown as a file's name. */
-function displayFileName(name = ''): string | undefined {
+export function displayFileName(name = ''): string | undefined {
   const last = name.split(/[/\\]/).at(-1)?.trim() ?? ''
   const hasControls = Array.from(last).some((character) => character < ' ')
   return ['', '.', '..'].includes(last) || hasControls ? undefined : last

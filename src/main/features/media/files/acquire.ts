@@ -86,7 +86,8 @@ export function createAcquire({ store, host, grants, resources }: AcquirePorts) 
     const { width, height } = film ?? picture ?? format
     const durationMs = film?.durationMs ?? format.durationMs
     const { thumbnail } = film ?? picture ?? {}
-    const isShown = !isFile && (supported || film !== undefined)
+    // A film that nothing here can play has no cover, and is sent as a file all the same.
+    const isShown = kind === 'video' ? film !== undefined : supported
     const shown =
       film || !thumbnail
         ? fileResource(store, scope, snapshot, mime)
@@ -99,7 +100,7 @@ export function createAcquire({ store, host, grants, resources }: AcquirePorts) 
       mime,
       ...(width !== undefined && { width, height }),
       ...(durationMs !== undefined && { durationMs }),
-      sendAs: isShown && kind !== 'file' ? kind : 'file',
+      sendAs: isShown && !isFile && kind !== 'file' ? kind : 'file',
       ...(thumbnail && { displayUrl: resources.add(shown) }),
     } as const
     return { scope, snapshot, asset, format, thumbnail, references: 1 }

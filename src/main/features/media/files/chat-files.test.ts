@@ -112,6 +112,17 @@ describe('chosen files', () => {
     expect(asFiles.items.map(({ sendAs }) => sendAs)).toEqual(['file', 'file', 'file'])
   })
 
+  it('are sent as films only if they can be played', async () => {
+    const { host, make, pick } = await openFiles()
+    // A film that ends before it has begun.
+    const film = await make('film.mp4', Buffer.from('\0\0\0\x10ftypisom\0\0\0\0', 'latin1'))
+    const [played] = (await pick('media', film)).items
+    expect(played).toMatchObject({ ...FILM, sendAs: 'video', displayUrl: expect.any(String) })
+    host.video.mockRejectedValueOnce(new Error('ERR_PREVIEW_FAILED'))
+    const [damaged] = (await pick('media', film)).items
+    expect(damaged).toMatchObject({ name: 'film.mp4', sendAs: 'file' })
+  })
+
   it('belong to one window and session, and leave nothing behind', async () => {
     const { make, pick, files, session, owner, copies } = await openFiles()
     const photo = await make('photo.png', await plain(9, 9).png().toBuffer())

@@ -1,0 +1,40 @@
+import type { AttachmentMedia } from '../../../account/attachments/index.ts'
+import type { MediaAsset } from './media-assets.ts'
+
+export type LocalFiles = ReturnType<typeof createLocalFiles>
+
+function createLocalFiles(media: AttachmentMedia) {
+  const found = new WeakSet<MediaAsset>()
+  let missing = new WeakSet<MediaAsset>()
+  let version = 0
+
+  return {
+    /** Another one after each download. */
+    version: (): number => version,
+
+    /** Every key press asks this of every file, so the disk is looked at once. */
+    has(asset: MediaAsset): boolean {
+      if (found.has(asset)) return true
+      if (missing.has(asset)) return false
+      const isThere = media.cachedPath(asset.item, asset.kind) !== undefined
+      const known = isThere ? found : missing
+      known.add(asset)
+      return isThere
+    },
+
+    /** Something was downloaded, which may be in several messages. */
+    changed(): void {
+      missing = new WeakSet()
+      version++
+    },
+  }
+}
+
+const known = new WeakMap<AttachmentMedia, LocalFiles>()
+
+/** Which files are on this device. All open chats of an account share the answer. */
+export function localFilesOf(media: AttachmentMedia): LocalFiles {
+  const files = known.get(media) ?? createLocalFiles(media)
+  known.set(media, files)
+  return files
+}

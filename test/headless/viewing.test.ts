@@ -1,0 +1,80 @@
+import { expect, it, vi } from 'vitest'
+import { eventually, refused } from './chats.ts'
+import { choosing, photo } from './chosen-files.ts'
+
+vi.setConfig({ testTimeout: 90_000 })
+
+it('shows what a picture is before it is fetched, then the picture itself', async () => {
+  const { chat, alice, bob, make, choose } = await choosing()
+  const pictures = [await photo(1), await photo(2)]
+  for (const [at, picture] of pictures.entries()) make(`${at}.png`, picture)
+  make('notes.txt', 'notes')
+  await choose()
+  await chat.run({ action: 'set-caption', text: 'two reds' })
+  await chat.run({ action: 'submit-attachments' })
+
+  const received = async () => (await bob.chat.rows()).slice(-2)
+  await eventually(async () =>
+    expect(await received()).toMatchObject([
+      { body: { kind: 'album', caption: 'two reds', images: [{ width: 40, height: 30 }, {}] } },
+      { body: { kind: 'file', asset: { name: 'notes.txt', bytes: 5 } } },
+    ]),
+  )
+  const [album] = await received()
+  const images = album?.body.kind === 'album' ? album.body.images : []
+  const ids = images.map(({ id }) => id)
+  const tile = await bob.desk.chatFiles.resource(images[0]?.displayUrl ?? '')
+  expect(tile.mime).toBe('image/jpeg')
+
+  await bob.chat.run({ action: 'preview', assetId: ids[0] })
+  const navigation = { index: 0, count: 2 }
+  const viewed = async () => (await bob.chat.view()).viewer
+  expect(await viewed()).toEqual({ status: 'thumbnail', assetId: ids[0], navigation })
+  await bob.chat.run({ action: 'download', assetId: ids[0], intent: 'background' })
+  const here = { status: 'downloaded' }
+  const downloads = async () => (await bob.chat.view()).downloads
+  await eventually(async () =>
+    expect(await downloads()).toEqual({ [ids[0]]: here, [ids[1]]: here }),
+  )
+
+  await bob.chat.run({ action: 'step-media', direction: 'next' })
+  const shown = await eventually(async () => {
+    const viewer = await viewed()
+    if (viewer.status !== 'image') throw new Error(viewer.status)
+    return viewer
+  })
+  expect(shown.navigation).toEqual({ index: 1, count: 2 })
+  const { bytes } = await bob.desk.chatFiles.resource(shown.displayUrl)
+  expect(Buffer.from(bytes)).toEqual(pictures[1])
+  await bob.chat.run({ action: 'close-viewer' })
+  await eventually(() => expect(bob.desk.chatFiles.resource(shown.displayUrl)).rejects.toThrow())
+
+  // The sender has them already.
+  expect(Object.values((await alice.chat.view()).downloads)).toEqual([here, here, here])
+})
+
+it('offers a download again that has failed', async () => {
+  const { chat, bob, net, make, choose } = await choosing()
+  make('notes.txt', 'notes')
+  await choose()
+  await chat.run({ action: 'submit-attachments' })
+  const asset = await eventually(async () => {
+    const body = (await bob.chat.rows()).at(-1)?.body
+    if (body?.kind !== 'file') throw new Error(body?.kind)
+    return body.asset
+  })
+  const download = () =>
+    bob.chat.run({ action: 'download', assetId: asset.id, intent: 'background' })
+  const state = async () => (await bob.chat.view()).downloads[asset.id]
+
+  const fault = net.faults.on({ path: 'GET /objects/' }, { status: 404, code: 'ERR_MISSING' })
+  await download()
+  await eventually(async () => expect(await state()).toMatchObject({ status: 'failed' }))
+  expect(fault.hits).toBeGreaterThan(0)
+  fault.lift()
+  await download()
+  await eventually(async () => expect(await state()).toEqual({ status: 'downloaded' }))
+  expect(await bob.chat.run({ action: 'seek', positionMs: 1 })).toEqual(
+    refused('ERR_INVALID_STATE'),
+  )
+})
