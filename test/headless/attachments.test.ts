@@ -8,8 +8,17 @@ import sharp from 'sharp'
 import { expect, it, vi } from 'vitest'
 import { immortal } from '../../packages/app-core/src/storage/testing/life.ts'
 import { temporaryDirectory } from '../../packages/persistence/src/testing/database.ts'
-import { aliceAndBob, connected, eventually, type Person, restart } from './chats.ts'
+import {
+  aliceAndBob,
+  connected,
+  eventually,
+  openNetwork,
+  type Person,
+  restart,
+  signedIn,
+} from './chats.ts'
 import { type Desk, startDesk } from './desk.ts'
+import { found, join as joinGroup } from './groups.ts'
 import { createMachine } from './machine.ts'
 
 vi.setConfig({ testTimeout: 90_000 })
@@ -31,7 +40,11 @@ async function stage(desk: Desk, bytes: Uint8Array, sendAs: 'file' | 'image'): P
   return attachmentsOf(desk).stage({ id: randomUUID(), bytes: bytes.length, sendAs }, { path })
 }
 
-async function sendPhotos({ desk, chat }: Person, photos: readonly Buffer[], caption?: string) {
+async function sendPhotos(
+  { desk, chat }: Pick<Person, 'desk'> & { readonly chat: { readonly conversationId: string } },
+  photos: readonly Buffer[],
+  caption?: string,
+) {
   const uris = await Promise.all(photos.map((bytes) => stage(desk, bytes, 'image')))
   const picks = uris.map((uri) => ({ uri, mime: 'image/jpeg' }))
   const { messages } = desk.core()
@@ -63,6 +76,17 @@ const received = (desk: Desk) =>
 
 const pendingFiles = ({ disk, data }: Desk) =>
   readdirSync(join(disk.media, didKey(data().accountDid))).filter((name) => !name.includes('.'))
+
+/** Also after a later text, so that nothing is still to come. */
+async function hasOnly(
+  { desk, chat }: Person,
+  writer: Person,
+  message: { caption?: string; files: readonly Buffer[] },
+): Promise<void> {
+  writer.desk.core().messages.sendMessage(writer.chat.conversationId, 'that was all')
+  await eventually(async () => expect((await chat.texts()).at(-1)).toBe('that was all'))
+  expect(await received(desk)).toEqual([message])
+}
 
 async function retry({ chat }: Person, desk: Desk): Promise<void> {
   const [{ id }] = mediaRows(desk)
@@ -119,9 +143,47 @@ it.each<[string, (net: ServiceNetwork, alice: Person) => { hits: number; lift():
   await eventually(() => expect(alice.desk.data().connection()).toBe('connected'))
 
   await retry(alice, alice.desk)
+  await hasOnly(bob, alice, { caption: 'two of them', files: photos })
+})
+
+it.each(['group', 'privacy'] as const)(
+  'takes a picture for sent that comes back to a group of the kind "%s"',
+  async (kind) => {
+    const net = await openNetwork()
+    const [{ desk }, { desk: other }] = [await signedIn(net), await signedIn(net)]
+    const alice = await found(desk, kind)
+    const bob = await joinGroup(alice, other, kind)
+    await alice.canWrite()
+    const { id: conversationId = '' } = alice.conversation() ?? {}
+    const fault = net.faults.on({ push: true }, 'cut-after-applying')
+    await sendPhotos({ desk, chat: { conversationId } }, [await photo('red')], 'look')
+    const mine = () => alice.rows().filter(({ text }) => parseMedia(text))
+    await eventually(() => expect(fault.hits).toBeGreaterThan(0))
+    fault.lift()
+    await eventually(() => expect(mine()).toMatchObject([{ status: 'sent' }]))
+    alice.write('that was all')
+    await eventually(() => expect(bob.texts().at(-1)).toBe('that was all'))
+    expect(bob.texts().map((text) => parseMedia(text)?.caption)).toEqual(['look', undefined])
+  },
+)
+
+it('forwards a picture without a second upload', async () => {
+  const { net, alice, bob } = await aliceAndBob()
+  const photos = [await photo('red')]
+  await sendPhotos(alice, photos)
+  await eventually(() => expect(mediaRows(bob.desk)).toHaveLength(1))
+  const uploads = net.faults.on({ path: 'PUT /objects/' }, 'cut')
+  const [{ id }] = mediaRows(bob.desk)
+  await bob.chat.run({ action: 'begin-forward', messageIds: [id] })
+  const targets = await bob.chat.thread.targets({ source: 'recent', query: '', cursor: null })
+  const targetIds = targets.ok ? targets.value.items.map((target) => target.id) : []
+  expect(await bob.chat.run({ action: 'submit-forward', targetIds })).toMatchObject({ ok: true })
+  await eventually(async () => expect(await received(alice.desk)).toHaveLength(2))
+  expect((await received(alice.desk))[1].files).toEqual(photos)
   await eventually(async () =>
-    expect(await received(bob.desk)).toEqual([{ caption: 'two of them', files: photos }]),
+    expect(await bob.chat.view()).toMatchObject({ forward: { status: 'closed' } }),
   )
+  expect(uploads.hits).toBe(0)
 })
 
 it('brings a picture once that was on its way when the program died', async () => {
@@ -155,10 +217,7 @@ it('brings a picture once that was on its way when the program died', async () =
   await eventually(() => expect(statuses(again)).toEqual(['failed']))
   await eventually(() => expect(pendingFiles(again)).toEqual([]))
   await retry(alice, again)
-  await alice.chat.thread.close()
-  again.core().messages.sendMessage(alice.chat.conversationId, 'that was all')
-  await eventually(async () => expect((await bob.chat.texts()).at(-1)).toBe('that was all'))
-  expect(await received(bob.desk)).toEqual([{ caption: 'look', files: photos }])
+  await hasOnly(bob, { ...alice, desk: again }, { caption: 'look', files: photos })
 })
 
 it('uploads a picture after the program died in the middle of that', async () => {
@@ -178,9 +237,7 @@ it('uploads a picture after the program died in the middle of that', async () =>
   await connected(again)
   await eventually(() => expect(statuses(again)).toEqual(['failed']))
   await retry(alice, again)
-  await eventually(async () =>
-    expect(await received(bob.desk)).toEqual([{ caption: 'look', files: photos }]),
-  )
+  await hasOnly(bob, { ...alice, desk: again }, { caption: 'look', files: photos })
 })
 
 it('leaves a file alone that is sent while the outbox begins', async () => {

@@ -9,19 +9,11 @@ import {
 } from '../../media/index.ts'
 import {
   type ChatMessage,
-  type Conversation,
   changeRow,
   conversationOf,
-  isConfirmed,
   type MessageState,
   rowOf,
 } from '../../timeline/index.ts'
-import {
-  createDelivery,
-  type DeliveryPorts,
-  type TextOutbox,
-  type TextSender,
-} from '../delivery.ts'
 import { insertOwnRow, type OwnRowPorts } from '../own-rows.ts'
 import {
   type MediaKind,
@@ -30,14 +22,10 @@ import {
   placeholderOf,
   prepareFrame,
 } from './preparing.ts'
+import { createMediaPublishing, type PublishingPorts } from './publishing.ts'
 
-export interface MediaOutgoingPorts extends Omit<DeliveryPorts, 'outbox'>, OwnRowPorts {
+export interface MediaOutgoingPorts extends Omit<PublishingPorts, 'flush'>, OwnRowPorts {
   reviveConversation(convId: string): void
-  markSendFailed(convId: string, rowId: string, reason: string): void
-  /** Writes it to the row, for receipts and for whoever sends the message again. */
-  noteNumber(rowId: string, seq: number): void
-  /** The number under which the message went out, if this device has sent it before. */
-  numberFor(convId: string, rowId: string, noted?: number): number | undefined
   isPersistReady(): boolean
   /** Whether the database has all that was written until now. */
   flushWrites(): Promise<boolean>
@@ -71,6 +59,7 @@ export function createMediaOutgoing(state: MessageState, ports: MediaOutgoingPor
   const { work, writeMessage, pendingSources, markSendFailed } = ports
   const { beginFileSend, isSending, stopFileSend, ...tasks } = createMediaSendTasks()
   const owner = () => state.ownerDid ?? ''
+  const publish = createMediaPublishing(state, { ...ports, flush })
 
   const findRow = (convId: string, rowId: string) => rowOf(conversationOf(state, convId), rowId)
 
@@ -134,46 +123,6 @@ export function createMediaOutgoing(state: MessageState, ports: MediaOutgoingPor
     await pendingSources.removePendingSources(uris)
   }
 
-  const outbox: TextOutbox = {
-    enqueue() {},
-    turnOf: () => undefined,
-    done() {},
-    /** Sent again under its number, the message is seen once, whatever becomes of the program. */
-    async rememberSeq(rowId, seq) {
-      ports.noteNumber(rowId, seq)
-      await flush()
-    },
-    async fail(...failure) {
-      markSendFailed(...failure)
-    },
-  }
-
-  async function publish(conversation: Conversation, rowId: string): Promise<void> {
-    const { id: convId } = conversation
-
-    /** A receipt is as good as the relay's own answer. */
-    const answered = (send: TextSender | null | undefined): TextSender | null | undefined =>
-      send &&
-      (async (...message) => {
-        try {
-          return await send(...message)
-        } catch (error) {
-          const row = findRow(convId, rowId)
-          if (!row || !isConfirmed(row) || !row.sentDev || row.sentSeq === undefined) throw error
-          return { seq: row.sentSeq, deviceHex: row.sentDev }
-        }
-      })
-
-    const deliver = createDelivery(state, {
-      ...ports,
-      outbox,
-      sender: () => answered(ports.sender()),
-      groupSender: (privacy) => answered(ports.groupSender(privacy)),
-    })
-    const reuseSeq = ports.numberFor(convId, rowId, findRow(convId, rowId)?.mediaSendSeq)
-    await deliver({ conversation, rowId, reuseSeq })
-  }
-
   /** Never fails: the row tells what has become of it. One that was interrupted is left alone. */
   async function send(convId: string, rowId: string): Promise<void> {
     const account = work.signal()
@@ -206,7 +155,10 @@ export function createMediaOutgoing(state: MessageState, ports: MediaOutgoingPor
         pendingMediaUris: [...uris],
       }),
     })
-    if (row) void work.track(() => send(convId, row.id))
+    if (!row) return
+    work
+      .track(() => send(convId, row.id))
+      .catch((error) => markSendFailed(convId, row.id, messageOf(error)))
   }
 
   async function sendPicks(
