@@ -3,6 +3,7 @@ export { ChatHeader } from './chat-header.tsx'
 export type { ChatPlace } from './chat-place.ts'
 export { formatBubbleTime, t } from './chat-text.ts'
 export { FOLDED_LENGTH } from './foldable-text-body.tsx'
+export { LongText } from './long-text.tsx'
 export {
   insertMention,
   type MentionQuery,
@@ -23,6 +24,6 @@ export { MessageFileMenu } from './message-file-menu.tsx'
 export { hasFailed, MessageMeta } from './message-meta.tsx'
 export { MessageNoticeDialog } from './message-notice-dialog.tsx'
 export type { ChatMake, ChatPart, CreateChatPart, OpenChat } from './open-chat.ts'
-export type { ThreadOpener, ThreadPage, ThreadRow } from './thread-page.ts'
+export { isMessage, type ThreadOpener, type ThreadPage, type ThreadRow } from './thread-page.ts'
 export { useOpenedMessage } from './use-opened-message.ts'
 export { WorkspaceMessages } from './workspace-messages.tsx'

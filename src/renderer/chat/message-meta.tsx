@@ -9,10 +9,13 @@ const MENU_GAP = 6
 export const hasFailed = ({ fromMe, status }: BubbleProps['message']): boolean =>
   fromMe && status === 'failed'
 
-interface MessageMetaProps extends BubbleProps, Pick<MessageReceiptProps, 'compactRead'> {}
+interface MessageMetaProps extends BubbleProps, Pick<MessageReceiptProps, 'compactRead'> {
+  /** In place of the time. */
+  label?: string
+}
 
 /** When a message was written and how far it has come. One that has failed opens its menu here. */
-export function MessageMeta({ chat, message, compactRead }: MessageMetaProps) {
+export function MessageMeta({ chat, message, compactRead, label }: MessageMetaProps) {
   const { id, timestamp, editedAt, fromMe, status } = message
 
   /** Below the bubble, or above it, flush with its end. */
@@ -42,7 +45,7 @@ export function MessageMeta({ chat, message, compactRead }: MessageMetaProps) {
   return (
     <span className="bubble-meta">
       {editedAt !== undefined && `${t('已编辑')} `}
-      {formatBubbleTime(timestamp)}
+      {label ?? formatBubbleTime(timestamp)}
       {fromMe && status && status !== 'failed' && (
         <MessageReceipt status={status} compactRead={compactRead} />
       )}

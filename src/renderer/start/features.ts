@@ -3,6 +3,7 @@ import { CONTACT_MESSAGE, cardsPart, INVITE_MESSAGE, LINKED_TEXT } from '../card
 import { PLACEHOLDER } from '../chat/index.ts'
 import { chatProfilePart, contactsPart } from '../contacts/index.ts'
 import { forwardPart } from '../forward/index.ts'
+import { FILE_MESSAGE, mediaPart, VISUAL_MESSAGE, VOICE_MESSAGE } from '../media/index.ts'
 import { settingsPart } from '../settings/index.ts'
 import { conversationsPart, type WorkspaceMake } from '../workspace/index.ts'
 
@@ -15,16 +16,24 @@ export const WORKSPACE: WorkspaceMake = {
   },
   bodies: {
     text: LINKED_TEXT,
-    image: PLACEHOLDER,
-    video: PLACEHOLDER,
-    album: PLACEHOLDER,
-    voice: PLACEHOLDER,
-    file: PLACEHOLDER,
+    image: VISUAL_MESSAGE,
+    video: VISUAL_MESSAGE,
+    album: VISUAL_MESSAGE,
+    voice: VOICE_MESSAGE,
+    file: FILE_MESSAGE,
     contact: CONTACT_MESSAGE,
     'group-invite': INVITE_MESSAGE,
     call: CALL_MESSAGE,
     undecryptable: PLACEHOLDER,
     unsupported: PLACEHOLDER,
   },
-  parts: [conversationsPart, contactsPart, chatProfilePart, cardsPart, forwardPart, settingsPart],
+  parts: [
+    conversationsPart,
+    contactsPart,
+    chatProfilePart,
+    cardsPart,
+    forwardPart,
+    mediaPart,
+    settingsPart,
+  ],
 }

@@ -1,0 +1,3 @@
+/** Pictures, films, voices and files in a chat. */
+export { FILE_MESSAGE, VISUAL_MESSAGE, VOICE_MESSAGE } from './media.ts'
+export { mediaPart } from './media-part.tsx'
