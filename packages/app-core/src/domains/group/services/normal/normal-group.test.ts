@@ -68,6 +68,27 @@ it('keeps a group while its store cannot be asked', async () => {
   expect(bob.getMyGroup(groupId)).toBeDefined()
 })
 
+it('takes a group that the account has left from its other devices, with what was said', async () => {
+  const { start } = await groupServices()
+  const [alice, bob] = [start(), start()]
+  const other = start(bob.account)
+  const groupId = await makeGroup(alice, bob, other)
+  await bob.normal.leaveGroup(groupId, bob.did)
+  expect(await other.normal.refreshGroupState(groupId, bob.did)).toEqual({ verdict: 'gone' })
+  expect([other.getMyGroup(groupId), other.chatOf(groupId)]).toEqual([undefined, undefined])
+})
+
+it('keeps a group that the account joins again while its store is being asked', async () => {
+  const { start } = await groupServices()
+  const [alice, bob] = [start(), start()]
+  const groupId = await makeGroup(alice, bob)
+  await alice.normal.removeGroupMember(groupId, bob.did)
+  const refresh = bob.normal.refreshGroupState(groupId, bob.did)
+  bob.upsertMyGroup({ groupId, role: 'member', joinedAt: 5 })
+  expect(await refresh).toEqual({ verdict: 'unknown' })
+  expect(bob.getMyGroup(groupId)?.joinedAt).toBe(5)
+})
+
 it('remembers a dissolved group as such, and sends nothing for a name that is the same', async () => {
   const { start } = await groupServices()
   const [alice, bob] = [start(), start()]
