@@ -12,20 +12,28 @@ function media(desk: Desk) {
   const [{ messages }] = desk.core().messages.snapshot()
   return messages.flatMap(({ text }) => {
     const frame = parseMedia(text)
-    return frame ? [{ frame, what: [frame.name ?? frame.items?.length ?? 1, frame.caption] }] : []
+    return frame
+      ? [{ frame, what: [frame.name ?? frame.items?.length ?? frame.mediaType, frame.caption] }]
+      : []
   })
 }
 
-it('sends twelve pictures and a document in their order, with the caption on the first', async () => {
+it('sends twelve pictures, a film and a document in their order, with the caption on the first', async () => {
   const { chat, bob, make, choose, draft } = await choosing()
   for (let at = 0; at < 12; at++) make(`${at}.png`, await photo(at))
+  make('film.mp4', '\0\0\0\x10ftypisom\0\0\0\0')
   make('notes.txt', 'notes')
   await choose()
   await chat.run({ action: 'set-caption', text: ' our trip ' })
   expect(await draft()).toMatchObject({
     status: 'confirming',
     caption: ' our trip ',
-    plan: [{ kind: 'album', caption: 'our trip' }, { kind: 'album' }, { kind: 'file' }],
+    plan: [
+      { kind: 'album', caption: 'our trip' },
+      { kind: 'album' },
+      { kind: 'video' },
+      { kind: 'file' },
+    ],
   })
 
   expect(await chat.run({ action: 'submit-attachments' })).toMatchObject({ ok: true })
@@ -34,6 +42,7 @@ it('sends twelve pictures and a document in their order, with the caption on the
     expect(media(bob.desk).map(({ what }) => what)).toEqual([
       [9, 'our trip'],
       [3, undefined],
+      ['video', undefined],
       ['notes.txt', undefined],
     ]),
   )

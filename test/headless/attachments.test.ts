@@ -240,6 +240,21 @@ it('uploads a picture after the program died in the middle of that', async () =>
   await hasOnly(bob, { ...alice, desk: again }, { caption: 'look', files: photos })
 })
 
+it('goes on with a picture that was interrupted so that the account could be left', async () => {
+  const { net, alice, bob } = await aliceAndBob()
+  const photos = [await photo('red')]
+  const fault = net.faults.on({ path: 'PUT /objects/' }, { delay: 500 })
+  await sendPhotos(alice, photos, 'look')
+  await eventually(() => expect(fault.hits).toBeGreaterThan(0))
+  const { transfers } = alice.desk.data()
+  expect(await transfers?.hasPending()).toBe(true)
+  await transfers?.interrupt()
+  expect(statuses(alice.desk)).toEqual(['failed'])
+  fault.lift()
+  await retry(alice, alice.desk)
+  await hasOnly(bob, alice, { caption: 'look', files: photos })
+})
+
 it('leaves a file alone that is sent while the outbox begins', async () => {
   const { net, alice } = await aliceAndBob()
   const fault = net.faults.on({ path: 'PUT /objects/' }, { delay: 500 })

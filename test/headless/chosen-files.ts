@@ -4,11 +4,13 @@ import sharp from 'sharp'
 import { temporaryDirectory } from '../../packages/persistence/src/testing/database.ts'
 import { aliceAndBob } from './chats.ts'
 
-/** Alice drops the files that the test has made. */
+/** Alice drops the files that the test has made. Whatever calls itself a film is played. */
 export async function choosing() {
   const home = temporaryDirectory()
   const paths: string[] = []
-  const people = await aliceAndBob()
+  const thumbnail = await photo(255)
+  const film = { width: 40, height: 30, durationMs: 1500, thumbnail }
+  const people = await aliceAndBob({ fileHost: { video: async () => film } })
   const { desk, chat } = people.alice
   const { account, generation } = desk.session()
   const session = { account: account ?? '', generation }
