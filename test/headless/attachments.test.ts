@@ -220,7 +220,7 @@ it('brings a picture once that was on its way when the program died', async () =
   await hasOnly(bob, { ...alice, desk: again }, { caption: 'look', files: photos })
 })
 
-it('uploads a picture after the program died in the middle of that', async () => {
+it('uploads a picture after the program died in the middle of that, also far up in the chat', async () => {
   const { net, alice, bob } = await aliceAndBob()
   await alice.desk.stop()
   const { disk } = alice.desk
@@ -230,11 +230,22 @@ it('uploads a picture after the program died in the middle of that', async () =>
   const fault = net.faults.on({ path: 'PUT /objects/' }, { delay: 1000 })
   await sendPhotos({ ...alice, desk: dying }, photos, 'look')
   await eventually(() => expect(fault.hits).toBeGreaterThan(0))
+  const dev = 'b0'.repeat(16)
+  for (let seq = 1; seq <= 120; seq++) {
+    const ts = Date.now() + seq
+    const order = { l: ts, c: 0, dev, seq }
+    const message = { id: `${dev}:${seq}`, text: `${seq}`, ts, order }
+    dying.core().messages.appendIncomingMessage(bob.did, message)
+  }
+  await dying.data().messages.flushWrites()
   await machine.kill()
   fault.lift()
 
   const again = await startDesk(net, createMachine({ disk }))
   await connected(again)
+  expect(statuses(again)).toEqual([])
+  const loadOlder = () => again.core().messages.loadOlderMessages(alice.chat.conversationId)
+  while (mediaRows(again).length === 0) await loadOlder()
   await eventually(() => expect(statuses(again)).toEqual(['failed']))
   await retry(alice, again)
   await hasOnly(bob, { ...alice, desk: again }, { caption: 'look', files: photos })

@@ -51,6 +51,12 @@ const NOTE_DELETED_CALLS = `
   INSERT OR REPLACE INTO sync_cursor (scope, cursor, updated_at)
   SELECT id, 'deleted', ts FROM message WHERE id GLOB 'call:*'`
 
+export interface PendingMedia {
+  readonly id: string
+  readonly convId: string
+  readonly uris: readonly string[]
+}
+
 export interface RecentFile {
   msgId: string
   /** The message's text, from which the file can be sent again. */
@@ -283,13 +289,16 @@ export function createChatDao(ports: ChatDaoPorts) {
       })
     },
 
-    /** The local files from which messages are still to be sent. */
-    pendingMediaUris: (db: DesktopDatabase): Promise<string[]> =>
+    /** The messages that still have to be made of local files. */
+    pendingMedia: (db: DesktopDatabase): Promise<PendingMedia[]> =>
       dbWrite(async () => {
-        const rows = await db.getAllAsync<Pick<MessageRow, 'payload'>>(
-          `SELECT payload FROM message WHERE payload LIKE '%"pendingMediaUris"%'`,
+        const rows = await db.getAllAsync<Pick<MessageRow, 'id' | 'payload'> & { conv_id: string }>(
+          `SELECT id, conv_id, payload FROM message WHERE payload LIKE '%"pendingMediaUris"%'`,
         )
-        return rows.flatMap(({ payload }) => unpackPayload(payload).pendingMediaUris ?? [])
+        return rows.map(({ id, conv_id: convId, payload }) => {
+          const { pendingMediaUris: uris = [] } = unpackPayload(payload)
+          return { id, convId, uris }
+        })
       }),
 
     searchMessages: (db: DesktopDatabase, query: string, limit = 50, convId?: string) =>

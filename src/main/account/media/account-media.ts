@@ -5,6 +5,7 @@ import {
   createMediaOutgoing,
   isMediaPayload,
   type MediaOutgoing,
+  type RowChange,
   rowOf,
 } from '@quorl/app-core/domains/message'
 import type { HostPorts } from '@quorl/app-core/domains/message/chat/runtime'
@@ -12,6 +13,9 @@ import type { AttachmentMedia } from '../attachments/index.ts'
 import type { AccountPart, PartPorts } from '../pipeline/index.ts'
 
 type RetryHandler = Parameters<HostPorts['setRetryHandler']>[0]
+
+const leftBehind: RowChange = (row) =>
+  row.status === 'sending' ? { ...row, status: 'failed', error: 'ERR_TRANSFER_INTERRUPTED' } : row
 
 /** What becomes of messages with pictures, films and files, from the choice until they have left. */
 export function createAccountMedia(
@@ -57,9 +61,14 @@ export function createAccountMedia(
     async catchUp() {
       const db = data.database.getAccountDb()
       if (!db || leftOver.length === 0) return
-      const needed = new Set(await chats.pendingMediaUris(db))
+      const pending = await chats.pendingMedia(db)
+      const needed = new Set(pending.flatMap(({ uris }) => uris))
       await discard(leftOver.filter((uri) => !needed.has(uri)))
       leftOver = []
+      // The outbox sees to those that are loaded.
+      for (const { id, convId } of pending) {
+        if (!findRow(convId, id)) messages.changeStoredRows(convId, { id }, leftBehind)
+      }
     },
 
     engine: {
