@@ -229,6 +229,25 @@ it("takes the owner's key in place of what a member made of it", async () => {
   expect((await carol.keysOf(groupId))[epoch]).toBe((await alice.keysOf(groupId))[epoch])
 })
 
+it('agrees on one key although two devices of the owner remove somebody at once', async () => {
+  const { start, quiet } = await groupPeople()
+  const [alice, bob, carol] = [start(), start(), start()]
+  const second = start(alice.account, undefined, undefined, 'ee'.repeat(16))
+  const { groupId, ownerGk, ownerAnon, join } = await makeGroup(alice)
+  await settleIn(second, groupId, ownerGk, ownerAnon)
+  const target = bytesToHex((await join(bob)).sign.publicKey)
+  await join(carol)
+  await sync(alice, groupId)
+  await quiet()
+  await Promise.all([alice, second].map((each) => each.kickAndRotatePrivacyGroup(groupId, target)))
+  await quiet()
+  const newest = await Promise.all(
+    [alice, second, carol].map(async (each) => Object.values(await each.keysOf(groupId)).at(-1)),
+  )
+  expect(new Set(newest).size).toBe(1)
+  expect(await reaches(bob, groupId, alice)).toBe(false)
+})
+
 it('drops an identity only when the store says that its member is gone', async () => {
   const { start, net } = await groupPeople()
   const [alice, bob] = [start(), start()]
