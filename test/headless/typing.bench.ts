@@ -1,6 +1,7 @@
 import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { frameMedia } from '@quorl/app-core/domains/message'
 import { type ServiceNetwork, startServiceNetwork } from '@quorl/dev-network'
 import { createChatClient } from '../../src/bridge/chat/chat-client.ts'
 import { type ThreadSnapshot, unpackThread } from '../../src/bridge/chat/index.ts'
@@ -13,10 +14,18 @@ import { createTestWindow } from './test-window.ts'
 import { openWindowless } from './windowless.ts'
 
 const [MANY, FEW] = [1000, 10]
+const MESSAGES = 200
 const available = { available: true } as const
 
-/** Somebody with that many chats, the first of which is open. */
-async function typist(net: ServiceNetwork, chats: number) {
+/** Of another one each, and none of them is on this device. */
+function photo(index: number): string {
+  const sha256 = index.toString(16).padStart(64, '0')
+  const ref = { ck: `${'A'.repeat(43)}=`, nonce: 'A'.repeat(32), sha256, size: 100_000 }
+  return frameMedia({ mediaType: 'image', mime: 'image/jpeg', w: 400, h: 300, ref, thumbnail: ref })
+}
+
+/** Somebody with that many chats, the first of which is open and begins with these messages. */
+async function typist(net: ServiceNetwork, chats: number, texts: readonly string[] = []) {
   const profile = mkdtempSync(join(tmpdir(), 'quorl-typing-'))
   const { window, ipc, host } = createTestWindow()
   const program = await openWindowless({
@@ -37,7 +46,13 @@ async function typist(net: ServiceNetwork, chats: number) {
     messages.appendIncomingMessage(`did:vq:${dev}`, { id: `${dev}:1`, text: 'hello', ts, order })
   }
 
-  const [{ id: conversationId }] = messages.snapshot()
+  const [{ id: conversationId, did }] = messages.snapshot()
+  for (const [index, text] of texts.entries()) {
+    const dev = did.slice(-32)
+    const [seq, ts] = [index + 2, 1_700_000_000_000 + index]
+    const order = { l: ts, c: 0, dev, seq }
+    messages.appendIncomingMessage(did, { id: `${dev}:${seq}`, text, ts, order })
+  }
   const { account, generation } = program.owner.session()
   const session = { account: account ?? '', generation }
   const opened = await createChatClient(openTransport(host, 'chat'), available).open({
@@ -84,6 +99,23 @@ export default async function typing(): Promise<BenchRow[]> {
   })
   await few.close()
   await many.close()
+
+  const all = Array.from({ length: MESSAGES }, (_, index) => index)
+  const photos = await typist(net, 1, all.map(photo))
+  const texts = await typist(
+    net,
+    1,
+    all.map((index) => `text ${index}`),
+  )
+  const beside = await compare({
+    measured: 'a key through the main process and back, in a chat of 200 pictures beside 200 texts',
+    noticed: 'typing below pictures',
+    target: 1.5,
+    run: photos.press,
+    floor: texts.press,
+  })
+  await photos.close()
+  await texts.close()
   await net.close()
-  return [row]
+  return [row, beside]
 }

@@ -1,4 +1,5 @@
 /** The chat of one conversation, and what other capabilities add to it. */
+export { attachmentErrorMessage } from './attachment-error.ts'
 export { ChatHeader } from './chat-header.tsx'
 export type { ChatPlace } from './chat-place.ts'
 export { formatBubbleTime, t } from './chat-text.ts'

@@ -1,6 +1,7 @@
 import { DESKTOP_FORWARD_TEXT } from '@quorl/ui-shared/i18n'
 import type { ErrorCode } from '../../bridge/index.ts'
 import { WORKSPACE_LOCALE } from '../product-ui/index.ts'
+import { attachmentErrorMessage } from './attachment-error.ts'
 import { t } from './chat-text.ts'
 import type { ChatCommand, ThreadPage } from './thread-page.ts'
 
@@ -41,6 +42,7 @@ export const OUTCOMES: Outcomes = {
   },
   'submit-forward': forwarding,
   'retry-forward': forwarding,
+  'stage-attachments': { failed: attachmentErrorMessage, refused: attachmentErrorMessage },
   'submit-attachments': { failed: nothing, refused: nothing },
 }
 

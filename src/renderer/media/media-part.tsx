@@ -2,6 +2,12 @@ import { useCallback, useState } from 'react'
 import { MessageNoticeDialog, type OpenChat, t } from '../chat/index.ts'
 import { useStore } from '../state/index.ts'
 import type { CreateWorkspacePart, OpenWorkspace } from '../workspace/index.ts'
+import { createAttachments } from './attachments/attachments.ts'
+import {
+  AttachmentControl,
+  AttachmentDialog,
+  AttachmentDropZone,
+} from './attachments/workspace-attachments.tsx'
 import { matchViewerAsset } from './viewer/viewer-asset.ts'
 import { WorkspaceChatViewer } from './viewer/workspace-chat-viewer.tsx'
 
@@ -59,10 +65,21 @@ function DiskFull({ chat: { thread } }: { chat: OpenChat }) {
 
 /** Pictures, films, voices and files of chats. */
 export const mediaPart: CreateWorkspacePart = (workspace) => ({
-  chat: () => ({
-    layers: {
-      viewer: ({ chat }) => <Viewer chat={chat} workspace={workspace} />,
-      'disk-full': DiskFull,
-    },
-  }),
+  chat(opened) {
+    const attachments = createAttachments(opened, workspace.bridge.desktopChatFiles)
+    return {
+      pane: ({ chat, children }) => (
+        <>
+          <AttachmentDropZone attachments={attachments}>{children}</AttachmentDropZone>
+          <AttachmentDialog chat={chat} attachments={attachments} />
+        </>
+      ),
+      attachmentControl: () => <AttachmentControl attachments={attachments} />,
+      layers: {
+        viewer: ({ chat }) => <Viewer chat={chat} workspace={workspace} />,
+        'disk-full': DiskFull,
+      },
+      close: attachments.close,
+    }
+  },
 })

@@ -7,6 +7,7 @@ import type { Page } from 'playwright-core'
 import type { ConversationListData } from '../../bridge/conversations/index.ts'
 import type { PairLoginState } from '../../bridge/login/index.ts'
 import { fakeMessage } from './fake-chat.ts'
+import { media } from './media-shots.ts'
 import { openChat } from './open-chat.ts'
 import { ACCOUNT, openBrowser } from './open-page.ts'
 import { shootLanguages } from './shots-in-languages.ts'
@@ -278,6 +279,7 @@ const VISITS = [
   [messages, { account: ACCOUNT }],
   [people, { account: ACCOUNT }],
   [cards, { account: ACCOUNT }],
+  [media, { account: ACCOUNT }],
 ] as const
 
 const { values, positionals } = parseArgs({

@@ -16,7 +16,8 @@ export interface View {
 
 const MOST_SCALE = 4
 
-const limit = (value: number, most: number): number => Math.min(most, Math.max(-most, value))
+const limit = (value: number, most: number): number =>
+  most > 0 ? Math.min(most, Math.max(-most, value)) : 0
 
 /** As large as it fits. */
 export function containViewerImage(viewport: Size, image: Size): Size {

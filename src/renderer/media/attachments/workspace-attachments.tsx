@@ -1,0 +1,146 @@
+import { shellAsset } from '@quorl/ui-shared/assets'
+import {
+  type ClipboardEvent,
+  type DragEvent,
+  type ReactNode,
+  useEffect,
+  useRef,
+  useState,
+} from 'react'
+import type { AttachmentDraft } from '../../../bridge/chat/index.ts'
+import { attachmentErrorMessage, type OpenChat } from '../../chat/index.ts'
+import { Picture, waitingText } from '../../product-ui/index.ts'
+import { useStore } from '../../state/index.ts'
+import { AttachmentButton } from './attachment-button.tsx'
+import { AttachmentConfirmDialog } from './attachment-confirm-dialog.tsx'
+import { attachmentText } from './attachment-text.ts'
+import type { Attachments } from './attachments.ts'
+import './workspace-attachments.css'
+
+interface InChat {
+  chat: OpenChat
+  attachments: Attachments
+}
+
+/** The composer's button for files. */
+export const AttachmentControl = ({ attachments }: Pick<InChat, 'attachments'>) => (
+  <AttachmentButton disabled={useStore(attachments.blocked)} onPick={attachments.pick} />
+)
+
+function feedbackOf(draft: Exclude<AttachmentDraft, { status: 'closed' }>): ReactNode {
+  const { status, plan, selection } = draft
+  if (status === 'submitting' && plan.length > 1) return waitingText('正在按顺序发送附件…')
+  if (status === 'failed') return attachmentErrorMessage(draft.error.code)
+  const names = selection.rejected.map(({ name }) => name)
+  return names.length > 0 && `${names.join('、')} 无法作为所选类型发送，已跳过。`
+}
+
+/** What the user has chosen, until it is sent. */
+export function AttachmentDialog({ chat, attachments }: InChat) {
+  const { page } = useStore(chat.thread.view)
+  useStore(attachments.view)
+  const draft = page?.attachments
+  if (!draft || draft.status === 'closed' || draft.selection.items.length === 0) return null
+  return (
+    <AttachmentConfirmDialog
+      key={draft.selection.selectionId}
+      draft={draft}
+      name={page.header.name}
+      caption={attachments.captionOf(draft)}
+      feedback={feedbackOf(draft)}
+      onCaptionChange={attachments.setCaption}
+      onCancel={attachments.cancel}
+      onSubmit={() => void attachments.submit()}
+      onRestoreFocus={attachments.restore}
+    />
+  )
+}
+
+const hasFiles = ({ dataTransfer }: DragEvent): boolean => dataTransfer.types.includes('Files')
+
+/** Puts it where the caret was, unless the user has gone on. */
+function inserter(input: HTMLTextAreaElement): (text: string) => void {
+  const { value, selectionStart, selectionEnd } = input
+  return (text) => {
+    const isSame =
+      input.isConnected &&
+      document.activeElement === input &&
+      input.value === value &&
+      input.selectionStart === selectionStart &&
+      input.selectionEnd === selectionEnd
+    // Nothing else keeps the insertion among what the user can undo.
+    if (isSame) document.execCommand('insertText', false, text)
+  }
+}
+
+/** The chat, as a place where files can be dropped and pasted. */
+export function AttachmentDropZone({
+  attachments,
+  children,
+}: Pick<InChat, 'attachments'> & { children: ReactNode }) {
+  const isBlocked = useStore(attachments.blocked)
+  const depth = useRef(0)
+  const [isOver, setIsOver] = useState(false)
+
+  function leave(by = depth.current): void {
+    depth.current = Math.max(0, depth.current - by)
+    setIsOver(depth.current > 0)
+  }
+
+  useEffect(() => {
+    const reset = () => {
+      depth.current = 0
+      setIsOver(false)
+    }
+    const listening = new AbortController()
+    const options = { signal: listening.signal, capture: true }
+    for (const type of ['blur', 'dragend', 'drop']) window.addEventListener(type, reset, options)
+    window.addEventListener('keydown', ({ key }) => key === 'Escape' && reset(), options)
+    return () => listening.abort()
+  }, [])
+
+  function paste(event: ClipboardEvent): void {
+    const { target } = event
+    if (!(target instanceof HTMLTextAreaElement) || document.activeElement !== target) return
+    if (event.defaultPrevented || attachments.blocked.get()) return
+    event.preventDefault()
+    void attachments.paste(inserter(target))
+  }
+
+  return (
+    // biome-ignore lint/a11y/noStaticElementInteractions: files can be chosen by the button, too
+    <div
+      className="attachment-zone"
+      data-desktop-file-drop={isBlocked ? undefined : 'enabled'}
+      onPasteCapture={paste}
+      onDragEnter={(event) => {
+        if (!hasFiles(event)) return
+        event.preventDefault()
+        if (isBlocked) return
+        depth.current++
+        setIsOver(true)
+      }}
+      onDragOver={(event) => {
+        if (!hasFiles(event)) return
+        event.preventDefault()
+        event.dataTransfer.dropEffect = isBlocked ? 'none' : 'copy'
+      }}
+      onDragLeave={(event) => hasFiles(event) && leave(1)}
+      onDrop={(event) => {
+        if (!hasFiles(event)) return
+        event.preventDefault() // the bridge has taken the files
+        event.stopPropagation()
+        leave()
+      }}
+    >
+      {children}
+      {isOver && !isBlocked && (
+        <div role="status" className="attachment-drop">
+          <Picture {...shellAsset('attachmentDrop')} />
+          <strong>{attachmentText.dropTitle}</strong>
+          <p>{attachmentText.dropDescription}</p>
+        </div>
+      )}
+    </div>
+  )
+}
