@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import { pathToFileURL } from 'node:url'
 import { build } from 'esbuild'
 import { type BrowserContextOptions, chromium } from 'playwright-core'
-import { packedTexts } from '../../../tools/build/packed-texts.ts'
+import { packTexts } from '../../../tools/build/packed-texts.ts'
 import { buildPages } from '../../../tools/build/pages.ts'
 
 const SIZES = {
@@ -19,11 +19,18 @@ const PAGE = join(import.meta.dirname, 'page.tsx')
 
 export type Browser = Awaited<ReturnType<typeof openBrowser>>
 
+interface OpenOptions {
+  entry?: string
+  measures?: boolean
+  /** If the page has only some. */
+  languages?: readonly string[]
+}
+
 /**
  * The built page over a made-up program, in a browser without a window. React complains of more
  * while it develops; for measurements it is the React that users get.
  */
-export async function openBrowser({ entry = PAGE, measures = false } = {}) {
+export async function openBrowser({ entry = PAGE, measures = false, languages }: OpenOptions = {}) {
   const folder = mkdtempSync(join(tmpdir(), 'quorl-page-'))
   await buildPages(folder)
   await build({
@@ -32,7 +39,8 @@ export async function openBrowser({ entry = PAGE, measures = false } = {}) {
     bundle: true,
     format: 'iife',
     jsx: 'automatic',
-    plugins: [packedTexts],
+    charset: 'utf8', // as in the program
+    plugins: [packTexts(languages)],
     external: ['*.svg', '*.png', '*.ttf'],
     logLevel: 'warning',
     ...(measures && { minify: true, define: { 'process.env.NODE_ENV': '"production"' } }),
