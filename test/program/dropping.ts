@@ -30,6 +30,28 @@ export const recordFilm = async (page: Page): Promise<Buffer> => {
   return Buffer.from(film, 'base64')
 }
 
+interface Place {
+  readonly x: number
+  readonly y: number
+}
+
+/** Does what the file manager does when files are dragged there. */
+async function dropAt(page: Page, place: Place, files: readonly string[]): Promise<void> {
+  const session = await page.context().newCDPSession(page)
+  await page.waitForSelector('[data-desktop-file-drop="enabled"]')
+  for (const type of ['dragEnter', 'dragOver', 'drop'] as const) {
+    const data = { items: [], files: [...files], dragOperationsMask: 1 }
+    await session.send('Input.dispatchDragEvent', { type, ...place, data })
+  }
+}
+
+/** Drops the files onto the chat that is open. */
+export async function dropOnChat(page: Page, ...files: string[]): Promise<void> {
+  const chat = await page.locator('[data-desktop-file-drop="enabled"]').boundingBox()
+  if (!chat) throw new Error('the chat takes no files')
+  await dropAt(page, { x: chat.x + chat.width / 2, y: chat.y + chat.height / 2 }, files)
+}
+
 /** Drops the files onto the page, as from the file manager. */
 export async function drop(page: Page, ...files: string[]): Promise<FilePick> {
   const dropped = page.evaluate(async () => {
@@ -52,11 +74,6 @@ export async function drop(page: Page, ...files: string[]): Promise<FilePick> {
     if (!picked.ok) throw new Error(picked.error.code)
     return picked.value
   })
-  const session = await page.context().newCDPSession(page)
-  await page.waitForSelector('[data-desktop-file-drop="enabled"]')
-  for (const type of ['dragEnter', 'dragOver', 'drop'] as const) {
-    const data = { items: [], files, dragOperationsMask: 1 }
-    await session.send('Input.dispatchDragEvent', { type, x: 20, y: 20, data })
-  }
+  await dropAt(page, { x: 20, y: 20 }, files)
   return dropped
 }
