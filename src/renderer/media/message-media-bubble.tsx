@@ -46,9 +46,11 @@ interface TileProps {
   transfer?: MediaTransfer
   /** It is fetched together with others. */
   disabled: boolean
+  /** Until it has left, there is nothing that the viewer could show. */
+  isLeaving: boolean
 }
 
-function Tile({ chat, asset, isVideo, transfer, disabled }: TileProps) {
+function Tile({ chat, asset, isVideo, transfer, disabled, isLeaving }: TileProps) {
   const { id, name, displayUrl } = asset
   const [failedUrl, setFailedUrl] = useState<string>()
   const action = transfer?.label ?? (isVideo ? t('播放') : undefined)
@@ -60,9 +62,10 @@ function Tile({ chat, asset, isVideo, transfer, disabled }: TileProps) {
       data-asset-id={id}
       aria-label={action ? `${action} · ${name}` : name}
       disabled={disabled}
+      aria-disabled={isLeaving || undefined}
       onClick={(event) => {
         if (transfer) activate(chat, id, transfer, event)
-        else void chat.thread.execute({ action: 'preview', assetId: id })
+        else if (!isLeaving) void chat.thread.execute({ action: 'preview', assetId: id })
       }}
     >
       {displayUrl && displayUrl !== failedUrl && (
@@ -130,6 +133,7 @@ export function MessageMediaBubble({ chat, message }: Visual) {
             isVideo={isFilm(message, asset)}
             transfer={isGrouped ? undefined : missing([asset])}
             disabled={whole !== undefined}
+            isLeaving={isLeaving}
           />
         ))}
         {whole && (

@@ -131,4 +131,13 @@ export async function media(page: Page, shoot: Shoot): Promise<void> {
   await change({ viewer: { status: 'closed' }, attachments: draft })
   await shoot('attachments')
   await change({ attachments: { status: 'closed' } })
+  await page.getByRole('button', { name: '附件' }).click()
+  await shoot('attachment-menu')
+  await page.keyboard.press('Escape')
+  await page.locator('.messages-pane').evaluate((pane) => {
+    const dataTransfer = new DataTransfer()
+    dataTransfer.items.add(new File(['x'], 'x'))
+    pane.dispatchEvent(new DragEvent('dragenter', { dataTransfer, bubbles: true }))
+  })
+  await shoot('attachment-drop')
 }
