@@ -57,7 +57,10 @@ it('keeps chats and own rows as they are, whatever another account seals, also o
   const line = mallory.lineTo(victimOf(net, bob.did))
   const chat = await chatWith(bob.desk, mallory.did)
   await answer(chat, 'for Mallory')
-  const withAlice = await bob.chat.rows()
+  // Only a text that was sent in this run tells the page under which id it began.
+  const rowsWithAlice = async (desk: Desk) =>
+    (await (await chatWith(desk, alice.did)).rows()).map((row) => ({ ...row, formerId: undefined }))
+  const withAlice = await rowsWithAlice(bob.desk)
   const ids = [...withAlice, ...(await chat.rows())].map(({ id }) => id)
   const next = createHostileMessages(1, [...ids, `${mallory.deviceId}:3`])
 
@@ -67,7 +70,7 @@ it('keeps chats and own rows as they are, whatever another account seals, also o
 
   async function seenAt(desk: Desk) {
     expect(await listOf(desk)).toHaveLength(2)
-    expect(await (await chatWith(desk, alice.did)).rows()).toEqual(withAlice)
+    expect(await rowsWithAlice(desk)).toEqual(withAlice)
     const rows = await allRows(await chatWith(desk, mallory.did))
     const own = rows.filter(({ fromMe }) => fromMe).map(({ body }) => body)
     expect(own).toEqual([{ kind: 'text', text: 'for Mallory' }])

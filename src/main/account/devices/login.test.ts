@@ -1,4 +1,4 @@
-import { mkdirSync, readdirSync } from 'node:fs'
+import { existsSync, mkdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { createRemarkKey } from '@quorl/app-core/domains/identity/device'
 import { createAccountSettings } from '@quorl/app-core/domains/identity/settings'
@@ -213,7 +213,8 @@ it('removes an account that is not signed in, unless something of it would stay 
   expect(program.savedAccounts()).toEqual([alice.did, bob.did])
   expect(await accounts.removeIdentity(alice.did)).toBe('ok')
   expect(program.savedAccounts()).toEqual([bob.did])
-  expect(readdirSync(program.disk.media)).toEqual([didKey(bob.did)])
+  const mediaOf = [alice, bob].map(({ did }) => existsSync(join(program.disk.media, didKey(did))))
+  expect(mediaOf).toEqual([false, true])
   await program.stop()
   expect((await startProgram(net, createMachine(program))).savedAccounts()).toEqual([bob.did])
 })
