@@ -1,0 +1,92 @@
+import { expect, it, onTestFinished } from 'vitest'
+import type { ChatAsset, ThreadSnapshot } from '../../bridge/chat/index.ts'
+import { browserForTests } from '../testing/browser-for-tests.ts'
+import { fakeMessage } from '../testing/fake-chat.ts'
+import { openChat } from '../testing/open-chat.ts'
+import { ACCOUNT } from '../testing/open-page.ts'
+
+const browser = browserForTests()
+
+const asset = (id: string): ChatAsset => ({
+  ...{ id, name: 'photo.jpg', mime: 'image/jpeg', bytes: 1000 },
+  ...{ width: 400, height: 300 },
+})
+
+async function open() {
+  const page = await browser.open('least', { account: ACCOUNT })
+  onTestFinished(() => page.close())
+  const images = [asset('b/0'), asset('b/1')]
+  await openChat(page, [
+    fakeMessage({ id: 'a', body: { kind: 'image', asset: asset('a/0') } }),
+    fakeMessage({ id: 'b', body: { kind: 'album', images } }),
+  ])
+  return {
+    page,
+    change: (changes: Partial<ThreadSnapshot>) =>
+      page.evaluate((changes) => program.chat.thread().change(changes), changes),
+    /** What the page has asked for since the last time, once it is that much. */
+    async asked(count: number) {
+      await page.waitForFunction((n) => program.chat.thread().commands.length >= n, count)
+      return page.evaluate(() => program.chat.thread().commands.splice(0))
+    },
+  }
+}
+
+it('fetches a picture, then opens it, and ends a download at its disc alone', async () => {
+  const { page, change, asked } = await open()
+  const tile = page.locator('[data-asset-id="a/0"]')
+  await tile.click()
+  const download = { action: 'download', assetId: 'a/0', intent: 'background' }
+  expect(await asked(1)).toEqual([download])
+
+  const status = 'downloading'
+  await change({ downloads: { 'a/0': { status, completedBytes: 996, totalBytes: 1000 } } })
+  await expect.poll(() => tile.innerText()).toBe('99%')
+  await tile.click({ position: { x: 5, y: 5 } })
+  await tile.locator('.transfer-disc').click()
+  await tile.press('Enter')
+  const cancel = { action: 'cancel-download', assetId: 'a/0' }
+  expect(await asked(2)).toEqual([cancel, cancel])
+
+  await change({ downloads: { 'a/0': { status: 'downloaded' } } })
+  await tile.click()
+  expect(await asked(1)).toEqual([{ action: 'preview', assetId: 'a/0' }])
+  await page.getByRole('button', { name: '下载 · 相册' }).click()
+  expect(await asked(1)).toEqual([{ ...download, assetId: 'b/0' }])
+})
+
+it('steps and closes by keyboard, and leads back to the picture', async () => {
+  const { page, change, asked } = await open()
+  await page.locator('[data-asset-id="a/0"]').focus()
+  const navigation = { index: 0, count: 3 }
+  await change({ viewer: { status: 'thumbnail', assetId: 'a/0', navigation } })
+  const viewer = page.getByRole('dialog', { name: '韩梅梅' })
+  await viewer.waitFor()
+  for (const key of ['ArrowLeft', 'ArrowRight', 'Escape']) await page.keyboard.press(key)
+  expect(await asked(2)).toEqual([
+    { action: 'step-media', direction: 'next' },
+    { action: 'close-viewer' },
+  ])
+  await change({ viewer: { status: 'closed' } })
+  await viewer.waitFor({ state: 'detached' })
+  const focused = () => page.evaluate(() => (document.activeElement as HTMLElement).dataset.assetId)
+  await expect.poll(focused).toBe('a/0')
+})
+
+it('sends the caption before the files, and only if it was changed', async () => {
+  const { page, change, asked } = await open()
+  const item = { id: '1', token: '1', name: 'a.txt', bytes: 5, mime: 'text/plain', sendAs: 'file' }
+  const selection = { selectionId: '1', source: 'drop', items: [item], rejected: [] } as const
+  const plan = [{ id: '1', kind: 'file', attachmentIds: ['1'] }] as const
+  const draft = { status: 'confirming', selection, caption: '', plan }
+  await change({ attachments: draft as unknown as ThreadSnapshot['attachments'] })
+  const caption = page.getByRole('textbox', { name: '添加说明' })
+  await caption.fill('x'.repeat(1001))
+  const text = 'x'.repeat(1000)
+  expect(await caption.inputValue()).toBe(text)
+  await page.getByRole('dialog').getByRole('button', { name: '发送' }).click()
+  expect(await asked(2)).toEqual([
+    { action: 'set-caption', text },
+    { action: 'submit-attachments' },
+  ])
+})
