@@ -1,11 +1,11 @@
 import { expect, it, vi } from 'vitest'
-import { eventually, refused } from './chats.ts'
+import { eventually, openOnly, refused, restart } from './chats.ts'
 import { choosing, photo } from './chosen-files.ts'
 
 vi.setConfig({ testTimeout: 90_000 })
 
 it('shows what a picture is before it is fetched, then the picture itself', async () => {
-  const { chat, alice, bob, make, choose } = await choosing()
+  const { chat, alice, bob, net, make, choose } = await choosing()
   const pictures = [await photo(1), await photo(2)]
   for (const [at, picture] of pictures.entries()) make(`${at}.png`, picture)
   make('notes.txt', 'notes')
@@ -51,6 +51,14 @@ it('shows what a picture is before it is fetched, then the picture itself', asyn
 
   // The sender has them already.
   expect(Object.values((await alice.chat.view()).downloads)).toEqual([here, here, here])
+
+  // Nor does anybody fetch a picture twice, whatever happens to the program.
+  const again = await openOnly(await restart(net, bob.desk))
+  const fetches = net.faults.on({ path: 'GET /objects/' }, { status: 404, code: 'ERR_MISSING' })
+  await eventually(async () => expect(Object.keys((await again.view()).downloads)).toEqual(ids))
+  await again.run({ action: 'preview', assetId: ids[0] })
+  await eventually(async () => expect((await again.view()).viewer.status).toBe('image'))
+  expect(fetches.hits).toBe(0)
 })
 
 it('offers a download again that has failed', async () => {
