@@ -2,5 +2,8 @@
 export type { Fault, Faults, PushAction, RequestAction } from './faults.ts'
 export { changeByte, cutAfter, lengthen, trickle } from './http/bodies.ts'
 export { createWallet } from './lib/wallet.ts'
+export type { BrowserAnswer } from './logins/person.ts'
+export { newLogin } from './logins/person.ts'
+export { loginEnvironment } from './logins/proxy.ts'
 export { type NetworkOptions, type ServiceNetwork, startServiceNetwork } from './network.ts'
 export type { PhoneAccount } from './phone/accounts.ts'

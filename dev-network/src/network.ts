@@ -3,10 +3,13 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { generateKeyPair, privateKeyFromProtobuf, privateKeyToProtobuf } from '@libp2p/crypto/keys'
 import { createFaults } from './faults.ts'
-import { createCertificate } from './http/certificate.ts'
+import { openCertificate } from './http/certificate.ts'
 import { type Listener, listen } from './http/listener.ts'
 import { createObjectStore } from './http/objects.ts'
 import { createServices } from './http/services.ts'
+import { createPages } from './logins/pages.ts'
+import { startLoginProxy } from './logins/proxy.ts'
+import { createWalletOwner } from './logins/wallet.ts'
 import { createPhone } from './phone/phone.ts'
 import { relayRecord } from './relay/directory.ts'
 import { createExchange } from './relay/exchange.ts'
@@ -21,7 +24,12 @@ export interface NetworkOptions {
   /** Where everything lies that outlives a restart, the services file too; else nothing does. */
   readonly dir?: string
   /** Of the first node of each kind; the next takes the next but one. Without them, free ones. */
-  readonly ports?: { readonly relay: number; readonly store: number; readonly waku: number }
+  readonly ports?: {
+    readonly relay: number
+    readonly store: number
+    readonly waku: number
+    readonly logins: number
+  }
   /** Clients find the nodes by directory and lookup, over TLS, as in a network of many machines. */
   readonly routed?: boolean
   readonly relays?: number
@@ -57,7 +65,7 @@ function servicesFor({ relays, stores }: Topology, routed: boolean) {
       shareIndex,
     })),
     networkEnv: 'testnet',
-    appleAvailable: false,
+    appleAvailable: true,
   }
 }
 
@@ -80,8 +88,12 @@ export async function startServiceNetwork(options: NetworkOptions = {}) {
   const objects = createObjectStore(media, now)
   const { storePicture } = objects
   const phone = createPhone({ state, now, storePicture, publish: exchange.publish })
+  const certificate = await openCertificate(dir, now())
+  const pages = createPages({ state, idToken: phone.idToken })
+  const logins = await startLoginProxy(ports?.logins ?? 0, certificate, pages)
+  const wallet = createWalletOwner(state, `ws://${logins.address}`)
   const services = createServices({
-    rows: allRows(topology, objects, phone),
+    rows: allRows(topology, objects, phone, wallet),
     objects,
     state,
     faults,
@@ -89,7 +101,6 @@ export async function startServiceNetwork(options: NetworkOptions = {}) {
     topology,
     onFulfilled: phone.sawRequest,
   })
-  const certificate = routed ? await createCertificate(now()) : undefined
   const listeners: Listener[] = []
 
   const portOf = (kind: 'relay' | 'store' | 'waku', index: number) =>
@@ -97,7 +108,11 @@ export async function startServiceNetwork(options: NetworkOptions = {}) {
 
   async function open(role: Role) {
     const answer = services(role)
-    const listener = await listen(portOf(role.kind, role.index), answer, certificate)
+    const listener = await listen(
+      portOf(role.kind, role.index),
+      answer,
+      routed ? certificate : undefined,
+    )
     listeners.push(listener)
     return listener.endpoint
   }
@@ -106,8 +121,10 @@ export async function startServiceNetwork(options: NetworkOptions = {}) {
 
   async function stop(): Promise<void> {
     phone.close()
+    await wallet.close()
     const stopping = topology.relays.map(({ waku }) => waku.stop())
-    await Promise.all([...stopping, ...listeners.map((listener) => listener.close())])
+    const listening = [logins, ...listeners]
+    await Promise.all([...stopping, ...listening.map((listener) => listener.close())])
     snapshot?.close()
     if (dir === undefined) rmSync(media, { recursive: true, force: true })
   }
@@ -137,15 +154,19 @@ export async function startServiceNetwork(options: NetworkOptions = {}) {
     const file = servicesFor(topology, routed)
     if (dir !== undefined) {
       writeFileSync(join(dir, 'services.json'), JSON.stringify(file, null, 2))
-      if (certificate) writeFileSync(join(dir, 'authority.pem'), certificate.authority)
+      writeFileSync(join(dir, 'authority.pem'), certificate.authority)
+      writeFileSync(join(dir, 'login-proxy'), logins.address)
     }
     const endpoints = [...topology.relays.map(({ rest }) => rest), ...topology.stores]
     return {
       services: file,
       /** Where it takes requests. */
       urls: endpoints.map(urlOf),
-      /** What clients have to trust in routed mode, as PEM. */
-      authority: certificate?.authority,
+      /** What clients have to trust for logins, and in routed mode for all the rest, as PEM. */
+      authority: certificate.authority,
+      /** The proxy that leads to Google, Apple and the wallets' relay, as host and port. */
+      loginProxy: logins.address,
+      wallet,
       state,
       faults,
       phone,

@@ -1,5 +1,7 @@
 import { x25519 } from '@noble/curves/ed25519.js'
 import { generateSignerKey, type KeyPair } from '@quorl/crypto-app-sdk'
+import { newWalletKey } from './lib/wallet.ts'
+import type { BrowserAnswer } from './logins/person.ts'
 import type { PhoneAccount } from './phone/accounts.ts'
 import type { Group } from './store/groups.ts'
 import type { Log } from './store/message-log.ts'
@@ -75,6 +77,12 @@ export interface State {
   issuer: KeyPair
   /** What the phone holds of the accounts that it made. */
   phones: Map<string, PhoneAccount>
+  /** The account that the phone's commands are about, where one was chosen. */
+  chosen?: string
+  /** What the person at a provider's page does. */
+  browser: BrowserAnswer
+  /** Of the wallet that reads codes from the screen. */
+  walletKey: Uint8Array
   /** Encoded; they keep the relays' names over a restart. */
   relayKeys: Uint8Array[]
 }
@@ -91,5 +99,7 @@ export const createState = (): State => ({
   names: new Map(),
   issuer: generateSignerKey(),
   phones: new Map(),
+  browser: 'agree',
+  walletKey: newWalletKey(),
   relayKeys: [],
 })

@@ -10,9 +10,15 @@ import { addStranger, createAda } from './people.ts'
 export const NETWORK_DIR = join(import.meta.dirname, '../../.dev/network')
 
 /** Below those that the system hands out by itself, any of which may be in use for a moment. */
-const PORTS = { relay: 27_800, store: 27_801, waku: 27_810 }
+const PORTS = { relay: 27_800, store: 27_801, waku: 27_810, logins: 27_820 }
 
 export const servicesFileIn = (dir: string): string => join(dir, 'services.json')
+
+/** Where the running network's providers are, and what vouches for them. */
+export const loginsIn = (dir: string) => ({
+  proxy: readFileSync(join(dir, 'login-proxy'), 'utf8'),
+  authorityFile: join(dir, 'authority.pem'),
+})
 
 /** It names the last of the first contact's texts that has arrived, for whichever process asks. */
 export const arrivalFileIn = (dir: string): string => join(dir, 'last-arrival')

@@ -16,8 +16,9 @@ export interface Wallet {
   sign(text: Uint8Array): Uint8Array
 }
 
-export function createWallet(): Wallet {
-  const secretKey = secp256k1.utils.randomSecretKey()
+export const newWalletKey = (): Uint8Array => secp256k1.utils.randomSecretKey()
+
+export function createWallet(secretKey = newWalletKey()): Wallet {
   return {
     address: addressOf(secp256k1.getPublicKey(secretKey)),
     sign(text) {

@@ -1,12 +1,13 @@
 // The phone that is signed in: reads the program's sign-in code and lets the program in, or does
-// what the words behind the command say: "add charles My friend", "nickname Joe".
+// what the words behind the command say: "add charles My friend", "nickname Joe". With "wallet"
+// alone, a wallet reads the code.
 import { existsSync, readFileSync } from 'node:fs'
 import { dirname, join, resolve } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { getCACertificates, setDefaultCACertificates } from 'node:tls'
 import { parseArgs } from 'node:util'
 import { DEED_PATH, isDeed, PHONE_PATH } from './row.ts'
-import { codeIn, codeOnScreen, programDisplays } from './screen.ts'
+import { type CodeMark, codeIn, codeOnScreen, programDisplays } from './screen.ts'
 
 const LOOKS = 60
 
@@ -22,17 +23,16 @@ const { values, positionals } = parseArgs({
 /** npm runs its scripts in the project's root, wherever the command was typed. */
 const asTyped = (path: string): string => resolve(process.env.INIT_CWD ?? '', path)
 
-async function findCode(): Promise<string> {
-  const [given] = positionals
+async function findCode(given?: string, mark?: CodeMark): Promise<string> {
   if (given?.startsWith('{')) return given
   if (given !== undefined) {
     if (!existsSync(asTyped(given))) fail(`There is no file ${given}.`)
-    return codeIn(readFileSync(asTyped(given))) ?? fail(`${given} shows no sign-in code.`)
+    return codeIn(readFileSync(asTyped(given)), mark) ?? fail(`${given} shows no sign-in code.`)
   }
-  console.log('Looking for the sign-in code on the screen ...')
+  console.log('Looking for the code on the screen ...')
   for (let look = 0; look < LOOKS; look++) {
     for (const display of values.display ? [values.display] : programDisplays()) {
-      const code = await codeOnScreen(display)
+      const code = await codeOnScreen(display, mark)
       if (code) return code
     }
     await wait(1000)
@@ -64,11 +64,12 @@ async function ask(path: string, body: object): Promise<Record<string, string>> 
   return response.ok ? answer : fail(`The phone refused: ${answer.message}`)
 }
 
-const [deed, who = '', ...remark] = positionals
+const [deed, word = '', ...remark] = positionals
 if (isDeed(deed)) {
-  await ask(DEED_PATH, { deed, who, remark: remark.join(' ') })
-  console.log('The phone has done so.')
+  const who = deed === 'wallet' && word === '' ? await findCode(undefined, 'wc:') : word
+  const { did } = await ask(DEED_PATH, { deed, who, remark: remark.join(' ') })
+  console.log(deed === 'create' ? `The phone has made ${did}.` : 'The phone has done so.')
 } else {
-  const { did } = await ask(PHONE_PATH, { code: await findCode(), newAccount: values.new })
+  const { did } = await ask(PHONE_PATH, { code: await findCode(deed), newAccount: values.new })
   console.log(`The phone has let the program into ${did}.`)
 }

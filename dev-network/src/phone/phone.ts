@@ -50,6 +50,23 @@ export function createPhone({ state, now, storePicture, publish }: PhoneOptions)
     createAccount: (login?: Login, protection?: Protection): PhoneAccount =>
       createPhoneAccount(state, now(), login, protection),
 
+    /** Takes a device from the account: the one of this label, else the one that came in last. */
+    unlink({ did, device: own }: PhoneAccount, label = ''): void {
+      const devices = [...(state.accounts.get(did)?.devices ?? [])]
+      const device = devices.findLast(
+        ([id, { bundle, revoked }]) =>
+          id !== own.deviceId && !revoked && (label === '' || bundle.deviceLabel === label),
+      )
+      if (!device) throw new Refusal(404, 'ERR_NOT_FOUND', 'the account has no such device')
+      device[1].revoked = true
+    },
+
+    /** The account ends for good. */
+    revoke({ did }: PhoneAccount): void {
+      const account = state.accounts.get(did)
+      if (account) account.revoked = true
+    },
+
     /** People who were in a normal group from its beginning. Whoever writes for them has their keys. */
     crowd(groupId: string, size: number): PhoneAccount[] {
       const group = state.groups.get(groupId)
@@ -63,8 +80,9 @@ export function createPhone({ state, now, storePicture, publish }: PhoneOptions)
       return people
     },
 
-    /** What the page of Google or Apple answers to a login that asked with this nonce. */
-    idToken: (claims: Claims, nonce: string): string => idToken(state.issuer, claims, nonce, now()),
+    /** What the page of Google or Apple answers to a login that asked with this nonce; lasts an hour. */
+    idToken: (claims: Claims, nonce: string, ageMs = 0): string =>
+      idToken(state.issuer, claims, nonce, now() - ageMs),
 
     endorse,
 

@@ -73,15 +73,18 @@ async function capture(client: XClient, window: number): Promise<Screenshot> {
 
 export const captureScreen = (display: string): Promise<Screenshot> => onDisplay(display, capture)
 
-/** The sign-in code in a picture, in any form that the reader knows. */
-export function codeIn(picture: Uint8Array): string | undefined {
+/** What a sign-in code and a wallet's code have in them, and no other. */
+export type CodeMark = '"channelId"' | 'wc:'
+
+/** The code in a picture, in any form that the reader knows. */
+export function codeIn(picture: Uint8Array, mark: CodeMark = '"channelId"'): string | undefined {
   const only = ['-Sdisable', '-Sqrcode.enable', '--nodbus']
   const { error, stdout } = spawnSync('zbarimg', ['--raw', '--quiet', ...only, '-'], {
     input: picture,
     encoding: 'utf8',
   })
   if (error) throw error
-  return stdout.split('\n').find((line) => line.includes('"channelId"'))
+  return stdout.split('\n').find((line) => line.includes(mark))
 }
 
 /** Each by itself: under Wayland, the screen as a whole is not to be had. */
@@ -109,18 +112,18 @@ function doubled({ width, height, rgb }: Screenshot): Screenshot {
   return { width: width * 2, height: height * 2, rgb: large }
 }
 
-export async function codeOnScreen(display: string): Promise<string | undefined> {
+export async function codeOnScreen(display: string, mark?: CodeMark): Promise<string | undefined> {
   // A display that is not ours to see holds no program of ours either.
   const windows = await onDisplay(display, captureWindows).catch(() => [])
   // X refuses a window that reaches beyond the screen's edge.
   const screen = await captureScreen(display).catch(() => [])
   const large = windows.filter(({ width, height }) => Math.min(width, height) >= SMALLEST_CODE)
   for (const shot of [large, screen].flat()) {
-    const code = codeIn(ppm(shot))
+    const code = codeIn(ppm(shot), mark)
     if (code) return code
   }
   for (const shot of large) {
-    const code = codeIn(ppm(doubled(shot)))
+    const code = codeIn(ppm(doubled(shot)), mark)
     if (code) return code
   }
 }

@@ -56,6 +56,10 @@ it('gives an account back to its Google login and password', async () => {
   const sealed = { encBlob: fromBase64Hex(blobs.encBlob), encSalt: fromBase64Hex(blobs.encSalt) }
   expect(openBackup(sealed, deriveContentKey(wrapKey, 'horse')).ik).toEqual(account.ik)
 
+  const late = net.phone.idToken(claims, loginNonce(eph.publicKey, 142, randomness), 3601_000)
+  const expired = { oidc: { ...gating.oidc, idToken: late } }
+  expect((await backup(index, expired)).body.code).toBe('ERR_BACKUP_GATING_INVALID')
+
   const stolen = { oidc: { ...gating.oidc, ephPk: base64(generateEphemeralKey().publicKey) } }
   expect((await backup(index, stolen)).body.code).toBe('ERR_BACKUP_GATING_INVALID')
 })

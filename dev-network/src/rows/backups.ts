@@ -2,21 +2,30 @@ import { ed25519 } from '@noble/curves/ed25519.js'
 import { sealToBox } from '@quorl/crypto-app-sdk'
 import { checkForms } from '../http/forms.ts'
 import type { Call, Row } from '../http/rows.ts'
-import { base64, fromHex } from '../lib/bytes.ts'
+import { base64, fromHex, hex } from '../lib/bytes.ts'
 import { bytesAt, hexAt, recordAt } from '../lib/fields.ts'
 import { Refusal } from '../lib/refusal.ts'
 import type { Json } from '../state.ts'
 import { type Gate, openGate } from '../store/gates.ts'
 import { shardOf, type Topology } from '../topology.ts'
 
+const checkOf = ({ state, now }: Call, writes: boolean) => ({
+  issuerKey: state.issuer.publicKey,
+  now,
+  writes,
+})
+
 /** The login that the body proves, which must be that of the index it names. */
-function gated({ body, state }: Call): string {
-  const { index } = openGate(recordAt(body, 'gating'), state.issuer.publicKey)
+function gated(call: Call, writes: boolean): string {
+  const { body } = call
+  const { index } = openGate(recordAt(body, 'gating'), checkOf(call, writes))
   if (index !== hexAt(body, 'index', 32)) {
     throw new Refusal(403, 'ERR_BACKUP_GATING_INVALID', 'the backup of another login')
   }
   return index
 }
+
+const READ_PATH = '/v1/backup/get'
 
 /**
  * Clients go through all stores that they know for a backup, and give up at the first refusal. So a
@@ -30,13 +39,13 @@ const backupRow = (
   path,
   answer(call) {
     checkForms(call.body)
-    const index = gated(call)
+    const index = gated(call, path !== READ_PATH)
     return shardOf(fromHex(index), topology) === call.role.index ? handle(call, index) : {}
   },
 })
 
 const storeRows = (topology: Topology): readonly Row[] => [
-  backupRow(topology, '/v1/backup/get', ({ state }, index) => {
+  backupRow(topology, READ_PATH, ({ state }, index) => {
     const blobs = state.backups.get(index)?.blobs
     return { found: blobs !== undefined, blobs }
   }),
@@ -52,30 +61,47 @@ const storeRows = (topology: Topology): readonly Row[] => [
   }),
 ]
 
-const prove = ({ body, state }: Call): Gate => openGate(body, state.issuer.publicKey)
+/**
+ * A threshold node: `number` tells which, and so which share it holds. It takes each signature of a
+ * wallet once.
+ */
+function nodeRows(prefix: string, number: (call: Call) => number): readonly Row[] {
+  const spent = new Set<string>()
 
-/** A threshold node: `number` tells which, and so which share it holds. */
-const nodeRows = (prefix: string, number: (call: Call) => number): readonly Row[] => [
-  {
-    path: `${prefix}/v2/recover`,
-    errorRecord: true,
-    answer(call) {
-      const { index, ephPk } = prove(call)
-      const share = call.state.shares.get(`${number(call)}|${index}`)
-      if (!share) return {}
-      return { enc_share: base64(sealToBox(ed25519.utils.toMontgomery(ephPk), share)) }
+  function prove(call: Call, writes: boolean): Gate {
+    const gate = openGate(call.body, checkOf(call, writes))
+    if (!spent.has(hex(gate.ephPk))) return gate
+    throw new Refusal(403, 'ERR_BACKUP_GATING_INVALID', 'the signature has been used before')
+  }
+
+  function spend({ body }: Call, { ephPk }: Gate): void {
+    if (body.web3) spent.add(hex(ephPk))
+  }
+
+  return [
+    {
+      path: `${prefix}/v2/recover`,
+      errorRecord: true,
+      answer(call) {
+        const gate = prove(call, false)
+        const share = call.state.shares.get(`${number(call)}|${gate.index}`)
+        spend(call, gate)
+        if (!share) return {}
+        return { enc_share: base64(sealToBox(ed25519.utils.toMontgomery(gate.ephPk), share)) }
+      },
     },
-  },
-  {
-    path: `${prefix}/v2/backup`,
-    errorRecord: true,
-    answer(call) {
-      const { index } = prove(call)
-      call.state.shares.set(`${number(call)}|${index}`, bytesAt(call.body, 'share', 33))
-      return {}
+    {
+      path: `${prefix}/v2/backup`,
+      errorRecord: true,
+      answer(call) {
+        const gate = prove(call, true)
+        call.state.shares.set(`${number(call)}|${gate.index}`, bytesAt(call.body, 'share', 33))
+        spend(call, gate)
+        return {}
+      },
     },
-  },
-]
+  ]
+}
 
 /** Each listener is a node by itself too, for clients that find them by DNS and know no paths. */
 export const backupRows = (topology: Topology): readonly Row[] => [

@@ -19,7 +19,8 @@ it('answers a sound request to each operation, at the store that is due', {
     expect({ path, ...(await send(body)) }).toEqual({ path, status: 200, body: answer })
   }
 
-  const rows = allRows({ relays: [], stores: [] }, createObjectStore('', Date.now), net.phone)
+  const objects = createObjectStore('', Date.now)
+  const rows = allRows({ relays: [], stores: [] }, objects, net.phone, net.wallet)
   const asked = new Set(steps.map(({ path }) => path))
   expect(rows.map(({ path }) => path).filter((path) => !asked.has(path))).toEqual([
     PHONE_PATH,

@@ -1,5 +1,6 @@
 import type { ObjectStore } from '../http/objects.ts'
 import type { Row } from '../http/rows.ts'
+import type { WalletOwner } from '../logins/wallet.ts'
 import type { Phone } from '../phone/phone.ts'
 import { deedRow, phoneRow } from '../phone/row.ts'
 import type { Topology } from '../topology.ts'
@@ -18,9 +19,14 @@ import { settingsRows } from './settings.ts'
 import { socialRows } from './social.ts'
 
 /** Every operation of every service. */
-export const allRows = (topology: Topology, objects: ObjectStore, phone: Phone): readonly Row[] => [
+export const allRows = (
+  topology: Topology,
+  objects: ObjectStore,
+  phone: Phone,
+  wallet: WalletOwner,
+): readonly Row[] => [
   phoneRow(phone),
-  deedRow(phone),
+  deedRow(phone, wallet),
   ...relayRows(topology),
   ...messageRows,
   ...accountRows,

@@ -19,10 +19,14 @@ export interface Claims {
 }
 
 const APPLE_ISSUER = 'https://appleid.apple.com'
-const APPLE_AUDIENCE = 'com.tarnholm.kestro'
+export const APPLE_AUDIENCE = 'com.tarnholm.kestro'
 
 export const kindOf = ({ iss }: Claims): 'apple' | 'google' =>
   iss === APPLE_ISSUER ? 'apple' : 'google'
+
+/** What a wallet's owner reads above the signature with which its backup may be changed. */
+const WALLET_WRITES =
+  'Use this signature to verify that you can use this DID identity for encrypted communication.'
 
 const joined = (...fields: readonly Uint8Array[]): Buffer =>
   sha256(...fields.flatMap((field, i) => (i === 0 ? [field] : [Buffer.of(0), field])))
@@ -49,7 +53,9 @@ export const loginNonce = (ephPk: Uint8Array, maxEpoch: number, randomness: Uint
   return String(poseidon([...halves, BigInt(maxEpoch), toInteger(randomness)]))
 }
 
-function readToken(token: string, issuerKey: Uint8Array): Claims & { readonly nonce: string } {
+type Token = Claims & { readonly nonce: string; readonly exp: number }
+
+function readToken(token: string, issuerKey: Uint8Array): Token {
   const [header = '', payload = '', signature = ''] = token.split('.')
   const signed = Buffer.from(`${header}.${payload}`)
   if (!verifyPayloadSig(hex(issuerKey), signed, Buffer.from(signature, 'base64url'))) {
@@ -58,8 +64,9 @@ function readToken(token: string, issuerKey: Uint8Array): Claims & { readonly no
   return JSON.parse(Buffer.from(payload, 'base64url').toString())
 }
 
-function openLogin(gate: Json, issuerKey: Uint8Array): Buffer {
+function openLogin(gate: Json, { issuerKey, now }: GateCheck): Buffer {
   const claims = readToken(textAt(gate, 'idToken'), issuerKey)
+  if (claims.exp * 1000 <= now) refuse('the login has expired')
   const ephPk = bytesAt(gate, 'ephPk', 32)
   const randomness = bytesAt(gate, 'randomness')
   if (claims.nonce !== loginNonce(ephPk, numberAt(gate, 'maxEpoch'), randomness)) {
@@ -68,7 +75,7 @@ function openLogin(gate: Json, issuerKey: Uint8Array): Buffer {
   return loginIndex(claims)
 }
 
-function openWallet(gate: Json): Buffer {
+function openWallet(gate: Json, { writes }: GateCheck): Buffer {
   const address = bytesAt(gate, 'address', 20)
   const challenge = bytesAt(gate, 'challenge')
   const parts = [
@@ -83,6 +90,9 @@ function openWallet(gate: Json): Buffer {
   ) {
     refuse('the wallet signed for another key')
   }
+  if (writes && !Buffer.from(challenge).toString().startsWith(`${WALLET_WRITES}\n\n`)) {
+    refuse('the wallet signed for reading alone')
+  }
   const signer = signerOf(challenge, bytesAt(gate, 'sigWallet', 65))
   if (!signer || hex(signer) !== hex(address)) refuse('the wallet has not signed')
   return walletIndex(address)
@@ -96,11 +106,18 @@ const camelCase = (record: Json): Json =>
     ]),
   )
 
+interface GateCheck {
+  readonly issuerKey: Uint8Array
+  readonly now: number
+  /** Whether it is to change something. */
+  readonly writes: boolean
+}
+
 /** The proof of a login or wallet, as the store and the threshold nodes get it. */
-export function openGate(body: Json, issuerKey: Uint8Array): Gate {
+export function openGate(body: Json, check: GateCheck): Gate {
   const wallet = body.wallet ?? body.web3
   const gate = camelCase(recordAt({ gate: wallet ?? body.oidc }, 'gate'))
-  const index = wallet ? openWallet(gate) : openLogin(gate, issuerKey)
+  const index = wallet ? openWallet(gate, check) : openLogin(gate, check)
   const ephPk = bytesAt(gate, 'ephPk', 32)
   const bound = sha256(Buffer.from('kestro.threshold.v2/sig_eph'), ephPk, index)
   if (!verifyPayloadSig(hex(ephPk), bound, bytesAt(gate, 'sigEph'))) {

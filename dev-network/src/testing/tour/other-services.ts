@@ -93,24 +93,33 @@ export const nameSteps: Step[] = [
 
 /** A wallet leaves a share with each threshold node, and deletes the backup that the phone made. */
 export function backupSteps({ phone }: ServiceNetwork): Step[] {
-  const [wallet, eph] = [createWallet(), generateSignerKey()]
+  const wallet = createWallet()
   phone.createAccount({ address: wallet.address })
-  const random = '05'.repeat(16)
   const at = hex(sha256(Buffer.from('wallet\0'), wallet.address))
-  const request = hex(keccak256(eph.publicKey, fromHex(n(100) + random)))
-  const text = Buffer.from(`Restore the account\n\nRequest: 0x${request}`)
-  const signature = wallet.sign(text)
-  const bound = sha256(Buffer.from('kestro.threshold.v2/sig_eph'), eph.publicKey, fromHex(at))
 
-  const common = {
-    address: base64(wallet.address),
-    challenge: base64(text),
-    randomness: b64(random),
+  /** Nodes take each signature once. */
+  function prove() {
+    const eph = generateSignerKey()
+    const random = '05'.repeat(16)
+    const request = hex(keccak256(eph.publicKey, fromHex(n(100) + random)))
+    const purpose = 'that you can use this DID identity for encrypted communication.'
+    const text = Buffer.from(`Use this signature to verify ${purpose}\n\nRequest: 0x${request}`)
+    const signature = wallet.sign(text)
+    const bound = sha256(Buffer.from('kestro.threshold.v2/sig_eph'), eph.publicKey, fromHex(at))
+    const common = {
+      address: base64(wallet.address),
+      challenge: base64(text),
+      randomness: b64(random),
+    }
+    const sigWallet = base64(signature.with(64, signature[64] - 27))
+    const [ephPk, sigEph] = [base64(eph.publicKey), base64(signPayload(eph, bound))]
+    return {
+      web3: { ...common, sig_wallet: sigWallet, eph_pk: ephPk, max_epoch: 100, sig_eph: sigEph },
+      gating: { wallet: { ...common, sigWallet, ephPk, maxEpoch: '100', sigEph } },
+    }
   }
-  const sigWallet = base64(signature.with(64, signature[64] - 27))
-  const [ephPk, sigEph] = [base64(eph.publicKey), base64(signPayload(eph, bound))]
-  const web3 = { ...common, sig_wallet: sigWallet, eph_pk: ephPk, max_epoch: 100, sig_eph: sigEph }
-  const gating = { wallet: { ...common, sigWallet, ephPk, maxEpoch: '100', sigEph } }
+
+  const { gating } = prove()
   const atStore = (path: string, answer: Json, more: Json = {}): Step => ({
     path,
     at,
@@ -120,9 +129,13 @@ export function backupSteps({ phone }: ServiceNetwork): Step[] {
 
   return [
     ...['', '/t/1', '/t/2', '/t/3'].flatMap((node) => [
-      atRelay(`${node}/v2/backup`, { web3, share: b64('01'.repeat(33)) }),
+      atRelay(`${node}/v2/backup`, { web3: prove().web3, share: b64('01'.repeat(33)) }),
       // A sealed box is 48 bytes longer than its content.
-      atRelay(`${node}/v2/recover`, { web3 }, { enc_share: expect.stringMatching(/^.{108}$/) }),
+      atRelay(
+        `${node}/v2/recover`,
+        { web3: prove().web3 },
+        { enc_share: expect.stringMatching(/^.{108}$/) },
+      ),
     ]),
     atStore(
       '/v1/pwhint/put',

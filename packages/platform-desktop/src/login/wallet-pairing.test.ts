@@ -1,7 +1,7 @@
+import { startServiceNetwork } from '@quorl/dev-network'
 import { SignClient } from '@walletconnect/sign-client'
 import { expect, it, onTestFinished, vi } from 'vitest'
 import { createWalletConnect } from './index.ts'
-import { startWalletRelay } from './testing/wallet-relay.ts'
 
 const ADDRESS = '0x52908400098527886E0F7030069857D2E4169EE7'
 const projectId = 'a'.repeat(32)
@@ -10,11 +10,13 @@ const metadata = { name: 'test', description: '', url: 'https://example.org', ic
 type Settings = Parameters<typeof SignClient.init>[0]
 
 it('pairs with a wallet, has it sign, and says goodbye', async () => {
+  const net = await startServiceNetwork()
+  onTestFinished(net.close)
   vi.stubGlobal('fetch', vi.fn().mockRejectedValue(new Error('offline')))
   onTestFinished(() => {
     vi.unstubAllGlobals()
   })
-  const relayUrl = await startWalletRelay()
+  const relayUrl = `ws://${net.loginProxy}`
 
   async function startClient(settings: Settings) {
     const client = await SignClient.init({ ...settings, relayUrl, logger: 'silent' })

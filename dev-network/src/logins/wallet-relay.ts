@@ -1,5 +1,5 @@
-import type { AddressInfo } from 'node:net'
-import { onTestFinished } from 'vitest'
+import type { IncomingMessage } from 'node:http'
+import type { Duplex } from 'node:stream'
 import { type WebSocket, WebSocketServer } from 'ws'
 
 interface Delivery {
@@ -12,7 +12,7 @@ interface Delivery {
 type Params = Readonly<Record<string, string>> & { topics?: string[]; tag?: number }
 
 /** Passes sealed messages between a program and a wallet, and keeps those that nobody awaits yet. */
-export async function startWalletRelay(): Promise<string> {
+export function createWalletRelay() {
   const subscribers = new Map<string, Set<WebSocket>>()
   const kept: Delivery[] = []
   let lastId = 0
@@ -57,8 +57,11 @@ export async function startWalletRelay(): Promise<string> {
     return true
   }
 
-  const server = new WebSocketServer({ host: '127.0.0.1', port: 0 })
+  const server = new WebSocketServer({ noServer: true })
   server.on('connection', (socket) => {
+    socket.on('close', () => {
+      for (const sockets of subscribers.values()) sockets.delete(socket)
+    })
     socket.on('message', (text) => {
       const { id, method, params } = JSON.parse(String(text))
       if (!method) return
@@ -66,10 +69,16 @@ export async function startWalletRelay(): Promise<string> {
       socket.send(JSON.stringify({ id, jsonrpc: '2.0', result }))
     })
   })
-  await new Promise((done) => server.once('listening', done))
-  onTestFinished(() => {
-    for (const socket of server.clients) socket.terminate()
-    server.close()
-  })
-  return `ws://127.0.0.1:${(server.address() as AddressInfo).port}`
+
+  return {
+    /** For the `upgrade` event of a server. */
+    upgrade(request: IncomingMessage, socket: Duplex, head: Buffer): void {
+      server.handleUpgrade(request, socket, head, (opened) =>
+        server.emit('connection', opened, request),
+      )
+    },
+    close(): void {
+      for (const socket of server.clients) socket.terminate()
+    },
+  }
 }
