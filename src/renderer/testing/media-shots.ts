@@ -112,7 +112,7 @@ export async function media(page: Page, shoot: Shoot): Promise<void> {
     await page.locator(`[data-message-id="${id}"]`).scrollIntoViewIfNeeded()
     await shoot(`media-${id}`)
   }
-  await page.locator('[data-message-id="12"]').hover()
+  await page.locator('[data-message-id="10"] .bubble').hover()
   await shoot('media-12')
 
   const navigation = { index: 1, count: 4 }
