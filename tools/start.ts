@@ -6,8 +6,10 @@ import { createInterface } from 'node:readline'
 import { DISPLAY_FILE } from '../dev-network/src/phone/screen.ts'
 import { buildProgram } from './build/program.ts'
 import { openLauncher } from './desktop/launch.ts'
+import { loginsFor } from './desktop/scripted-browser.ts'
 import {
   isRunning,
+  loginsIn,
   NETWORK_DIR,
   networkNameIn,
   openOnUsualPorts,
@@ -17,6 +19,7 @@ import { standIn } from './local-network/stand-in.ts'
 
 const LOG = '.dev/program.log'
 const PICTURE = '.dev/chat.png'
+const BROWSER_DIR = '.dev/browser'
 
 // Unlike a signal's own way, `exit` closes the virtual desktop and removes its files.
 let stop: () => void = () => process.exit(1)
@@ -83,6 +86,7 @@ async function runOnLocalNetwork(): Promise<number> {
     QUORL_SERVICES_FILE: launcher.readable(servicesFileIn(dir)),
     // A profile for this network alone: any other would tell its accounts that they don't exist.
     XDG_CONFIG_HOME: join(launcher.home, '.local/state/quorl', networkNameIn(dir).slice(-8)),
+    ...loginsFor(launcher, 'out', { ...loginsIn(dir), bin: BROWSER_DIR }),
   }
   const code = await run(env, leadIntoChat)
   await network?.close()
