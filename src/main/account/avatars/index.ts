@@ -13,6 +13,7 @@ export {
   shownAvatarUrl,
 } from './avatar-url.ts'
 export { createFormAvatars, type FormAvatars, type FormAvatarsPorts } from './form-avatars.ts'
+export { createImagePickers, type ImagePickerPorts } from './image-pickers.ts'
 export {
   createStoredAvatars,
   type StoredAvatars,

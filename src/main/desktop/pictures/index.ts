@@ -8,4 +8,10 @@ export {
   tilePicture,
   viewerPicture,
 } from './photos.ts'
-export { avatarForPage, avatarPreviewPng, type ImageSize, measureAvatar } from './pictures.ts'
+export {
+  avatarForPage,
+  avatarPreviewPng,
+  type ImageSize,
+  measureAvatar,
+  squareAvatarPng,
+} from './pictures.ts'

@@ -7,13 +7,22 @@ export type DecoderPage = Pick<Page, 'destroyed' | 'runHidden'>
 export interface DecodedAvatar {
   readonly width: number
   readonly height: number
-  /** In base64. */
+  /** In base64. Missing where none was wanted, or it would be too large. */
   readonly png?: string
+}
+
+interface Drawing {
+  /** What is larger is drawn smaller. Without a side, nothing is drawn. */
+  readonly side: number
+  /** Only the middle of the picture. */
+  readonly isSquare: boolean
+  readonly mostLetters: number
 }
 
 /** More could fill the memory of whoever opens it. */
 export const MOST_PIXELS = 64_000_000
 export const PREVIEW_SIDE = 320
+const MOST_LETTERS = Math.floor((25 * 1024 * 1024) / 3) * 4
 
 /** A comment ends at its first end, or a file of many would keep the expression busy for years. */
 const SVG = /^\s*(?:<\?xml\b[^>]*>\s*)?(?:<!--(?:(?!-->)[\s\S])*-->\s*)*<svg\b/i
@@ -26,7 +35,7 @@ const typeOf = (bytes: Uint8Array): string =>
 async function decode(
   base64: string,
   type: string,
-  previewSide: number,
+  { side, isSquare, mostLetters }: Drawing,
   mostPixels: number,
 ): Promise<DecodedAvatar> {
   const bytes = Uint8Array.from(atob(base64), (letter) => letter.charCodeAt(0))
@@ -42,13 +51,16 @@ async function decode(
     const pixels = width * height
     if (!(pixels > 0 && pixels <= mostPixels)) throw new Error('ERR_AVATAR_IMAGE')
     await image.decode()
-    if (previewSide === 0) return { width, height }
-    const scale = Math.min(1, previewSide / Math.max(width, height))
+    if (side === 0) return { width, height }
+    const [w, h] = isSquare ? [Math.min(width, height), Math.min(width, height)] : [width, height]
+    const [x, y] = [Math.floor((width - w) / 2), Math.floor((height - h) / 2)]
+    const scale = Math.min(1, side / Math.max(w, h))
     const canvas = document.createElement('canvas')
-    canvas.width = Math.max(1, Math.round(width * scale))
-    canvas.height = Math.max(1, Math.round(height * scale))
-    canvas.getContext('2d')?.drawImage(image, 0, 0, canvas.width, canvas.height)
-    return { width, height, png: canvas.toDataURL('image/png').split(',')[1] }
+    canvas.width = Math.max(1, Math.round(w * scale))
+    canvas.height = Math.max(1, Math.round(h * scale))
+    canvas.getContext('2d')?.drawImage(image, x, y, w, h, 0, 0, canvas.width, canvas.height)
+    const [, png = ''] = canvas.toDataURL('image/png').split(',')
+    return { width, height, ...(png.length <= mostLetters && { png }) }
   } finally {
     URL.revokeObjectURL(url)
   }
@@ -58,9 +70,12 @@ async function decode(
 export async function decodeAvatar(
   bytes: Uint8Array,
   page: DecoderPage | undefined,
-  preview: boolean,
+  draw?: 'preview' | 'square',
 ): Promise<DecodedAvatar> {
   if (!page || page.destroyed) throw new CodeError('ERR_AVATAR_IMAGE')
   const base64 = Buffer.from(bytes.buffer, bytes.byteOffset, bytes.length).toString('base64')
-  return page.runHidden(decode, base64, typeOf(bytes), preview ? PREVIEW_SIDE : 0, MOST_PIXELS)
+  const isSquare = draw === 'square'
+  const side = draw === 'preview' ? PREVIEW_SIDE : isSquare ? MOST_PIXELS : 0
+  const drawing = { side, isSquare, mostLetters: MOST_LETTERS }
+  return page.runHidden(decode, base64, typeOf(bytes), drawing, MOST_PIXELS)
 }

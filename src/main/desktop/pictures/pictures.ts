@@ -53,7 +53,7 @@ export async function measureAvatar(
   page: DecoderPage | undefined,
 ): Promise<ImageSize> {
   const native = await openNative(bytes)
-  if (!native) return decodeAvatar(bytes, page, false)
+  if (!native) return decodeAvatar(bytes, page)
   await nativePreview(native)
   return native
 }
@@ -64,7 +64,18 @@ export async function avatarPreviewPng(
   page: DecoderPage | undefined,
 ): Promise<Uint8Array> {
   const native = await openNative(bytes)
-  return native ? nativePreview(native) : previewOf(await decodeAvatar(bytes, page, true))
+  return native ? nativePreview(native) : previewOf(await decodeAvatar(bytes, page, 'preview'))
+}
+
+/** The middle of a PNG, JPEG or WebP at its full size, as a PNG of at most 25 MiB. */
+export async function squareAvatarPng(
+  bytes: Uint8Array,
+  page: DecoderPage | undefined,
+): Promise<Uint8Array> {
+  if (!isPng(bytes) && !isJpeg(bytes) && !isWebP(bytes)) throw new CodeError('ERR_AVATAR_IMAGE')
+  const { png } = await decodeAvatar(bytes, page, 'square')
+  if (!png) throw new CodeError('ERR_FILE_SIZE')
+  return Buffer.from(png, 'base64')
 }
 
 /** The picture as the program's own page gets it: no file of a stranger but WebP reaches it as it is. */
@@ -78,7 +89,7 @@ export async function avatarForPage(
     const body = await (isLarge ? nativePreview(native) : native.picture.png().toBuffer())
     return { type: 'image/png', body }
   }
-  const decoded = await decodeAvatar(bytes, page, true)
+  const decoded = await decodeAvatar(bytes, page, 'preview')
   const isLarge = Math.max(decoded.width, decoded.height) > MOST_SIDE
   return isWebP(bytes) && !isLarge
     ? { type: 'image/webp', body: bytes }
