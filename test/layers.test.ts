@@ -73,10 +73,11 @@ const LAYERS: Readonly<Record<string, Layer>> = {
   'src/main/features/calls': feature('chat'),
   'src/main/features/forward': feature('chat', 'conversations'),
   'src/main/features/contacts': feature(),
-  'src/main/features/cards': feature('chat', 'contacts'),
+  'src/main/features/cards': feature('chat', 'contacts', 'forward'),
   'src/main/features/mentions': feature('chat'),
   'src/main/features/media': feature('chat'),
   'src/main/features/groups': feature(),
+  'src/main/features/profile': feature('cards'),
   'src/main/ipc': {
     uses: [...LIBRARIES, 'src/main/account', 'src/main/desktop'],
     node: true,

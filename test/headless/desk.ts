@@ -9,6 +9,7 @@ import { createConversationsClient } from '../../src/bridge/conversations/client
 import { unpackConversations } from '../../src/bridge/conversations/index.ts'
 import type { Channel } from '../../src/bridge/index.ts'
 import { createChatFilesClient } from '../../src/bridge/media/client.ts'
+import { createMyProfileClient } from '../../src/bridge/profile/client.ts'
 import { dataOf } from '../../src/main/account/data/index.ts'
 import { ENTRY } from '../../src/main/ipc/testing/desktop.ts'
 import type { ShellWindow } from '../../src/shell/index.ts'
@@ -58,6 +59,7 @@ export async function startDesk(
     contacts: createContactsClients((view) => client(`contact-${view}`)),
     messages: createMessagesClient(client('messages'), available),
     files: createChatFilesClient(client('chat-files')),
+    profiles: createMyProfileClient(client('my-profile'), available),
     data: () => dataOf(findData, program.core(), owner.session()),
 
     async open(conversationId: string): Promise<ChatThreadHandle> {

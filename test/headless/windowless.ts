@@ -30,6 +30,7 @@ export interface DesktopPorts
   extends Partial<
     Pick<
       ProgramPorts,
+      | 'avatarPickers'
       | 'cleanup'
       | 'copyText'
       | 'entryUrl'
@@ -106,6 +107,7 @@ export async function openWindowless({
     entryUrl: '',
     setBadge: () => false,
     copyText: async () => {},
+    avatarPickers: { pickSquare: async () => null, pickOriginal: async () => null },
     ...options,
     ...machine,
     fileHost: { ...IDLE_HOST, ...options.fileHost },

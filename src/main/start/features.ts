@@ -4,10 +4,15 @@ import { type ContactsPorts, createContactsFeature } from '../features/contacts/
 import { createConversationsFeature } from '../features/conversations/index.ts'
 import { createLoginFeature, type LoginPorts } from '../features/login/index.ts'
 import { createMediaFeature, type MediaPorts } from '../features/media/index.ts'
+import { createProfileFeature, type ProfilePorts } from '../features/profile/index.ts'
 import type { WindowFeature } from '../ipc/index.ts'
 import { createThreadParts } from './thread-parts.ts'
 
-export type FeaturePorts = Omit<ChatPorts, 'parts'> & ContactsPorts & LoginPorts & MediaPorts
+export type FeaturePorts = Omit<ChatPorts, 'parts'> &
+  ContactsPorts &
+  LoginPorts &
+  MediaPorts &
+  ProfilePorts
 
 /** What windows can drive, a line for each feature. */
 export const createFeatures = (ports: FeaturePorts): WindowFeature[] => [
@@ -16,6 +21,7 @@ export const createFeatures = (ports: FeaturePorts): WindowFeature[] => [
   createChatFeature({ ...ports, parts: createThreadParts(ports.files) }),
   createMediaFeature(ports),
   createContactsFeature(ports),
+  createProfileFeature(ports),
 ]
 
 /** Start the page with the clients of these features; without its switch, a client is unavailable. */

@@ -6,6 +6,7 @@ import { registerAppLinks } from '@quorl/platform-desktop/login'
 import { createDesktopSqlDriver } from '@quorl/platform-desktop/sql'
 import { createDesktopWaku } from '@quorl/platform-desktop/waku'
 import type { MenuItem, Shell, ShellWindow } from '../../shell/index.ts'
+import { createImagePickers } from '../account/avatars/index.ts'
 import { desktopTrace, installDesktopLog } from '../desktop/log/index.ts'
 import { createDesktopPlatform } from '../desktop/platform/index.ts'
 import {
@@ -89,6 +90,10 @@ export async function openProgram(options: ProgramOptions): Promise<void> {
     setBadge: shell.setBadge,
     copyText: shell.clipboard.writeText,
     fileHost: createNativeFileHost(shell, () => lifecycle.window?.page),
+    avatarPickers: createImagePickers({
+      dialogs: shell.dialogs,
+      openPage: () => lifecycle.window?.page,
+    }),
     fileDirectory: join(profile, 'quorl-file-media'),
     closeLater: quit.closeLater,
   })

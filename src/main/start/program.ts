@@ -1,6 +1,6 @@
 import type { AppLifecyclePort } from '@quorl/app-core/api'
 import type { Ipc } from '../../shell/index.ts'
-import { createAvatarScheme } from '../account/avatars/index.ts'
+import { type AvatarPickers, createAvatarScheme } from '../account/avatars/index.ts'
 import { createDesktopIdentity } from '../account/identity/index.ts'
 import type { SelfCheck } from '../desktop/self-check/index.ts'
 import { createPairLogin } from '../features/login/index.ts'
@@ -8,6 +8,7 @@ import { createChatFiles, type NativeFileHost } from '../features/media/index.ts
 import { installDesktopIpc } from '../ipc/index.ts'
 import { type AccountsPorts, createAccounts } from './accounts.ts'
 import { ABSENT_CHANNELS, createFeatures } from './features.ts'
+import { createPickedAvatars } from './picked-avatars.ts'
 
 export interface ProgramPorts extends Omit<AccountsPorts, 'config'> {
   /** Without them nobody can sign in. */
@@ -19,6 +20,7 @@ export interface ProgramPorts extends Omit<AccountsPorts, 'config'> {
   readonly selfCheck?: SelfCheck
   copyText(text: string): Promise<void>
   readonly fileHost: NativeFileHost
+  readonly avatarPickers: AvatarPickers
   /** For copies of what the user brings into chats. Whatever lies there is deleted at the start. */
   readonly fileDirectory: string
   /** Given in the order of opening: the latest has to run first. */
@@ -41,6 +43,8 @@ export function createProgram(ports: ProgramPorts) {
   const { owner } = identity
   const files = accounts && createChatFiles({ owner, directory, host })
   if (files) closeLater(files.dispose)
+  const picked =
+    accounts && createPickedAvatars({ ...accounts, owner, pickers: ports.avatarPickers })
   const pairLogin = login && createPairLogin(login.pairing(identity))
   if (pairLogin) closeLater(pairLogin.dispose)
 
@@ -52,23 +56,26 @@ export function createProgram(ports: ProgramPorts) {
     hasPairLogin: pairLogin !== undefined,
     removalPending,
     absent: ABSENT_CHANNELS,
-    features: files
-      ? createFeatures({
-          ...accounts,
-          owner,
-          pairLogin,
-          removalPending,
-          copyText,
-          files,
-          storage,
-        })
-      : [],
+    features:
+      files && picked
+        ? createFeatures({
+            ...accounts,
+            ...picked,
+            owner,
+            pairLogin,
+            removalPending,
+            copyText,
+            chooseFile: host.save,
+            files,
+            storage,
+          })
+        : [],
   })
   closeLater(windows.drain)
   closeLater(windows.dispose)
 
   const avatarScheme =
-    accounts && createAvatarScheme({ ...accounts, owner, page: ports.avatars.page })
+    accounts && createAvatarScheme({ ...accounts, ...picked, owner, page: ports.avatars.page })
 
   return { accounts, identity, pairLogin, windows, avatarScheme, files }
 }

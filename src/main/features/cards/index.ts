@@ -1,4 +1,6 @@
-/** People and groups that messages bring. */
+/** People and groups that messages bring, and how their cards are sent and saved. */
+export { type CardShare, type CardSharePorts, createCardShare } from './card-share.ts'
 export { contactBody } from './contact-body.ts'
 export { inviteBody } from './invite-body.ts'
 export { inviteCardState } from './invite-card-state.ts'
+export { type SaveQrOptions, saveQrPng } from './save-qr.ts'

@@ -1,0 +1,92 @@
+import type { AppCore } from '@quorl/app-core/api'
+import { frameContactCard } from '@quorl/app-core/domains/message'
+import { canonicalDid, personName } from '@quorl/app-core/lib'
+import type { DesktopSession } from '../../../bridge/index.ts'
+import {
+  type MyProfileCommand,
+  type MyProfileView,
+  parseMyProfileRequest,
+} from '../../../bridge/profile/index.ts'
+import type { FormAvatars } from '../../account/avatars/index.ts'
+import { dataOf, type FindData } from '../../account/data/index.ts'
+import type { DesktopOwner } from '../../account/owner/index.ts'
+import { DesktopSessionError } from '../../desktop/session-error.ts'
+import { createFormServer, type FormRequest, type WindowFeature } from '../../ipc/index.ts'
+import { createCardShare, saveQrPng } from '../cards/index.ts'
+import { createMyProfileFlow, type MyProfileFlow } from './my-profile-flow.ts'
+
+export interface ProfilePorts {
+  readonly owner: DesktopOwner<AppCore>
+  readonly findData: FindData
+  readonly profileAvatars: FormAvatars['profileAvatars']
+  copyText(text: string): Promise<void>
+  /** Asks the user for a place. Null when cancelled. */
+  chooseFile(windowId: number, name: string): Promise<string | null>
+}
+
+type ProfileRequest = FormRequest<
+  { readonly session: DesktopSession },
+  MyProfileCommand,
+  MyProfileFlow
+>
+
+function parse(raw: unknown): ProfileRequest {
+  const request = parseMyProfileRequest(raw)
+  if (request.op === 'targets') {
+    const { handle, input } = request
+    return { op: 'run', handle, run: (flow) => flow.targets(input) }
+  }
+  if (request.op === 'saveCardQr') {
+    return { op: 'run', handle: request.handle, run: (flow) => flow.saveCardQr() }
+  }
+  return request
+}
+
+const contactCard = ({ did, ...person }: MyProfileView): string =>
+  frameContactCard({ did: canonicalDid(did), name: personName(person, '') })
+
+/** The own profile, as a window shows and changes it. */
+export function createProfileFeature(ports: ProfilePorts): WindowFeature {
+  const { owner, findData, profileAvatars, copyText, chooseFile } = ports
+
+  const createMyProfileServer = (windowId: number) =>
+    createFormServer({
+      owner,
+      parse,
+      fallbackCode: 'ERR_PROFILE_LOAD',
+      area: 'desktop-settings',
+      async open({ session }, handle) {
+        const { core, data } = owner.readLocal(session, (core) => ({
+          core,
+          data: dataOf(findData, core, session),
+        }))
+        await data.ready
+        handle.assertForm()
+        const { myProfile } = data
+        if (!myProfile) throw new DesktopSessionError('ERR_CAPABILITY_UNAVAILABLE')
+        return createMyProfileFlow({
+          session,
+          handle,
+          profile: {
+            ...myProfile,
+            // Whoever signs for the account may not change meanwhile.
+            setNickname: (name) => owner.use(session, () => myProfile.setNickname(name)),
+            setUsername: (name) => owner.use(session, () => myProfile.setUsername(name)),
+            setAvatar: (ref) => owner.use(session, () => myProfile.setAvatar(ref)),
+          },
+          avatars: profileAvatars(windowId, session, handle.assertForm),
+          openCards: (events) => createCardShare({ core, data, ...events }, contactCard),
+          copyText,
+          saveQr: ({ did, cardQr }) =>
+            saveQrPng({
+              name: `card-${did.slice(0, 8)}.png`,
+              payload: cardQr,
+              assertSession: () => owner.assertSession(session),
+              chooseFile: (name) => chooseFile(windowId, name),
+            }),
+        })
+      },
+    })
+
+  return ({ id }) => ({ 'my-profile': createMyProfileServer(id) })
+}

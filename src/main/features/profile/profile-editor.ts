@@ -1,0 +1,187 @@
+import { limitIdentityField, limitIdentityFieldEdit } from '@quorl/app-core/lib'
+import type { AvatarChoice, AvatarSelection, ErrorCode } from '../../../bridge/index.ts'
+import type {
+  MyProfileData,
+  MyProfileView,
+  ProfileEditorState,
+} from '../../../bridge/profile/index.ts'
+import { type AvatarFlow, builtinAvatarRef } from '../../account/avatars/index.ts'
+import type { DesktopMyProfile } from '../../account/profile/index.ts'
+import { DesktopSessionError } from '../../desktop/session-error.ts'
+import { publicCode } from '../../ipc/index.ts'
+
+const MOST_NICKNAME = 20
+const MOST_USERNAME = 20
+const LEAST_USERNAME = 5
+
+/** Codes of the system have digits or another beginning, and say nothing to the page. */
+export const isCode = (code: ErrorCode): boolean => /^ERR_[A-Z_]+$/.test(code)
+
+type UsernameIssue = Extract<ProfileEditorState, { status: 'username' }>['issue']
+
+type Edit =
+  | { readonly status: 'nickname'; readonly value: string }
+  | { readonly status: 'username'; readonly value: string; readonly issue: UsernameIssue }
+  | { readonly status: 'avatar'; readonly selection: AvatarSelection | null }
+
+type Field = Edit['status']
+
+export interface ProfileEditorPorts {
+  readonly writes: Pick<DesktopMyProfile, 'setAvatar' | 'setNickname' | 'setUsername'>
+  readonly avatars: Pick<AvatarFlow, 'release' | 'resolve' | 'upload'>
+  /** Throws once the form is over. */
+  assertLive(): void
+  /** Another state is to be shown, with what has been saved. */
+  changed(notice?: NonNullable<MyProfileData['notice']>): void
+}
+
+/** An empty name is none, which takes the old one back. */
+function formatIssue(value: string): 'characters' | 'too-short' | null {
+  const name = value.trim()
+  if (!/^[A-Za-z0-9]*$/.test(name)) return 'characters'
+  return name !== '' && name.length < LEAST_USERNAME ? 'too-short' : null
+}
+
+export type ProfileEditor = ReturnType<typeof createProfileEditor>
+
+/** Changes one thing of the own profile at a time. */
+export function createProfileEditor(ports: ProfileEditorPorts) {
+  const { writes, avatars, assertLive, changed } = ports
+  let edit: Edit | undefined
+  let phase: 'editing' | 'saving' | 'failed' = 'editing'
+  let epoch = 0
+  /** A file that the store has already, though the profile could not be saved. */
+  let uploaded: { readonly grant: string; readonly ref: string } | undefined
+
+  function change(next: Edit, nextPhase: typeof phase = 'editing'): void {
+    edit = next
+    phase = nextPhase
+    changed()
+  }
+
+  function editing(): Edit {
+    if (!edit) throw new DesktopSessionError('ERR_INVALID_STATE')
+    if (phase === 'saving') throw new DesktopSessionError('ERR_BUSY')
+    return edit
+  }
+
+  function editingField<F extends Field>(field: F): Extract<Edit, { status: F }> {
+    const current = editing()
+    if (current.status === field) return current as Extract<Edit, { status: F }>
+    throw new DesktopSessionError('ERR_INVALID_STATE')
+  }
+
+  function forgetFile(): void {
+    const selection = edit?.status === 'avatar' ? edit.selection : null
+    if (selection?.kind === 'local') avatars.release(selection.grant)
+    uploaded = undefined
+  }
+
+  function close(): void {
+    forgetFile()
+    epoch++
+    edit = undefined
+    phase = 'editing'
+  }
+
+  async function refOf(selection: AvatarSelection): Promise<string> {
+    if (selection.kind === 'builtin') return builtinAvatarRef(selection.id)
+    const { grant } = selection
+    if (uploaded?.grant !== grant) uploaded = { grant, ref: await avatars.upload(grant) }
+    return uploaded.ref
+  }
+
+  /** Answers why a username can't be had. */
+  async function save(current: Edit): Promise<UsernameIssue> {
+    if (current.status === 'nickname') {
+      await writes.setNickname(current.value.trim())
+    } else if (current.status === 'username') {
+      const outcome = await writes.setUsername(current.value.trim())
+      if (!outcome.ok) return outcome.reason === 'network' ? 'network' : 'taken'
+    } else if (current.selection) {
+      await writes.setAvatar(await refOf(current.selection))
+    }
+    return null
+  }
+
+  function assertComplete(current: Edit): void {
+    const isComplete =
+      current.status === 'username'
+        ? formatIssue(current.value) === null
+        : current.status === 'nickname' || current.selection !== null
+    if (!isComplete) throw new DesktopSessionError('ERR_INVALID_STATE')
+  }
+
+  return {
+    view(): ProfileEditorState {
+      if (!edit) return { status: 'closed' }
+      if (phase !== 'failed') return { ...edit, phase }
+      if (edit.status === 'username') return { ...edit, phase: 'editing' }
+      return { ...edit, phase, error: { code: 'ERR_PROFILE_SAVE_FAILED' } }
+    },
+
+    /** Gives another value for each time that a picture can be chosen. */
+    assertCanPickAvatar(): number {
+      editingField('avatar')
+      return epoch
+    },
+
+    begin(field: Field, { nickname = '', username = '' }: MyProfileView): void {
+      if (edit) throw new DesktopSessionError('ERR_INVALID_STATE')
+      epoch++
+      if (field === 'nickname') change({ status: field, value: nickname })
+      else if (field === 'username') change({ status: field, value: username, issue: null })
+      else change({ status: field, selection: null })
+    },
+
+    setNickname(text: string): void {
+      const { value } = editingField('nickname')
+      change({ status: 'nickname', value: limitIdentityFieldEdit(value, text, MOST_NICKNAME) })
+    },
+
+    setUsername(text: string): void {
+      editingField('username')
+      const value = limitIdentityField(text, MOST_USERNAME)
+      change({ status: 'username', value, issue: formatIssue(value) })
+    },
+
+    select(choice: AvatarChoice): void {
+      const { selection } = editingField('avatar')
+      const next = avatars.resolve(choice)
+      if (!next || next.kind === 'default') throw new DesktopSessionError('ERR_FILE_GRANT')
+      const isSame =
+        selection?.kind === 'local' && next.kind === 'local' && next.grant === selection.grant
+      if (!isSame) forgetFile()
+      change({ status: 'avatar', selection: next })
+    },
+
+    cancel(): void {
+      editing()
+      close()
+      changed()
+    },
+
+    /** Completes when it is saved, or the editor shows why not. */
+    async submit(requestId: string): Promise<void> {
+      const current = editing()
+      assertComplete(current)
+      change(current, 'saving')
+      try {
+        const issue = await save(current)
+        assertLive()
+        if (issue && current.status === 'username') {
+          change({ ...current, issue })
+          return
+        }
+        close()
+        changed({ kind: `${current.status}-saved`, requestId })
+      } catch (error) {
+        assertLive()
+        const code = publicCode(error, isCode, 'ERR_PROFILE_SAVE_FAILED')
+        console.warn('[desktop-settings] editor_save_failed', { field: current.status, code })
+        if (current.status === 'username') change({ ...current, issue: 'network' })
+        else change(current, 'failed')
+      }
+    },
+  }
+}

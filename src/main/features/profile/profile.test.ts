@@ -1,0 +1,156 @@
+import { execFileSync } from 'node:child_process'
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import sharp from 'sharp'
+import { expect, it, onTestFinished, vi } from 'vitest'
+import {
+  aliceAndBob,
+  eventually,
+  openNetwork,
+  refused,
+  signedIn,
+} from '../../../../test/headless/chats.ts'
+import type { Desk } from '../../../../test/headless/desk.ts'
+import type { MyProfileCommand } from '../../../bridge/profile/index.ts'
+import { createImagePickers } from '../../account/avatars/index.ts'
+
+vi.setConfig({ testTimeout: 60_000 })
+
+let requests = 0
+
+/** The settings of a window, as the page reads and drives them. */
+async function settingsOf(desk: Desk) {
+  const opened = await desk.profiles.mine({ session: desk.session() })
+  if (!opened.ok) throw new Error(opened.error.code)
+  const handle = opened.value
+
+  async function view() {
+    const answer = await handle.getSnapshot()
+    if (!answer.ok) throw new Error(answer.error.code)
+    return answer.value.data
+  }
+  const run = (command: MyProfileCommand, requestId = `request ${requests++}`) =>
+    handle.execute({ requestId, command })
+
+  async function edit(field: 'nickname' | 'username', value: string) {
+    await run({ action: 'begin-edit', field })
+    await run({ action: `set-${field}`, value })
+    return run({ action: 'submit-editor' }, `save ${value}`)
+  }
+  return { ...handle, view, run, edit }
+}
+
+/** A user who chooses this file whenever they are asked for a picture. */
+function withFolder() {
+  const folder = mkdtempSync(join(tmpdir(), 'quorl-profile-'))
+  onTestFinished(() => rmSync(folder, { recursive: true }))
+  const picture = join(folder, 'picture')
+  const avatarPickers = createImagePickers({
+    dialogs: { open: async () => [picture] },
+    openPage: () => ({ id: 7, destroyed: false, runHidden: () => Promise.reject(new Error()) }),
+  })
+  return { folder, picture, desktop: { avatarPickers } }
+}
+
+it('shows others a new nickname, username and picture, and refuses what cannot be', async () => {
+  const { picture, desktop } = withFolder()
+  const net = await openNetwork()
+  const { desk, did } = await signedIn(net, undefined, desktop)
+  net.phone.present(net.phone.createAccount(), { username: 'barbara' })
+  const settings = await settingsOf(desk)
+  const published = () => net.state.accounts.get(did)?.profile
+
+  await settings.edit('nickname', ` Ann ${'x'.repeat(30)}`)
+  expect(await settings.view()).toMatchObject({
+    profile: { value: { title: `Ann ${'x'.repeat(15)}` } },
+    editor: { status: 'closed' },
+    notice: { kind: 'nickname-saved' },
+  })
+  await eventually(() => expect(published()?.nickname).toBe(`Ann ${'x'.repeat(15)}`))
+
+  expect(await settings.edit('username', 'ann')).toEqual(refused('ERR_INVALID_STATE'))
+  expect((await settings.view()).editor).toMatchObject({ issue: 'too-short' })
+  await settings.run({ action: 'set-username', value: 'barbara' })
+  await settings.run({ action: 'submit-editor' })
+  expect((await settings.view()).editor).toMatchObject({ phase: 'editing', issue: 'taken' })
+  await settings.run({ action: 'set-username', value: 'annabel' })
+  await settings.run({ action: 'submit-editor' })
+  expect((await settings.view()).profile).toMatchObject({ value: { username: 'annabel' } })
+
+  await settings.run({ action: 'begin-edit', field: 'avatar' })
+  writeFileSync(picture, 'no picture')
+  expect(await settings.avatars.pick()).toMatchObject({
+    value: { kind: 'rejected', issue: 'unreadable' },
+  })
+  const red = { width: 600, height: 300, channels: 3, background: 'red' } as const
+  writeFileSync(picture, await sharp({ create: red }).jpeg().toBuffer())
+  const picked = await settings.avatars.pick()
+  if (!picked.ok || picked.value.kind !== 'selected') throw new Error('nothing was picked')
+  const { avatar } = picked.value
+  const preview = await desk.avatar(avatar.displayUrl)
+  expect(await sharp(preview?.body).metadata()).toMatchObject({ format: 'png', width: 320 })
+  const { displayUrl, ...choice } = avatar
+  await settings.run({ action: 'set-avatar', avatar: choice })
+
+  // The file is sent once, however often the profile has to be.
+  const uploads = net.faults.on({ path: 'PUT /objects/' }, { delay: 0 })
+  const away = { status: 403, code: 'ERR_FORBIDDEN' }
+  const fault = net.faults.on({ path: '/v1/profile/put', account: did }, away)
+  await settings.run({ action: 'submit-editor' })
+  expect((await settings.view()).editor).toMatchObject({
+    phase: 'failed',
+    error: { code: 'ERR_PROFILE_SAVE_FAILED' },
+  })
+  fault.lift()
+  await settings.run({ action: 'submit-editor' })
+  expect((await settings.view()).notice).toMatchObject({ kind: 'avatar-saved' })
+  expect(uploads.hits).toBe(1)
+  expect(published()?.avatarUrl).toMatch(/^avatar\/[0-9a-f]{64}$/)
+  expect((await desk.avatar(displayUrl))?.status).toBe(404)
+
+  await settings.run({ action: 'begin-edit', field: 'avatar' })
+  const wrong = { kind: 'builtin', id: 'animals-99' } as const
+  expect(await settings.run({ action: 'set-avatar', avatar: wrong })).toEqual(
+    refused('ERR_FILE_GRANT'),
+  )
+  await settings.run({ action: 'set-avatar', avatar: { kind: 'builtin', id: 'animals-02' } })
+  await settings.run({ action: 'submit-editor' })
+  expect(published()?.avatarUrl).toBe('builtin:animals-02')
+})
+
+it('sends its card to a chat, and saves a code that reads back', async () => {
+  const { folder } = withFolder()
+  const file = join(folder, 'code.png')
+  const save = vi.fn<(id: number, name: string) => Promise<string | null>>(async () => null)
+  const { alice, bob } = await aliceAndBob({ fileHost: { save } })
+  const settings = await settingsOf(alice.desk)
+  const account = alice.did.slice(7)
+  await settings.edit('nickname', 'Ann')
+
+  expect(await settings.saveCardQr()).toEqual({ ok: true, value: { kind: 'cancelled' } })
+  save.mockResolvedValue(file)
+  expect(await settings.saveCardQr()).toEqual({ ok: true, value: { kind: 'saved' } })
+  expect(save).toHaveBeenLastCalledWith(7, `card-${account.slice(0, 8)}.png`)
+  expect((await sharp(readFileSync(file)).metadata()).width).toBe(512)
+  const read = ['--quiet', '--raw', '-Sdisable', '-Sqrcode.enable', file]
+  expect(execFileSync('zbarimg', read, { encoding: 'utf8' }).trim()).toBe(`quorl://did/${account}`)
+
+  await settings.run({ action: 'begin-share-card' })
+  expect(await settings.saveCardQr()).toEqual(refused('ERR_BUSY'))
+  expect(await settings.run({ action: 'begin-edit', field: 'avatar' })).toEqual(
+    refused('ERR_INVALID_STATE'),
+  )
+  const targets = await settings.targets({ source: 'recent', query: '', cursor: null })
+  const targetIds = targets.ok ? targets.value.items.map(({ id }) => id) : []
+  await settings.run({ action: 'submit-share-card', targetIds }, 'share')
+  await eventually(async () =>
+    expect(await settings.view()).toMatchObject({
+      share: { status: 'closed' },
+      notice: { kind: 'card-shared', requestId: 'share' },
+    }),
+  )
+  await eventually(async () =>
+    expect((await bob.chat.rows()).at(-1)?.body).toMatchObject({ kind: 'contact', name: 'Ann' }),
+  )
+})

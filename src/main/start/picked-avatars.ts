@@ -1,0 +1,33 @@
+import type { AppCore } from '@quorl/app-core/api'
+import {
+  type AvatarPickers,
+  createFormAvatars,
+  createGroupAvatarHost,
+  type StoredAvatars,
+} from '../account/avatars/index.ts'
+import type { FindData } from '../account/data/index.ts'
+import type { DesktopOwner } from '../account/owner/index.ts'
+import { DesktopSessionError } from '../desktop/session-error.ts'
+
+export interface PickedAvatarsPorts {
+  readonly owner: DesktopOwner<AppCore>
+  readonly findData: FindData
+  readonly avatars: Pick<StoredAvatars, 'upload'>
+  readonly pickers: AvatarPickers
+}
+
+/** Pictures that the user chooses in forms, until they are uploaded. */
+export function createPickedAvatars({ owner, findData, avatars, pickers }: PickedAvatarsPorts) {
+  const drafts = createGroupAvatarHost(pickers)
+  const forms = createFormAvatars({
+    owner,
+    host: drafts,
+    async upload(core, bytes, ownDid) {
+      const media = findData(core)?.attachmentMedia
+      if (!media) throw new DesktopSessionError('ERR_CAPABILITY_UNAVAILABLE')
+      // Whoever leaves the account is asked first, as for other files on their way.
+      return media.work.track(() => avatars.upload(bytes, ownDid))
+    },
+  })
+  return { drafts, ...forms }
+}
