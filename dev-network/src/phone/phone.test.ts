@@ -129,6 +129,12 @@ it('does what its command says with the people whom the network knows', async ()
   expect((await ask('block', friend.did)).status).toBe(200)
   expect((await ask('add', 'nobody')).status).toBe(404)
   expect((await ask('nickname', 'Joe')).status).toBe(200)
+  expect((await ask('unlink', '')).status).toBe(404)
+  const made = String((await ask('create', 'google')).body.did)
+  expect((await ask('revoke', '')).status).toBe(200)
+  expect((await ask('use', did)).status).toBe(200)
+  expect([made, did].map((each) => net.state.accounts.get(each)?.revoked)).toEqual([true, false])
+  expect(net.state.chosen).toBe(did)
   const { edges, blocks, profile } = net.state.accounts.get(did) ?? {}
   expect(profile).toMatchObject({ nickname: 'Joe' })
   expect([edges, blocks].map((list) => [...(list?.keys() ?? [])])).toEqual([

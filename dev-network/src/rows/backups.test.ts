@@ -88,7 +88,11 @@ it('gives shares to the wallet that signs for them, and to no other', async () =
   }
 
   expect((await shares(gate(wallet), eph)).map(({ x }) => x)).toEqual([2, 3])
-  const [{ baseUrl } = { baseUrl: '' }] = net.services.thresholdNodes
+  const [{ baseUrl } = { baseUrl: '' }, asked = { baseUrl: '' }] = net.services.thresholdNodes
+  expect((await post(asked.baseUrl, '/v2/recover', gate(wallet))).status).toBe(403)
+  const write = { ...gate(wallet), share: base64(new Uint8Array(33)) }
+  const { body: refusal } = await post(baseUrl, '/v2/backup', write)
+  expect(refusal).toMatchObject({ error: { message: 'the wallet signed for reading alone' } })
   const nobody = { ...wallet, sign: () => new Uint8Array(65).fill(27, 64) }
   for (const signer of [createWallet(), nobody]) {
     const { status, body } = await post(baseUrl, '/v2/recover', gate(signer))
