@@ -14,6 +14,8 @@ const REQUESTS = new Map([
 
 /** An upload may take any time. Only a dead line ends it. */
 const KEEP_ALIVE_MS = 10_000
+/** No probes are sent while sent data waits for its acknowledgement. */
+const STALL_MS = 5 * 60_000
 
 const isSuccess = (status: number): boolean => status >= 200 && status < 300
 
@@ -40,6 +42,7 @@ export async function put(
   body: Readable,
   size: number,
   { onBytes, signal }: RequestWatch,
+  stallMs = STALL_MS,
 ): Promise<number> {
   let bytes = 0
   let fileError: unknown
@@ -57,6 +60,7 @@ export async function put(
     }
     const sending = request(url, { method: 'PUT', signal, headers }, resolve)
     sending.on('error', reject)
+    sending.setTimeout(stallMs, () => sending.destroy(new Error('stalled')))
     sending.on('socket', (socket) => socket.setKeepAlive(true, KEEP_ALIVE_MS))
     body.on('data', (chunk: Uint8Array) => {
       bytes += chunk.length
