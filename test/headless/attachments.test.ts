@@ -74,8 +74,9 @@ const received = (desk: Desk) =>
     }),
   )
 
-const pendingFiles = ({ disk, data }: Desk) =>
-  readdirSync(join(disk.media, didKey(data().accountDid))).filter((name) => !name.includes('.'))
+const keptFiles = ({ disk, data }: Desk) => readdirSync(join(disk.media, didKey(data().accountDid)))
+
+const pendingFiles = (desk: Desk) => keptFiles(desk).filter((name) => !name.includes('.'))
 
 /** Also after a later text, so that nothing is still to come. */
 async function hasOnly(
@@ -277,18 +278,22 @@ it('leaves a file alone that is sent while the outbox begins', async () => {
   await eventually(() => expect(statuses(alice.desk)).toEqual(['delivered']))
 })
 
-it('keeps nothing of a file whose message is deleted on its way', async () => {
-  const { net, alice, bob } = await aliceAndBob()
-  const fault = net.faults.on({ path: 'PUT /objects/' }, { delay: 500 })
-  const { messages } = alice.desk.core()
-  const { conversationId } = alice.chat
-  const uri = await stage(alice.desk, randomBytes(1000), 'file')
-  await messages.sendMediaMessage(conversationId, uri, 'text/plain', 0, 0, { kind: 'file' })
-  await eventually(() => expect(fault.hits).toBeGreaterThan(0))
-  const [{ id }] = mediaRows(alice.desk)
-  messages.deleteMessageLocal(conversationId, id)
-  await eventually(() => expect(pendingFiles(alice.desk)).toEqual([]))
-  messages.sendMessage(conversationId, 'never mind')
-  await eventually(async () => expect((await bob.chat.texts()).at(-1)).toBe('never mind'))
-  expect(mediaRows(bob.desk)).toEqual([])
-})
+it.each(['file', 'image'] as const)(
+  'keeps nothing of it when its message is deleted on its way: %s',
+  async (kind) => {
+    const { net, alice, bob } = await aliceAndBob()
+    const fault = net.faults.on({ path: 'PUT /objects/' }, { delay: 500 })
+    const { messages } = alice.desk.core()
+    const { conversationId } = alice.chat
+    const uri = await stage(alice.desk, await photo('red'), kind)
+    await messages.sendMediaMessage(conversationId, uri, 'image/jpeg', 0, 0, { kind })
+    await eventually(() => expect(fault.hits).toBeGreaterThan(0))
+    const [{ id }] = mediaRows(alice.desk)
+    messages.deleteMessageLocal(conversationId, id)
+    await eventually(() => expect(pendingFiles(alice.desk)).toEqual([]))
+    expect(keptFiles(alice.desk)).toEqual([])
+    messages.sendMessage(conversationId, 'never mind')
+    await eventually(async () => expect((await bob.chat.texts()).at(-1)).toBe('never mind'))
+    expect(mediaRows(bob.desk)).toEqual([])
+  },
+)

@@ -9,7 +9,6 @@ import {
   type MediaSender,
   type MediaSenderPorts,
   type MediaSizeInspector,
-  type OnProgress,
   type PendingSources,
 } from '@quorl/app-core/domains/message/media'
 import { didKey } from '@quorl/app-core/lib'
@@ -53,7 +52,7 @@ export interface AttachmentMedia {
   readonly sizes: MediaSizeInspector
   readonly pendingSources: PendingSources
   /** Stores sealed bytes at an address that the caller got for them. */
-  uploadCiphertext(url: string, bytes: Uint8Array, onProgress?: OnProgress): Promise<void>
+  readonly uploadCiphertext: MediaSenderPorts['uploadCiphertext']
 
   /** Ends all that is under way. Nothing can be begun any more. */
   close(): void
@@ -102,10 +101,10 @@ export function createAttachmentMedia(ports: AttachmentMediaPorts): AttachmentMe
   const endOf = (signal?: AbortSignal): AbortSignal =>
     signal ? AbortSignal.any([work.signal(), signal]) : work.signal()
 
-  const uploadCiphertext: MediaSenderPorts['uploadCiphertext'] = (url, bytes, onProgress) =>
+  const uploadCiphertext: MediaSenderPorts['uploadCiphertext'] = (url, bytes, onProgress, signal) =>
     work.track(async () => {
       const status = await put(url, Readable.from(parts(bytes)), bytes.length, {
-        signal: work.signal(),
+        signal: endOf(signal),
         onBytes: (sent) => onProgress?.(sent / bytes.length),
       })
       if (status < 200 || status > 299) throw new DesktopSessionError('ERR_UPLOAD')

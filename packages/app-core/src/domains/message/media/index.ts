@@ -6,6 +6,7 @@ export {
   type MediaValue,
   mediaCacheKey,
 } from './cache-keys.ts'
+export { createStop, waitTransferRetry } from './cancellation.ts'
 export { createFileTransfer } from './file-transfer.ts'
 export { createImageTransfer } from './image-transfer.ts'
 export { createMediaTransfer, type MediaTransfer } from './media-transfer.ts'

@@ -17,7 +17,12 @@ export interface MediaSenderPorts {
   measureImage(bytes: Uint8Array): Promise<{ readonly w: number; readonly h: number } | undefined>
   /** The address at which this one object may be stored. It is never logged. */
   presignMedia(key: string, method: 'put'): Promise<string>
-  uploadCiphertext(url: string, bytes: Uint8Array, onProgress?: OnProgress): Promise<void>
+  uploadCiphertext(
+    url: string,
+    bytes: Uint8Array,
+    onProgress?: OnProgress,
+    signal?: AbortSignal,
+  ): Promise<void>
   /** Seals and stores a file piece by piece. */
   uploadMediaChunks(uri: string, options: UploadOptions): Promise<ChunkManifest>
   /** The URI of a video's cover, a JPEG. */

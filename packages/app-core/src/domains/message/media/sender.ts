@@ -15,6 +15,7 @@ import { sealForFrame } from './transfer-chunks.ts'
 interface MediaDetails {
   readonly mime?: string
   readonly onProgress?: OnProgress
+  readonly signal?: AbortSignal
 }
 
 export interface ImageDetails extends MediaDetails {
@@ -27,7 +28,6 @@ export interface ImageDetails extends MediaDetails {
 export interface FileDetails extends MediaDetails {
   readonly name?: string
   readonly caption?: string
-  readonly signal?: AbortSignal
 }
 
 export interface VideoDetails extends MediaDetails {
@@ -36,7 +36,6 @@ export interface VideoDetails extends MediaDetails {
   readonly durationMs?: number
   /** For the log. */
   readonly messageId: string
-  readonly signal?: AbortSignal
 }
 
 export interface VoiceDetails extends MediaDetails {
@@ -60,9 +59,13 @@ export function createMediaSender(ports: MediaSenderPorts) {
     return ports.readBytes(uri)
   }
 
-  async function store(bytes: Uint8Array, onProgress?: OnProgress): Promise<MediaFrameRef> {
+  async function store(
+    bytes: Uint8Array,
+    { onProgress, signal }: Pick<MediaDetails, 'onProgress' | 'signal'>,
+  ): Promise<MediaFrameRef> {
     const { ciphertext, ref } = sealForFrame(bytes)
-    await uploadCiphertext(await presignMedia(mediaKey(ref.sha256), 'put'), ciphertext, onProgress)
+    const url = await presignMedia(mediaKey(ref.sha256), 'put')
+    await uploadCiphertext(url, ciphertext, onProgress, signal)
     return ref
   }
 
@@ -71,6 +74,7 @@ export function createMediaSender(ports: MediaSenderPorts) {
     owner: string,
     ref: MediaFrameRef,
     bytes: Uint8Array,
+    signal: AbortSignal | undefined,
   ): Promise<MediaFrameRef | undefined> {
     const sha256 = ref.sha256.slice(0, 12)
     let stage = 'save'
@@ -80,7 +84,7 @@ export function createMediaSender(ports: MediaSenderPorts) {
       stage = 'resize'
       const small = await ports.imagePreviewBytes(cached)
       stage = 'upload'
-      preview = await store(small)
+      preview = await store(small, { signal })
       stage = 'cache'
       await saveCachedImage(owner, preview, small)
     } catch (error) {
@@ -92,13 +96,14 @@ export function createMediaSender(ports: MediaSenderPorts) {
 
   return {
     async prepareImageFrame(uri: string, details: ImageDetails): Promise<string> {
-      const { mime, owner, onProgress } = details
+      const { mime, owner, onProgress, signal } = details
       const bytes = await readSendable(uri)
       const { w, h } = (await ports.measureImage(bytes)) ?? details
       // The preview is still to come.
       const onUpload = owner ? (ratio: number) => onProgress?.(Math.min(0.99, ratio)) : onProgress
-      const ref = await store(bytes, onUpload)
-      const thumbnail = owner ? await addPreview(owner, ref, bytes) : undefined
+      const ref = await store(bytes, { onProgress: onUpload, signal })
+      signal?.throwIfAborted()
+      const thumbnail = owner ? await addPreview(owner, ref, bytes, signal) : undefined
       if (owner) onProgress?.(1)
       return frameMedia({
         ref,
@@ -131,7 +136,8 @@ export function createMediaSender(ports: MediaSenderPorts) {
       try {
         await assertSize(uri, VIDEO_MAX_BYTES)
         stage = 'cover'
-        const thumbnail = await store(await readSendable(await ports.resolveVideoCover(uri)))
+        const cover = await readSendable(await ports.resolveVideoCover(uri))
+        const thumbnail = await store(cover, { signal })
         stage = 'chunks'
         const maxBytes = VIDEO_MAX_BYTES
         const frame: MediaFrame = {
@@ -157,9 +163,9 @@ export function createMediaSender(ports: MediaSenderPorts) {
     },
 
     async prepareVoiceFrame(uri: string, details: VoiceDetails): Promise<string> {
-      const { mime, durationMs, onProgress } = details
+      const { mime, durationMs } = details
       return frameMedia({
-        ref: await store(await readSendable(uri), onProgress),
+        ref: await store(await readSendable(uri), details),
         mediaType: 'voice',
         mime: mime || 'audio/m4a',
         durationMs: durationMs || undefined,

@@ -11,7 +11,7 @@ import {
   parseMedia,
   VIDEO_MAX_BYTES,
 } from '../../frames/index.ts'
-import type { MediaSender, OnProgress } from '../../media/index.ts'
+import { createStop, type MediaSender, type OnProgress } from '../../media/index.ts'
 
 /** A local file that is to be sent, and what is known of it. */
 export interface MediaPick {
@@ -71,11 +71,13 @@ export async function prepareFrame(
   const { mediaType, name, caption } = placeholder
   const items = mediaFrameItems(placeholder)
   const ratios = items.map(() => 0)
+  const stop = createStop(signal)
 
   function prepare(item: MediaItem, at: number): Promise<string> {
     const { mime, w, h, durationMs } = item
     const details = {
       mime,
+      signal: stop.signal,
       onProgress(ratio: number) {
         ratios[at] = ratio
         onProgress(ratios.reduce((sum, each) => sum + each, 0) / ratios.length)
@@ -83,20 +85,23 @@ export async function prepareFrame(
     }
     const uri = uris[at]
     if (mediaType === 'file') {
-      return mediaUpload.prepareFileFrame(uri, { ...details, name, caption, signal })
+      return mediaUpload.prepareFileFrame(uri, { ...details, name, caption })
     }
     if (mediaType === 'voice') return mediaUpload.prepareVoiceFrame(uri, { ...details, durationMs })
     if (mime.startsWith('video/')) {
-      return mediaUpload.prepareVideoFrame(uri, { ...details, w, h, durationMs, messageId, signal })
+      return mediaUpload.prepareVideoFrame(uri, { ...details, w, h, durationMs, messageId })
     }
     return mediaUpload.prepareImageFrame(uri, { ...details, w, h, owner })
   }
 
   const frames = await mapConcurrent(items, ALBUM_UPLOAD_CONCURRENCY, async (item, at) => {
-    signal.throwIfAborted()
+    stop.signal.throwIfAborted()
     const frame = parseMedia(await prepare(item, at))
     if (frame) return frame
     throw new Error(`第 ${at + 1} 张的帧解析不出来`)
+  }).catch((error) => {
+    stop.now()
+    throw error
   })
   if (frames.length === 1) return frameMedia({ ...frames[0], caption })
   return frameAlbum(mediaType, frames.flatMap(mediaFrameItems), caption)
