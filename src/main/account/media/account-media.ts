@@ -19,7 +19,7 @@ const leftBehind: RowChange = (row) =>
 
 /** What becomes of messages with pictures, films and files, from the choice until they have left. */
 export function createAccountMedia(
-  { core, data, work, texts }: PartPorts,
+  { core, data, transport, work, texts }: PartPorts,
   { mediaUpload, sizes, pendingSources, discard, leftStaged }: AttachmentMedia,
 ) {
   const state = messageStateOf(core)
@@ -35,6 +35,7 @@ export function createAccountMedia(
       ...delivery,
       nextId: () => ({ id: state.nextLocalId('m'), sequence: state.idSequence }),
       reviveConversation: reviveConvOnSend,
+      isConnected: () => transport.state === 'connected',
       markSendFailed,
       noteNumber,
       numberFor,

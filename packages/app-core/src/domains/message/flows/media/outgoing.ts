@@ -129,11 +129,15 @@ export function createMediaOutgoing(state: MessageState, ports: MediaOutgoingPor
     const task = beginFileSend(owner(), convId, rowId)
     const signal = AbortSignal.any([account, task.signal])
     try {
-      await upload(convId, rowId, signal)
-      await archive(convId, rowId, signal)
-      readRow(convId, rowId, signal)
+      const { frame, pendingMediaUris } = readRow(convId, rowId, signal)
+      // What is forwarded takes its turn here and now: the text behind it would overtake it.
+      if (pendingMediaUris || !mediaFrameReady(frame)) {
+        await upload(convId, rowId, signal)
+        await archive(convId, rowId, signal)
+        readRow(convId, rowId, signal)
+      }
       const conversation = conversationOf(state, convId)
-      if (conversation) await publish(conversation, rowId)
+      if (conversation) await publish(conversation, rowId, signal)
     } catch (error) {
       if (!account.aborted) markSendFailed(convId, rowId, `上传失败: ${messageOf(error)}`)
     } finally {

@@ -1,3 +1,4 @@
+import { waitTransferRetry } from '../../media/index.ts'
 import {
   type Conversation,
   conversationOf,
@@ -16,6 +17,8 @@ import {
 } from '../delivery.ts'
 
 export interface PublishingPorts extends Omit<DeliveryPorts, 'outbox'> {
+  /** Whether the relay would take a message now. */
+  isConnected(): boolean
   markSendFailed(convId: string, rowId: string, reason: string): void
   /** Writes it to the row, for receipts and for whoever sends the message again. */
   noteNumber(rowId: string, seq: number): void
@@ -24,6 +27,9 @@ export interface PublishingPorts extends Omit<DeliveryPorts, 'outbox'> {
   /** Completes when the rows are on the disk, and fails where they cannot be. */
   flush(): Promise<void>
 }
+
+/** The connection may still be coming: the program has just started, or the computer was asleep. */
+const CONNECTION = { checkMs: 250, checks: 60 }
 
 /** Sends messages whose files are stored. None is sent again by itself. */
 export function createMediaPublishing(state: MessageState, ports: PublishingPorts) {
@@ -69,9 +75,18 @@ export function createMediaPublishing(state: MessageState, ports: PublishingPort
     check()
   }
 
-  /** Never fails. */
-  return async function publish(conversation: Conversation, rowId: string): Promise<void> {
-    const { id: convId, groupId } = conversation
+  /** Fails only when it is cancelled before the message leaves: the row tells the rest. */
+  return async function publish(
+    conversation: Conversation,
+    rowId: string,
+    signal: AbortSignal,
+  ): Promise<void> {
+    const { id: convId, groupId, kind } = conversation
+
+    function canSend(): boolean {
+      const send = groupId ? ports.groupSender(kind === 'privacy') : ports.sender()
+      return Boolean(send) && ports.isConnected()
+    }
 
     /** A receipt is as good as the relay's own answer. */
     const answered = (send: TextSender | null | undefined): TextSender | null | undefined =>
@@ -86,6 +101,10 @@ export function createMediaPublishing(state: MessageState, ports: PublishingPort
         }
       })
 
+    // Without a wait where none is needed: the next text would overtake the message.
+    for (let check = 0; check < CONNECTION.checks && !canSend(); check++) {
+      await waitTransferRetry(CONNECTION.checkMs, signal)
+    }
     const deliver = createDelivery(state, {
       ...ports,
       outbox,

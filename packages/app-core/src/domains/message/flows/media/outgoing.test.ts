@@ -1,0 +1,91 @@
+import { afterEach, expect, it, vi } from 'vitest'
+import { frameMedia } from '../../frames/index.ts'
+import { createMediaSizeInspector, type MediaSender } from '../../media/index.ts'
+import { createOutgoingMessages } from '../outgoing.ts'
+import { CONVERSATION, deliveryBy } from '../testing/delivery.ts'
+import { createMediaOutgoing } from './outgoing.ts'
+
+afterEach(() => {
+  vi.useRealTimers()
+})
+
+const REF = { ck: 'a', nonce: 'b', sha256: 'c', size: 1 }
+const PICTURE = frameMedia({ ref: REF, mediaType: 'image', mime: 'image/jpeg' })
+
+function outgoing(prepareImageFrame?: MediaSender['prepareImageFrame']) {
+  const sent: string[] = []
+  const { state, ports } = deliveryBy(async (_, text) => {
+    sent.push(text)
+    return { seq: sent.length, deviceHex: '0d'.repeat(16) }
+  })
+  const relay = { isConnected: true }
+  const shared = {
+    ...ports,
+    nextId: () => ({ id: state.nextLocalId('m'), sequence: state.idSequence }),
+    reviveConversation() {},
+  }
+  const unexpected = () => Promise.reject(new Error('not expected'))
+  const markSendFailed = vi.fn()
+  const { sendExistingMedia, sendAlbumMessage } = createMediaOutgoing(state, {
+    ...shared,
+    isConnected: () => relay.isConnected,
+    markSendFailed,
+    noteNumber() {},
+    numberFor: () => undefined,
+    isPersistReady: () => true,
+    flushWrites: async () => true,
+    mediaUpload: {
+      prepareImageFrame: prepareImageFrame ?? unexpected,
+      prepareFileFrame: unexpected,
+      prepareVideoFrame: unexpected,
+      prepareVoiceFrame: unexpected,
+    },
+    sizes: createMediaSizeInspector(async () => ({ exists: true, isDirectory: false, size: 1 })),
+    pendingSources: {
+      retainPendingSources: unexpected,
+      retainPendingFile: unexpected,
+      archivePendingSources: unexpected,
+      removePendingSources: unexpected,
+    },
+    work: { track: (operation) => operation(), signal: () => new AbortController().signal },
+  })
+  const { sendMessage } = createOutgoingMessages(state, {
+    ...shared,
+    sendExistingMedia,
+    schedulePreview() {},
+    revokeIdentity: unexpected,
+  })
+  return { sendExistingMedia, sendAlbumMessage, sendMessage, markSendFailed, sent, relay }
+}
+
+it('sends a forwarded picture before the text behind it', async () => {
+  const { sendMessage, sent } = outgoing()
+  sendMessage(CONVERSATION, PICTURE)
+  sendMessage(CONVERSATION, 'look')
+  await vi.waitFor(() => expect(sent).toHaveLength(2))
+  expect(sent).toEqual([PICTURE, 'look'])
+})
+
+it('waits for a connection that is still coming', async () => {
+  vi.useFakeTimers()
+  const { sendExistingMedia, sent, relay } = outgoing()
+  relay.isConnected = false
+  sendExistingMedia(CONVERSATION, PICTURE)
+  await vi.advanceTimersByTimeAsync(10_000)
+  expect(sent).toEqual([])
+  relay.isConnected = true
+  await vi.advanceTimersByTimeAsync(1000)
+  expect(sent).toEqual([PICTURE])
+})
+
+it('ends the other uploads of an album when one has failed', async () => {
+  const signals: (AbortSignal | undefined)[] = []
+  const { sendAlbumMessage, markSendFailed } = outgoing((uri, { signal }) => {
+    signals.push(signal)
+    return uri === 'a' ? Promise.reject(new Error('refused')) : new Promise(() => {})
+  })
+  const picks = ['a', 'b'].map((uri) => ({ uri, mime: 'image/jpeg' }))
+  await sendAlbumMessage(CONVERSATION, picks)
+  await vi.waitFor(() => expect(markSendFailed).toHaveBeenCalled())
+  expect(signals.map((signal) => signal?.aborted)).toEqual([true, true])
+})
