@@ -1,3 +1,4 @@
+import { createSerialQueue } from '@quorl/app-core/lib'
 import { CodeError } from '@quorl/platform-desktop/lib'
 import type { Sharp } from 'sharp'
 import { PREVIEW_SIDE } from './page-decoder.ts'
@@ -7,8 +8,12 @@ import { type ImageSize, isJpeg, isPng, isWebP, openPicture } from './pictures.t
 const TILE_SIDE = 520
 /** More than a screen has. */
 const VIEWER_SIDE = 4096
+/** Decoded side by side, pictures above this would fill the memory and hold up every file. */
+const LARGE_PIXELS = 4_000_000
 /** What a page draws by the hundred without being slowed down. */
 const LIGHT = { bytes: 256 * 1024, side: 1024 }
+
+const oneByOne = createSerialQueue()
 
 async function openPhoto(bytes: Uint8Array) {
   if (!isPng(bytes) && !isJpeg(bytes) && !isWebP(bytes)) throw new CodeError('ERR_PREVIEW_FAILED')
@@ -55,7 +60,9 @@ export async function smallJpeg(
 export async function tilePicture(bytes: Uint8Array): Promise<Uint8Array> {
   const { width, height, picture } = await openPhoto(bytes)
   if (bytes.length <= LIGHT.bytes && Math.max(width, height) <= LIGHT.side) return bytes
-  return finished(picture.resize(TILE_SIDE, TILE_SIDE, { fit: 'inside', withoutEnlargement: true }))
+  const tile = () =>
+    finished(picture.resize(TILE_SIDE, TILE_SIDE, { fit: 'inside', withoutEnlargement: true }))
+  return width * height > LARGE_PIXELS ? oneByOne(tile) : tile()
 }
 
 export interface PhotoPreview extends ImageSize {

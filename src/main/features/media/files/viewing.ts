@@ -90,10 +90,14 @@ export function createViewing({ store, host, grants, held, resources }: ViewingP
       }
       trace('capture')
       const saveName = name === undefined ? undefined : safeName(name)
-      const snapshot = await store.capture(path, saveName).catch((error) => {
-        trace('capture-failed', { code: fileError(error) })
-        throw error
-      })
+      const capture = () => store.capture(path, saveName)
+      // What was just sent loses its other names about now, which looks like a change of the file.
+      const snapshot = await capture()
+        .catch(capture)
+        .catch((error) => {
+          trace('capture-failed', { code: fileError(error) })
+          throw error
+        })
       try {
         grants.assertValid(scope)
         const content = await store.read(snapshot).catch((error) => {
