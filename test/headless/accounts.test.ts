@@ -43,7 +43,9 @@ it('is signed in by a phone, and stays so', async () => {
   expectStoreAgrees(net, account, device)
   const { did } = account
   const again = await restart(desk)
-  expect(await stateOf(again)).toEqual({ did, device, saved: [did] })
+  // One-time prekeys are filled up while the program runs.
+  const opks = expect.arrayContaining([...(device?.opks ?? [])])
+  expect(await stateOf(again)).toEqual({ did, device: { ...device, opks }, saved: [did] })
   expect(await createRemarkKey(again.storage.secureStorage).loadRemarkPdk(did)).toHaveLength(32)
 })
 
