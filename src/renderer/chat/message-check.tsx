@@ -1,7 +1,7 @@
 import { shellAsset } from '@quorl/ui-shared/assets'
 import { useSyncExternalStore } from 'react'
 import { Picture } from '../product-ui/index.ts'
-import { placeholderOf, t } from './chat-text.ts'
+import { t, wordsOf } from './chat-text.ts'
 import type { BubbleProps } from './message-bodies.ts'
 import './message-check.css'
 
@@ -12,7 +12,7 @@ export function MessageCheck({ chat: { selection }, message }: BubbleProps) {
   const { id, body, actions } = message
   const { selected } = selection
   const isChecked = useSyncExternalStore(selected.subscribe, () => selected.get().ids.has(id))
-  const content = body.kind === 'text' ? body.text.slice(0, LABEL_LENGTH) : placeholderOf(body)
+  const content = wordsOf(body).slice(0, LABEL_LENGTH)
   return (
     <span className="message-check">
       <input

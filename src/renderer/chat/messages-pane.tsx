@@ -3,7 +3,7 @@ import { excerpt } from '../../bridge/chat/index.ts'
 import { inOrder, wrapped } from '../product-ui/index.ts'
 import { useStore } from '../state/index.ts'
 import { ChatHeader } from './chat-header.tsx'
-import { placeholderOf } from './chat-text.ts'
+import { wordsOf } from './chat-text.ts'
 import { MessageComposer } from './message-composer.tsx'
 import { MessageSelectionToolbar } from './message-selection-toolbar.tsx'
 import { MessagesViewport } from './messages-viewport.tsx'
@@ -59,9 +59,7 @@ export function MessagesPane({ chat }: { chat: OpenChat }) {
         {arrival && (
           <p key={arrival.id}>
             {writer ? (writer.kind === 'member' ? writer.name : writer.code) : name}:{' '}
-            {arrival.body.kind === 'text'
-              ? excerpt(arrival.body.text)
-              : placeholderOf(arrival.body)}
+            {excerpt(wordsOf(arrival.body))}
           </p>
         )}
       </div>

@@ -73,6 +73,15 @@ it('steps and closes by keyboard, and leads back to the picture', async () => {
   await expect.poll(focused).toBe('a/0')
 })
 
+it('lets a picture be saved that is too large to be shown', async () => {
+  const { page, change, asked } = await open()
+  const error = { code: 'ERR_PREVIEW_FAILED' } as const
+  const viewer = { status: 'failed', assetId: 'a/0', error } as const
+  await change({ viewer, downloads: { 'a/0': { status: 'downloaded' } } })
+  await page.getByRole('dialog').getByRole('button', { name: '另存为' }).click()
+  expect(await asked(1)).toEqual([{ action: 'save-as', assetId: 'a/0' }])
+})
+
 it('sends the caption before the files, and only if it was changed', async () => {
   const { page, change, asked } = await open()
   const item = { id: '1', token: '1', name: 'a.txt', bytes: 5, mime: 'text/plain', sendAs: 'file' }

@@ -1,4 +1,5 @@
 import { shellAsset } from '@quorl/ui-shared/assets'
+import { formatFileNameForDisplay } from '@quorl/ui-shared/formatters'
 import { useState } from 'react'
 import type { ChatFileAsset } from '../../../bridge/chat/index.ts'
 import { Picture } from '../../product-ui/index.ts'
@@ -34,7 +35,9 @@ export function AttachmentItem({ item, clipboardImage }: AttachmentItemProps) {
         )}
       </span>
       <div>
-        <p title={name}>{clipboardImage ? attachmentText.clipboardImage : name}</p>
+        <p title={name}>
+          {clipboardImage ? attachmentText.clipboardImage : formatFileNameForDisplay(name)}
+        </p>
         <small>{clipboardImage ? attachmentText.sendAsImage : formatSize(bytes)}</small>
       </div>
     </li>

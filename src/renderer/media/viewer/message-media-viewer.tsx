@@ -95,6 +95,8 @@ export function MessageMediaViewer({
   const hasFacts = isReady || isThumbnail
   const title = (hasFacts ? (asset?.sender ?? asset?.name) : asset?.name) || labels.preview
   const isRefused = status === 'failed' || status === 'unsupported'
+  // What can't be shown, as a picture that is too large, can still be of use elsewhere.
+  const canSave = isReady || (status === 'failed' && download?.status === 'downloaded')
   const hasPrevious = active && navigation !== undefined && navigation.index > 0
   const hasNext = active && navigation !== undefined && navigation.index + 1 < navigation.count
 
@@ -221,7 +223,7 @@ export function MessageMediaViewer({
           {hasFacts && asset && <p>{asset.time}</p>}
           {isRefused && <p>{labels.file}</p>}
         </div>
-        {isReady && (
+        {canSave && (
           <button type="button" aria-label={labels.saveAs} title={labels.saveAs} onClick={saveAs}>
             <ViewerIcon name="viewerSave" />
           </button>
