@@ -9,6 +9,7 @@ import { writeFirst } from './two-people.ts'
 /** How somebody works the window. */
 interface Hands {
   press(control: Locator): Promise<void>
+  choose(entry: Locator): Promise<void>
   enter(field: Locator): Promise<void>
   send(page: Page): Promise<void>
   leaveDialog(page: Page): Promise<void>
@@ -18,24 +19,31 @@ const button = (page: Page, name: string) => page.getByRole('button', { name, ex
 
 const MOUSE: Hands = {
   press: (control) => control.click(),
+  choose: (entry) => entry.click(),
   enter: (field) => field.click(),
   send: (page) => button(page, '发送').click(),
   leaveDialog: (page) => button(page, 'Close').click(),
 }
 
-async function tabTo(control: Locator): Promise<void> {
+async function goTo(control: Locator, key: 'Tab' | 'ArrowDown'): Promise<void> {
   const hasFocus = () => control.evaluate((element) => element === document.activeElement)
-  for (let tabs = 0; tabs < 40; tabs++) {
+  for (let presses = 0; presses < 40; presses++) {
     if (await hasFocus()) return
-    await control.page().keyboard.press('Tab')
+    await control.page().keyboard.press(key)
   }
-  throw new Error(`Tab never leads to ${control}`)
+  throw new Error(`${key} never leads to ${control}`)
 }
+
+const tabTo = (control: Locator) => goTo(control, 'Tab')
 
 const KEYBOARD: Hands = {
   async press(control) {
     await tabTo(control)
     await control.page().keyboard.press('Enter')
+  },
+  async choose(entry) {
+    await goTo(entry, 'ArrowDown')
+    await entry.page().keyboard.press('Enter')
   },
   enter: tabTo,
   send: (page) => page.keyboard.press('Enter'),
@@ -99,6 +107,7 @@ describe('the window of the real program', { timeout: 300_000 }, () => {
     await shows(['hello', 'theirs'], ['hi there', 'sent'], ['again', 'failed'])
     fault.lift()
     await hands.press(button(page, '发送失败'))
+    await hands.choose(page.getByRole('menuitem', { name: '重新发送' }))
     await shows(['hello', 'theirs'], ['hi there', 'sent'], ['again', 'sent'])
 
     await hands.press(button(page, '设置'))
