@@ -38,6 +38,10 @@ it('takes a picture, a film and a document to the other window', { timeout: 300_
     }
   }
 
+  // Who can't see it hears what has come.
+  const heard = bob.page.locator('.messages-arrival').getByText('notes.txt')
+  await heard.waitFor({ state: 'attached' })
+
   const { page } = bob
   await page.getByRole('button', { name: '下载 · image.jpg' }).click()
   await page.getByRole('button', { name: 'image.jpg', exact: true }).click()
