@@ -67,6 +67,8 @@ export interface State {
   /** By the index of a login, as are the shares, behind the number of their node. */
   backups: Map<string, { blobs?: Json; hint?: Json }>
   shares: Map<string, Uint8Array>
+  /** Those of wallets, by the key that they were made for, behind the number of the node. */
+  spentSignatures: Set<string>
   /** By a group's address and the tag of a device in it. */
   pushBinds: Map<string, Json>
   /** To which devices seal what wakes them. */
@@ -94,6 +96,7 @@ export const createState = (): State => ({
   privacyGroups: new Map(),
   backups: new Map(),
   shares: new Map(),
+  spentSignatures: new Set(),
   pushBinds: new Map(),
   pushKey: x25519.keygen(),
   names: new Map(),

@@ -66,16 +66,16 @@ const storeRows = (topology: Topology): readonly Row[] => [
  * wallet once.
  */
 function nodeRows(prefix: string, number: (call: Call) => number): readonly Row[] {
-  const spent = new Set<string>()
+  const keyOf = (call: Call, { ephPk }: Gate) => `${number(call)}|${hex(ephPk)}`
 
   function prove(call: Call, writes: boolean): Gate {
     const gate = openGate(call.body, checkOf(call, writes))
-    if (!spent.has(hex(gate.ephPk))) return gate
+    if (!call.state.spentSignatures.has(keyOf(call, gate))) return gate
     throw new Refusal(403, 'ERR_BACKUP_GATING_INVALID', 'the signature has been used before')
   }
 
-  function spend({ body }: Call, { ephPk }: Gate): void {
-    if (body.web3) spent.add(hex(ephPk))
+  function spend(call: Call, gate: Gate): void {
+    if (call.body.web3) call.state.spentSignatures.add(keyOf(call, gate))
   }
 
   return [

@@ -13,7 +13,7 @@ import { testNetwork } from '../testing/network.ts'
 import { watchProofs } from '../testing/proofs.ts'
 import { signIn } from '../testing/signed-in.ts'
 import { createThresholdClient } from './client.ts'
-import type { GateFields, WalletSigner } from './gates.ts'
+import type { GateFields, WalletGate, WalletSigner } from './gates.ts'
 import { createThresholdDiscovery } from './srv.ts'
 
 const accountKey = (wrapKey: Uint8Array, blobs: BackupBlobs | null, password = '') => {
@@ -29,6 +29,11 @@ const asGating = ({ eph_pk, randomness, sig_eph }: GateFields) => ({
   randomness,
   sigEph: sig_eph,
 })
+
+const walletGating = (gate: WalletGate) => {
+  const { address, challenge, sig_wallet: sigWallet } = gate
+  return { wallet: { ...asGating(gate), address, challenge, sigWallet, maxEpoch: '100' } }
+}
 
 /** A wallet whose backup belongs on the second of two stores, and not on the configured one. */
 function newWallet(): WalletSigner {
@@ -73,15 +78,15 @@ describe('a login that is proven in every field', { timeout: 60_000 }, () => {
 
     const { gate, eph } = await threshold.buildWeb3Gate(signer, 'read')
     const wrapKey = await check(threshold.recoverSharesWeb3({ gate, eph, nodes, k: 2 }))
-    const { address, challenge, sig_wallet: sigWallet } = gate
-    const gating = { wallet: { ...asGating(gate), address, challenge, sigWallet, maxEpoch: '100' } }
+    const gating = walletGating(gate)
     const index = bytesToB64(thresholdIndexWallet(signer.address))
     const blobs = await check(backups.storeGetBackup({ index, gating }))
     expect(accountKey(wrapKey, blobs)).toEqual(account.ik)
 
     const noHint = { hintEnc: new Uint8Array(), enabled: false }
-    await check(backups.putPasswordHint(index, noHint, gating), 'hintEnc enabled')
-    expect(await check(backups.storeDeleteBackup({ index, gating }))).toBe(true)
+    const forWriting = walletGating((await threshold.buildWeb3Gate(signer, 'write')).gate)
+    await check(backups.putPasswordHint(index, noHint, forWriting), 'hintEnc enabled')
+    expect(await check(backups.storeDeleteBackup({ index, gating: forWriting }))).toBe(true)
     expect(await backups.storeGetBackup({ index, gating })).toBeNull()
   })
 
