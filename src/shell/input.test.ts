@@ -41,8 +41,12 @@ onDesktop('lets the page move its window, and gives the program F10', async (des
   async function drag([x, y]: number[], [byX, byY]: number[], expected: number[]): Promise<void> {
     await desktop.sh(`xdotool mousemove ${x} ${y} mousedown 1`)
     await expectHeard('pressed')
-    await desktop.sh(`xdotool mousemove ${x + byX} ${y + byY}`)
-    await eventually(async () => expect(await place()).toEqual(expected))
+    const [toX, toY] = [x + byX, y + byY]
+    await eventually(async () => {
+      // A hand is never quite still.
+      await desktop.sh(`xdotool mousemove ${toX - 1} ${toY} mousemove ${toX} ${toY}`)
+      expect(await place()).toEqual(expected)
+    })
     await desktop.sh('xdotool mouseup 1')
   }
 
@@ -112,7 +116,9 @@ onDesktop('keeps the keys of the engine from doing anything but editing', async 
   const [x, y] = (await desktop.sh('wmctrl -lG')).split(/ +/).slice(2, 4).map(Number)
   // Over the field, which keeps the focus then.
   await desktop.sh(`xdotool mousemove ${x + 50} ${y + 42} click ${MOUSE_BACK}`)
-  await desktop.sh(`xdotool keydown ctrl click ${WHEEL_UP} keyup ctrl`)
+  await desktop.sh('xdotool keydown ctrl')
+  await paintedAt(page) // nobody turns the wheel in the very instant of the key
+  await desktop.sh(`xdotool click ${WHEEL_UP} keyup ctrl`)
   await desktop.sh('xdotool key ctrl+a ctrl+x n e w ctrl+v')
 
   await eventually(async () => {

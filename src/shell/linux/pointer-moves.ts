@@ -1,3 +1,4 @@
+import { setTimeout } from 'node:timers/promises'
 import type { Geometry } from 'x11'
 import type { WindowLook } from '../native-window.ts'
 import type { Display } from './display.ts'
@@ -12,6 +13,9 @@ type Box = Point & { readonly width: number; readonly height: number }
 
 /** How far a maximised window is pulled before it comes loose. */
 const PULL = 8
+/** In the pointer's answer, the bit of the first button. */
+const BUTTON = 0x100
+const FRAME_MS = 16
 
 /** Where a window lies once the pointer has dragged an edge this far. */
 function resized(box: Box, edge: string, by: Point, least: Least): Box {
@@ -36,15 +40,20 @@ export function createPointerMoves(
   maximized: { is(): boolean; end(): void },
 ) {
   const { x, root, ask, placeOf } = display
-  let drag: { edge: string; start: Promise<[window: Box, pointer: Point]> } | undefined
+  interface Drag {
+    readonly edge: string
+    readonly start: Promise<[window: Box, pointer: Point]>
+    isLoose: boolean
+  }
+  let drag: Drag | undefined
   let isMoving = false
   let isBehind = false
 
-  async function pointer(): Promise<Point> {
-    const { rootX, rootY } = await ask<{ rootX: number; rootY: number }>((reply) =>
-      x.QueryPointer(root, reply),
+  async function pointer(): Promise<Point & { isPressed: boolean }> {
+    const { rootX, rootY, keyMask } = await ask<Record<'rootX' | 'rootY' | 'keyMask', number>>(
+      (reply) => x.QueryPointer(root, reply),
     )
-    return { x: rootX, y: rootY }
+    return { x: rootX, y: rootY, isPressed: (keyMask & BUTTON) !== 0 }
   }
 
   async function box(): Promise<Box> {
@@ -70,24 +79,39 @@ export function createPointerMoves(
           const { width } = await box()
           const held = Math.round(((origin.x - from.x) / from.width) * width)
           x.ConfigureWindow(window, { x: to.x - held, y: from.y + by.y })
-        } else if (Math.hypot(by.x, by.y) > PULL) maximized.end()
+        } else if (Math.hypot(by.x, by.y) > PULL) {
+          drag.isLoose = true
+          maximized.end()
+        }
       }
     } finally {
       isMoving = false
     }
   }
 
+  function move(): void {
+    isBehind = true
+    if (!isMoving) follow().catch(() => {})
+  }
+
+  /** The engine lets go of the pointer when the window comes loose, though it is still pressed. */
+  async function followLoose(loose: Drag): Promise<void> {
+    while (drag === loose && (await pointer()).isPressed) {
+      move()
+      await setTimeout(FRAME_MS)
+    }
+    if (drag === loose) drag = undefined
+  }
+
   return {
     press(edge: string): void {
-      drag = { edge, start: Promise.all([box(), pointer()]) }
+      drag = { edge, start: Promise.all([box(), pointer()]), isLoose: false }
       drag.start.catch(() => {}) // the window is gone
     },
-    move(): void {
-      isBehind = true
-      if (!isMoving) follow().catch(() => {})
-    },
+    move,
     release(): void {
-      drag = undefined
+      if (drag?.isLoose) followLoose(drag).catch(() => {})
+      else drag = undefined
     },
   }
 }

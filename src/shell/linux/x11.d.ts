@@ -47,7 +47,7 @@ declare module 'x11' {
     ): void
     QueryPointer(
       window: number,
-      reply: Reply<{ readonly rootX: number; readonly rootY: number }>,
+      reply: Reply<{ readonly rootX: number; readonly rootY: number; readonly keyMask: number }>,
     ): void
     MapWindow(window: number): void
     UnmapWindow(window: number): void
