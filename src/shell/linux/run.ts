@@ -23,11 +23,13 @@ export async function run(
 ): Promise<Outcome> {
   const child = spawn(command, args, { stdio: ['ignore', 'pipe', 'ignore'], timeout: timeoutMs })
 
+  let isTooLong = false
   async function* limited(): AsyncGenerator<Buffer> {
     let size = 0
     for await (const chunk of child.stdout) {
       size += chunk.length
-      if (size > maxBytes) return void child.kill()
+      isTooLong = size > maxBytes
+      if (isTooLong) return void child.kill()
       yield chunk
     }
   }
@@ -35,7 +37,9 @@ export async function run(
   const output = buffer(limited())
   try {
     const [code] = await once(child, 'close')
-    return { code, output: await output }
+    const kept = await output
+    // One whose last words were too many may have ended before it was stopped.
+    return { code: isTooLong ? null : code, output: kept }
   } catch {
     throw new ShellError('ERR_SHELL_PROGRAM', `${command} can't be started`)
   }
