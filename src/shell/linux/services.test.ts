@@ -210,10 +210,9 @@ onDesktop('asks for files in dialogs of the desktop', async (desktop) => {
       shell.dialogs.open({ multiple: true, filters: [{ name: 'Images', extensions: ['png'] }] }),
     )
 
-  const picked = await answer(
-    open(),
-    `ctrl+l key ctrl+a; xdotool type --delay 20 '${file}'; xdotool key Return`,
-  )
+  // Typed, the name of a folder would be completed on the way, by whatever else lies there.
+  await desktop.sh(`printf %s '${file}' | xclip -selection clipboard -i >/dev/null`)
+  const picked = await answer(open(), 'ctrl+l key ctrl+a key ctrl+v sleep 0.3 key Return')
   const chosen = await answer(save(), 'Return')
   const cancelled = (await answer(open(), 'Escape')) === undefined
   await answer(
