@@ -18,9 +18,9 @@ import { memoryStorage } from '../../../message/chat/session/testing/storage.ts'
 import {
   createAnnouncedJoinState,
   createGroupKeyring,
-  createGroupsStore,
   createPrivacyGk,
 } from '../../records/index.ts'
+import { groupsInMemory } from '../../records/testing/groups-in-memory.ts'
 import { createGroupRelay, createGroupTransport } from '../../traffic/index.ts'
 import { createGroupKeys, createRecoveryGate, type GroupKeyPorts } from '../index.ts'
 
@@ -80,21 +80,7 @@ export async function groupPeople() {
     const gateways = gatewaysOver(signedIn.store)
     const serverTimeNow = () => signedIn.clock.serverTimeNow() + clock.ahead
     const chatKv = () => kv
-    const groups = createGroupsStore({
-      repository: {
-        getAccountDb: () => null,
-        openAccountDb: never,
-        loadMyGroups: never,
-        loadDissolvedGroupIds: never,
-        loadGroupMembers: never,
-        upsertMyGroup: nothing,
-        removeMyGroup: nothing,
-        replaceGroupMembers: nothing,
-        upsertGroupMember: nothing,
-        removeGroupMember: nothing,
-      },
-      serverTimeNow,
-    })
+    const groups = groupsInMemory(serverTimeNow)
     const privacyConversations = new Set<string>()
     const notices: string[] = []
 

@@ -11,12 +11,12 @@ import {
   createAnnouncementState,
   createGroupAvatars,
   createGroupKeyring,
-  createGroupsStore,
   createGroupVisibleFrom,
   createInviteCardState,
   createPrivacyGk,
   createPrivacyInviteLinks,
 } from '../../records/index.ts'
+import { groupsInMemory } from '../../records/testing/groups-in-memory.ts'
 import {
   createAnnouncementReader,
   createAnnouncementService,
@@ -95,21 +95,7 @@ export async function groupServices() {
     const told: string[] = []
     const notices: string[] = []
     const chats = conversations()
-    const groups = createGroupsStore({
-      repository: {
-        getAccountDb: () => null,
-        openAccountDb: never,
-        loadMyGroups: never,
-        loadDissolvedGroupIds: never,
-        loadGroupMembers: never,
-        upsertMyGroup: nothing,
-        removeMyGroup: nothing,
-        replaceGroupMembers: nothing,
-        upsertGroupMember: nothing,
-        removeGroupMember: nothing,
-      },
-      serverTimeNow,
-    })
+    const groups = groupsInMemory(serverTimeNow)
     const keys = createGroupKeyring(secure)
     const links = createPrivacyInviteLinks(secure)
     const gk = createPrivacyGk(secure, links.clearPrivacyInviteLink)

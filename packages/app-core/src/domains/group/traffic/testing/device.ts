@@ -17,10 +17,10 @@ import { createGroupKeys, createRecoveryGate, firstReadableEpoch } from '../../k
 import {
   createAnnouncedJoinState,
   createGroupKeyring,
-  createGroupsStore,
   createGroupVisibleFrom,
   createPrivacyGk,
 } from '../../records/index.ts'
+import { groupsInMemory } from '../../records/testing/groups-in-memory.ts'
 import { createGroupSealing } from '../../services/normal/sealing.ts'
 import {
   createGroupRelay,
@@ -33,9 +33,6 @@ import {
 } from '../index.ts'
 
 const nothing = async () => {}
-const never = async (): Promise<never> => {
-  throw new Error('not in this test')
-}
 
 /** What a device has around the messages of its groups. */
 export interface Surroundings {
@@ -81,21 +78,7 @@ export async function createGroupDevice(surroundings: Surroundings) {
     sendReadReceipt() {},
   })
 
-  const groups = createGroupsStore({
-    repository: {
-      getAccountDb: () => null,
-      openAccountDb: never,
-      loadMyGroups: never,
-      loadDissolvedGroupIds: never,
-      loadGroupMembers: never,
-      upsertMyGroup: nothing,
-      removeMyGroup: nothing,
-      replaceGroupMembers: nothing,
-      upsertGroupMember: nothing,
-      removeGroupMember: nothing,
-    },
-    serverTimeNow,
-  })
+  const groups = groupsInMemory(serverTimeNow)
   const keyTimes = createKeyTimes(engine)
   const keyring = createGroupKeyring(secure, keyTimes.learn)
   const sealing = createGroupSealing({ ...keyring, ...groups, gateway: gateways })
