@@ -3,7 +3,13 @@ import { REACTION_EMOJIS } from '@quorl/ui-shared/emoji'
 import type { TextKey } from '@quorl/ui-shared/i18n'
 import { useState } from 'react'
 import type { MessageAction } from '../../bridge/chat/index.ts'
-import { DesktopMenu, MenuIcon, type MenuIconName, Picture } from '../product-ui/index.ts'
+import {
+  DesktopMenu,
+  MenuIcon,
+  type MenuIconName,
+  MenuTools,
+  Picture,
+} from '../product-ui/index.ts'
 import { chatText, formatEditedNote, t } from './chat-text.ts'
 import { EmojiGlyph } from './emoji-glyph.tsx'
 import type { MessageMenuProps } from './message-bodies.ts'
@@ -64,18 +70,7 @@ export function MessageActionMenu({ chat, message, anchor, onClose }: MessageMen
       selected={reacted}
       toolbar={
         <div role="toolbar" aria-label={chatText.emoji}>
-          {quick.map(({ id, label, pressed, content }) => (
-            <button
-              key={id}
-              type="button"
-              tabIndex={-1}
-              aria-label={label}
-              aria-pressed={pressed}
-              data-popup-action={id}
-            >
-              {content}
-            </button>
-          ))}
+          <MenuTools items={quick} />
           <button
             type="button"
             tabIndex={-1}

@@ -41,6 +41,21 @@ export interface MenuToolbar<Id extends string = string> {
   }[]
 }
 
+/** The buttons of a menu's toolbar. The menu hears their presses, and leads through them by keyboard. */
+export const MenuTools = ({ items }: Pick<MenuToolbar, 'items'>) =>
+  items.map(({ id, label, pressed, content }) => (
+    <button
+      key={id}
+      type="button"
+      tabIndex={-1}
+      aria-label={label}
+      aria-pressed={pressed}
+      data-popup-action={id}
+    >
+      {content}
+    </button>
+  ))
+
 export interface DesktopMenuProps<Id extends string> {
   /** Its name for screen readers. */
   label: string
@@ -211,18 +226,7 @@ export function DesktopMenu<Id extends string>({
       )}
       {!hasPanel && toolbar && (
         <div role="toolbar" aria-label={toolbar.label}>
-          {toolbar.items.map(({ id, label, pressed, content }) => (
-            <button
-              key={id}
-              type="button"
-              tabIndex={-1}
-              aria-label={label}
-              aria-pressed={pressed}
-              data-popup-action={id}
-            >
-              {content}
-            </button>
-          ))}
+          <MenuTools items={toolbar.items} />
         </div>
       )}
       {!hasPanel && (items.length > 0 || !toolbar) && (

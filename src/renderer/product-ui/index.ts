@@ -6,7 +6,7 @@ export { DesktopConfirmDialog } from './desktop-confirm-dialog.tsx'
 export { DesktopDeleteDialog } from './desktop-delete-dialog.tsx'
 export { DesktopDialog } from './desktop-dialog.tsx'
 export { DesktopDialogHeading } from './desktop-dialog-heading.tsx'
-export { DesktopMenu, type DesktopMenuProps, type MenuItem } from './desktop-menu.tsx'
+export { DesktopMenu, type DesktopMenuProps, type MenuItem, MenuTools } from './desktop-menu.tsx'
 export { DesktopModal } from './desktop-modal.tsx'
 export {
   ContactCancelText,
