@@ -103,6 +103,7 @@ const LAYERS: Readonly<Record<string, Layer>> = {
   'src/renderer/settings': page('workspace'),
   'src/renderer/forward': page('workspace', 'chat'),
   'src/renderer/contacts': page('workspace', 'conversations', 'chat'),
+  'src/renderer/groups': page('workspace', 'conversations', 'chat'),
   'src/renderer/conversations': page(),
   'src/renderer/chat': page(),
   'src/renderer/calls': page('chat'),

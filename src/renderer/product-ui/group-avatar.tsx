@@ -8,14 +8,17 @@ import { useState } from 'react'
 import { Picture } from './picture.tsx'
 import './group-avatar.css'
 
+const LARGE = {
+  group: 'groupInfoAvatar',
+  privacy: 'groupInfoPrivacyAvatar',
+  badge: 'groupInfoPrivacyBadge',
+} as const
+
 const ART = {
   36: { group: 'headerGroupAvatar', privacy: 'headerPrivacyAvatar', badge: 'headerPrivacyBadge' },
   40: { group: 'rowGroupAvatar', privacy: 'rowPrivacyAvatar', badge: 'rowPrivacyBadge' },
-  64: {
-    group: 'groupInfoAvatar',
-    privacy: 'groupInfoPrivacyAvatar',
-    badge: 'groupInfoPrivacyBadge',
-  },
+  64: LARGE,
+  80: LARGE,
 } satisfies Record<number, Record<'group' | 'privacy' | 'badge', ShellAssetName>>
 
 const EDITED_ART = { group: 'groupEditAvatar', privacy: 'groupEditPrivacyAvatar' } as const

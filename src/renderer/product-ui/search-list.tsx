@@ -23,6 +23,8 @@ interface SearchListProps<Row> {
   /** What the rows answer. The field begins with it, and then goes its own way. */
   query: string
   rows?: LoadState<readonly Row[]>
+  /** Something has failed that the rows don't tell of. */
+  failed?: boolean
   /** Searches at Enter or when nothing is left, not at every key. */
   byEnter?: boolean
   /** Nobody can search now, nor try again. */
@@ -43,6 +45,7 @@ export function SearchList<Row>({
   labels,
   query,
   rows,
+  failed = false,
   byEnter = false,
   readOnly = false,
   above,
@@ -54,7 +57,8 @@ export function SearchList<Row>({
   const list = useRef<HTMLDivElement>(null)
   const answer = byEnter || text === query ? rows : undefined
   const known = answer && latest(answer)
-  const isLoading = !answer || answer.status === 'loading'
+  const isFailed = failed || answer?.status === 'failed'
+  const isLoading = !isFailed && answer?.status !== 'ready'
 
   function search(wanted: string): void {
     list.current?.scrollTo(0, 0)
@@ -71,7 +75,7 @@ export function SearchList<Row>({
   }
 
   function status(): ReactNode {
-    if (answer?.status === 'failed' && !readOnly) {
+    if (isFailed && !readOnly) {
       return (
         <button
           type="button"
@@ -85,7 +89,7 @@ export function SearchList<Row>({
         </button>
       )
     }
-    if (answer?.status === 'failed') return <p role="status">{labels.failed}</p>
+    if (isFailed) return <p role="status">{labels.failed}</p>
     if (known && known.length > 0) return null
     if (isLoading) return <p role="status">{waitingText(labels.loading)}</p>
     return <p role="status">{query.trim() ? labels.noResults(query.trim()) : labels.empty}</p>
