@@ -6,6 +6,7 @@ import type { DesktopGlobals, DesktopSession } from '../../bridge/index.ts'
 import type { CreateChatPart, MessageBodies, ThreadOpener } from '../chat/index.ts'
 import type { CreateKind } from '../conversations/index.ts'
 import type { Wrapper } from '../product-ui/index.ts'
+import type { Store } from '../state/index.ts'
 import type { WorkspaceTab } from './sidebar.tsx'
 import { createWorkspace, type Workspace } from './workspace.ts'
 
@@ -65,6 +66,8 @@ export interface WorkspacePart {
   readonly chat?: CreateChatPart
   /** Somebody's picture in a group's chat was pressed, or their row among its members. */
   openMember?(member: MemberTarget, trigger: Element): void
+  /** What there is to know of the group whose chat is open, beside that chat. Its header asks for it. */
+  readonly groupInfo?: { readonly view: Store<{ readonly isOpen: boolean }>; toggle(): void }
   /** The sidebar's button for accounts was pressed. */
   openAccounts?(button: Element): void
   close?(): void
