@@ -231,6 +231,8 @@ export function createAccountGroups(
     ...commands,
     /** From a privacy group, by their key. */
     removeAnonymousMember: keys.kickAndRotatePrivacyGroup,
+    /** Shows all members a notice. */
+    tellGroup: surroundings.broadcastGroupSystemMessage,
   }
 
   data.install({

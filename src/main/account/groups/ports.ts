@@ -43,7 +43,7 @@ export interface GroupMemberAccess {
  */
 export interface GroupInfoData {
   /** As it is known here, without asking anybody. */
-  profile(view?: 'details' | 'invite'): GroupInfoProfile
+  profile(): GroupInfoProfile
   /** Fails for whoever is no longer a member and, unless `localFirst`, until the role is verified. */
   memberAccess(localFirst: boolean): GroupMemberAccess
   verifyMemberAccess(): Promise<void>
