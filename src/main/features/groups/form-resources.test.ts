@@ -1,11 +1,11 @@
 import { expect, it, onTestFinished, vi } from 'vitest'
 import { createFormAvatars, createGroupAvatarHost } from '../../account/avatars/index.ts'
-import type { GroupCreationPort, GroupInfoData } from '../../account/groups/index.ts'
+import type { GroupCreationPort } from '../../account/groups/index.ts'
 import { DesktopSessionError } from '../../desktop/session-error.ts'
 import { openOwner } from '../../ipc/testing/owner.ts'
 import { groupFormFactories } from './form-resources.ts'
 
-async function openFactories(creation?: GroupCreationPort, info?: GroupInfoData) {
+async function openFactories(creation?: GroupCreationPort) {
   const { owner } = await openOwner()
   onTestFinished(owner.stop)
   const host = createGroupAvatarHost({
@@ -16,29 +16,23 @@ async function openFactories(creation?: GroupCreationPort, info?: GroupInfoData)
     owner,
     avatars: createFormAvatars({ owner, host, upload: async () => 'avatar/1' }),
     creationOf: () => creation,
-    infoOf: () => info && (() => info),
   })
   return { owner, session: owner.session(), factories }
 }
 
-it('makes no group for a form that is closed, but saves what was changed there', async () => {
+it('makes no group for a form that is closed', async () => {
   const submit = vi.fn(async () => 'c1')
-  const setMuted = vi.fn(async () => {})
-  const { owner, session, factories } = await openFactories(
-    {
-      newGroupId: () => 'g1',
-      contacts: async () => [],
-      watchContacts: () => () => {},
-      submit,
-    },
-    { setMuted } as Partial<GroupInfoData> as GroupInfoData,
-  )
+  const { owner, session, factories } = await openFactories({
+    newGroupId: () => 'g1',
+    contacts: async () => [],
+    watchContacts: () => () => {},
+    submit,
+  })
   let isOpen = true
   function assertForm(): void {
     if (!isOpen) throw new DesktopSessionError('ERR_STALE_SESSION')
   }
   const { groupId, data } = factories.create(7, { session, kind: 'privacy' }, assertForm)
-  const info = factories.info(7, { session, conversationId: 'c1' }, assertForm)
   const group = {
     groupId,
     kind: 'privacy',
@@ -50,22 +44,18 @@ it('makes no group for a form that is closed, but saves what was changed there',
 
   const { promise, resolve } = Promise.withResolvers<void>()
   const working = owner.use(session, () => promise)
-  const [creating, muting] = [data.create(group), info.data.setMuted(true)]
+  const creating = data.create(group)
   isOpen = false
   resolve()
 
   await working
   await expect(creating).rejects.toThrow('ERR_STALE_SESSION')
-  await muting
-  expect([submit, setMuted].map(({ mock }) => mock.calls.length)).toEqual([1, 1])
+  expect(submit).toHaveBeenCalledOnce()
 })
 
 it('opens no form where the account has no groups', async () => {
   const { session, factories } = await openFactories()
   expect(() => factories.create(7, { session, kind: 'group' }, () => {})).toThrow(
-    'ERR_CAPABILITY_UNAVAILABLE',
-  )
-  expect(() => factories.info(7, { session, conversationId: 'c1' }, () => {})).toThrow(
     'ERR_CAPABILITY_UNAVAILABLE',
   )
 })

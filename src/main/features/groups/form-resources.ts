@@ -1,6 +1,6 @@
-import type { GroupCreateScope, GroupInfoScope } from '../../../bridge/groups/index.ts'
+import type { GroupCreateScope } from '../../../bridge/groups/index.ts'
 import type { AvatarFlow, FormAvatars } from '../../account/avatars/index.ts'
-import type { GroupCreationPort, GroupInfoData, OpenGroupInfo } from '../../account/groups/index.ts'
+import type { GroupCreationPort } from '../../account/groups/index.ts'
 import type { DesktopOwner, OwnedCore } from '../../account/owner/index.ts'
 import { DesktopSessionError } from '../../desktop/session-error.ts'
 
@@ -13,16 +13,10 @@ export interface GroupCreateResources {
   }
 }
 
-export interface GroupInfoResources {
-  readonly avatars: AvatarFlow
-  readonly data: Pick<GroupInfoData, 'profile' | 'refresh' | 'save' | 'setMuted' | 'subscribe'>
-}
-
 export interface GroupFormPorts<Core extends OwnedCore> {
-  readonly owner: Pick<DesktopOwner<Core>, 'assertSession' | 'readLocal' | 'use'>
+  readonly owner: Pick<DesktopOwner<Core>, 'readLocal' | 'use'>
   readonly avatars: Pick<FormAvatars, 'groupAvatars'>
   creationOf(core: Core): GroupCreationPort | undefined
-  infoOf(core: Core): OpenGroupInfo | undefined
 }
 
 function given<T>(port: T | undefined): T {
@@ -32,7 +26,7 @@ function given<T>(port: T | undefined): T {
 
 /** What the forms of a group work on. What waits for the network has its turn with the account. */
 export function groupFormFactories<Core extends OwnedCore>(ports: GroupFormPorts<Core>) {
-  const { owner, avatars, creationOf, infoOf } = ports
+  const { owner, avatars, creationOf } = ports
 
   return {
     create(
@@ -51,27 +45,14 @@ export function groupFormFactories<Core extends OwnedCore>(ports: GroupFormPorts
         groupId: port.newGroupId(),
         avatars: avatars.groupAvatars(windowId, session, assertForm),
         data: {
-          contacts: (query) => whileOpen(() => port.contacts(query)),
+          // It may wait long for the network, and nobody who wants the account should wait with it.
+          async contacts(query) {
+            const found = await port.contacts(query)
+            assertForm()
+            return found
+          },
           create: (input) => whileOpen(() => port.submit(input)),
           watchContacts: port.watchContacts,
-        },
-      }
-    },
-
-    /** What was changed is saved although the form is closed meanwhile. */
-    info(
-      windowId: number,
-      { session, conversationId }: GroupInfoScope,
-      assertForm: () => void,
-    ): GroupInfoResources {
-      const open = given(owner.readLocal(session, infoOf))
-      const port = open(conversationId, () => owner.assertSession(session))
-      return {
-        avatars: avatars.groupAvatars(windowId, session, assertForm),
-        data: {
-          ...port,
-          save: (fields) => owner.use(session, () => port.save(fields)),
-          setMuted: (value) => owner.use(session, () => port.setMuted(value)),
         },
       }
     },

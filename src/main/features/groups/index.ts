@@ -2,6 +2,5 @@
 export {
   type GroupCreateResources,
   type GroupFormPorts,
-  type GroupInfoResources,
   groupFormFactories,
 } from './form-resources.ts'
