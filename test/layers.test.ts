@@ -76,7 +76,7 @@ const LAYERS: Readonly<Record<string, Layer>> = {
   'src/main/features/cards': feature('chat', 'contacts', 'forward'),
   'src/main/features/mentions': feature('chat'),
   'src/main/features/media': feature('chat'),
-  'src/main/features/groups': feature(),
+  'src/main/features/groups': feature('cards', 'chat', 'contacts', 'forward', 'media', 'mentions'),
   'src/main/features/profile': feature('cards'),
   'src/main/ipc': {
     uses: [...LIBRARIES, 'src/main/account', 'src/main/desktop'],

@@ -2,6 +2,7 @@ import type { Channel } from '../../bridge/index.ts'
 import { type ChatPorts, createChatFeature } from '../features/chat/index.ts'
 import { type ContactsPorts, createContactsFeature } from '../features/contacts/index.ts'
 import { createConversationsFeature } from '../features/conversations/index.ts'
+import { createGroupCreationFeature, type GroupCreationPorts } from '../features/groups/index.ts'
 import { createLoginFeature, type LoginPorts } from '../features/login/index.ts'
 import { createMediaFeature, type MediaPorts } from '../features/media/index.ts'
 import { createProfileFeature, type ProfilePorts } from '../features/profile/index.ts'
@@ -10,6 +11,7 @@ import { createThreadParts } from './thread-parts.ts'
 
 export type FeaturePorts = Omit<ChatPorts, 'parts'> &
   ContactsPorts &
+  GroupCreationPorts &
   LoginPorts &
   MediaPorts &
   ProfilePorts
@@ -22,6 +24,7 @@ export const createFeatures = (ports: FeaturePorts): WindowFeature[] => [
   createMediaFeature(ports),
   createContactsFeature(ports),
   createProfileFeature(ports),
+  createGroupCreationFeature(ports),
 ]
 
 /** Start the page with the clients of these features; without its switch, a client is unavailable. */

@@ -7,8 +7,6 @@ export {
 export type { GroupFacts } from './group-runtime.ts'
 export type { DesktopGroupServices } from './group-services.ts'
 export type {
-  GroupCreateInput,
-  GroupCreationPort,
   GroupInfoData,
   GroupInfoFields,
   GroupMemberAccess,

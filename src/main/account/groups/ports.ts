@@ -1,24 +1,4 @@
-import type { GroupInfoProfile, GroupPickerContact } from '../../../bridge/groups/index.ts'
-
-/** The group that a form asks for. */
-export interface GroupCreateInput {
-  readonly groupId: string
-  readonly kind: 'group' | 'privacy'
-  readonly name: string
-  readonly selectedContactIds: readonly string[]
-  readonly avatarRef?: string
-  /** Whether it was tried before, so that the group may be there already. */
-  readonly retry: boolean
-}
-
-/** What the account offers to whoever makes a group. */
-export interface GroupCreationPort {
-  newGroupId(): string
-  contacts(query: string): Promise<readonly GroupPickerContact[]>
-  watchContacts(listener: () => void): () => void
-  /** Gives the group's conversation. */
-  submit(input: GroupCreateInput): Promise<string>
-}
+import type { GroupInfoProfile } from '../../../bridge/groups/index.ts'
 
 /** What of a group's record is to change. */
 export interface GroupInfoFields {

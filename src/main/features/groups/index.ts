@@ -1,6 +1,2 @@
 /** Groups, as windows make and manage them. */
-export {
-  type GroupCreateResources,
-  type GroupFormPorts,
-  groupFormFactories,
-} from './form-resources.ts'
+export { createGroupCreationFeature, type GroupCreationPorts } from './create/feature.ts'
