@@ -7,6 +7,7 @@ import { openTransport } from '../../src/bridge/clients/transport.ts'
 import { createContactsClients } from '../../src/bridge/contacts/client.ts'
 import { createConversationsClient } from '../../src/bridge/conversations/client.ts'
 import { unpackConversations } from '../../src/bridge/conversations/index.ts'
+import { createGroupsClients } from '../../src/bridge/groups/client.ts'
 import type { Channel } from '../../src/bridge/index.ts'
 import { createChatFilesClient } from '../../src/bridge/media/client.ts'
 import { createMyProfileClient } from '../../src/bridge/profile/client.ts'
@@ -60,6 +61,8 @@ export async function startDesk(
     messages: createMessagesClient(client('messages'), available),
     files: createChatFilesClient(client('chat-files')),
     profiles: createMyProfileClient(client('my-profile'), available),
+    /** As the page has them: what makes groups and opens them, and what manages them. */
+    groupClients: createGroupsClients(client, () => 'en'),
     data: () => dataOf(findData, program.core(), owner.session()),
 
     async open(conversationId: string): Promise<ChatThreadHandle> {
