@@ -68,6 +68,10 @@ export interface WorkspacePart {
   openMember?(member: MemberTarget, trigger: Element): void
   /** What there is to know of the group whose chat is open, beside that chat. Its header asks for it. */
   readonly groupInfo?: { readonly view: Store<{ readonly isOpen: boolean }>; toggle(): void }
+  /** The owner of a privacy group has pressed the picture of an author, whom `senderKey` names. */
+  manageAuthor?(senderKey: string, trigger: Element): void
+  /** Shows what was shared in the group whose chat is open. */
+  openGroupMedia?(): void
   /** The sidebar's button for accounts was pressed. */
   openAccounts?(button: Element): void
   close?(): void
