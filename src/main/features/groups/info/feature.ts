@@ -1,0 +1,77 @@
+import type { AppCore } from '@quorl/app-core/api'
+import type { ChatScope } from '../../../../bridge/chat/index.ts'
+import { parseGroupInfoRequest, parseGroupNotesRequest } from '../../../../bridge/groups/index.ts'
+import type { DesktopSession } from '../../../../bridge/index.ts'
+import type { FormAvatars } from '../../../account/avatars/index.ts'
+import { dataOf, type FindData } from '../../../account/data/index.ts'
+import type { GroupInfoData } from '../../../account/groups/index.ts'
+import type { DesktopOwner } from '../../../account/owner/index.ts'
+import { DesktopSessionError } from '../../../desktop/session-error.ts'
+import { createFormServer, type WindowFeature } from '../../../ipc/index.ts'
+import { createGroupInfoData } from './group-info-data.ts'
+import { createGroupInfoFlow } from './group-info-flow.ts'
+import { openGroupNotesData } from './group-notes-data.ts'
+import { createGroupNotesFlow } from './group-notes-flow.ts'
+
+export interface GroupInfoPorts {
+  readonly owner: DesktopOwner<AppCore>
+  readonly findData: FindData
+  readonly groupAvatars: FormAvatars['groupAvatars']
+}
+
+/** Groups' panels, and the texts that are written about groups. */
+export function createGroupInfoFeature(ports: GroupInfoPorts): WindowFeature {
+  const { owner, findData, groupAvatars } = ports
+
+  /**
+   * What the user has asked for is done although the form is closed meanwhile, and never while
+   * another account comes: so only the session is asked for, and each write has its turn.
+   */
+  function openGroup(session: DesktopSession, conversationId: string) {
+    const { core, data } = owner.readLocal(session, (core) => ({
+      core,
+      data: dataOf(findData, core, session),
+    }))
+    const assertSession = () => owner.assertSession(session)
+    const port = createGroupInfoData(core, data)(conversationId, assertSession)
+    const info: GroupInfoData = {
+      ...port,
+      save: (fields) => owner.use(session, () => port.save(fields)),
+      setMuted: (value) => owner.use(session, () => port.setMuted(value)),
+    }
+    return { core, data, info, conversationId, assertSession }
+  }
+
+  const createGroupInfoServer = (windowId: number) =>
+    createFormServer({
+      owner,
+      parse: parseGroupInfoRequest,
+      fallbackCode: 'ERR_GROUP_INFO_LOAD',
+      open({ session, conversationId }, handle) {
+        const { info } = openGroup(session, conversationId)
+        const avatars = groupAvatars(windowId, session, handle.assertForm)
+        return createGroupInfoFlow({ session, conversationId }, { data: info, avatars }, handle)
+      },
+    })
+
+  const createGroupNotesServer = () =>
+    createFormServer({
+      owner,
+      parse: parseGroupNotesRequest,
+      fallbackCode: 'ERR_GROUP_NOTES_LOAD',
+      async open(scope: ChatScope, handle) {
+        const group = openGroup(scope.session, scope.conversationId)
+        const { groups } = group.data
+        if (!groups) throw new DesktopSessionError('ERR_CAPABILITY_UNAVAILABLE')
+        await groups.ready()
+        handle.assertForm()
+        const notes = await openGroupNotesData(group)
+        return createGroupNotesFlow(scope, notes, handle)
+      },
+    })
+
+  return ({ id }) => ({
+    'group-info': createGroupInfoServer(id),
+    'group-notes': createGroupNotesServer(),
+  })
+}

@@ -1,0 +1,59 @@
+import type {
+  GroupInfoDraft,
+  GroupInfoEditor,
+  GroupInfoField,
+  GroupInfoProfile,
+} from '../../../../bridge/groups/index.ts'
+import { builtinAvatarRef } from '../../../account/avatars/index.ts'
+import type { GroupInfoFields } from '../../../account/groups/index.ts'
+
+export type OpenEditor = Exclude<GroupInfoEditor, { status: 'closed' }>
+
+export const approvalOf = ({ settings }: GroupInfoProfile): boolean | undefined =>
+  settings.kind === 'group' ? settings.confirmJoin : undefined
+
+/** The group as it is. */
+export function draftOf(profile: GroupInfoProfile): GroupInfoDraft {
+  const { kind, name } = profile
+  if (kind === 'privacy') return { kind, name, avatar: null }
+  return { kind, name, avatar: null, confirmJoin: approvalOf(profile) }
+}
+
+/** After a change by the user. What is as the group has it already is not saved. */
+export function editedBy(
+  { pendingFields }: OpenEditor,
+  draft: GroupInfoDraft,
+  field: GroupInfoField,
+  isNew: boolean,
+): OpenEditor {
+  const others = pendingFields.filter((other) => other !== field)
+  const isKnown = others.length < pendingFields.length
+  return {
+    status: 'editing',
+    draft,
+    pendingFields: isNew ? (isKnown ? pendingFields : [...others, field]) : others,
+    failures: [],
+  }
+}
+
+/** The file that is to be the group's picture. */
+export function pickedFile({ draft, pendingFields }: OpenEditor): string | undefined {
+  const { avatar } = draft
+  return pendingFields.includes('avatar') && avatar?.kind === 'local' ? avatar.grant : undefined
+}
+
+/** A reference. `uploaded` is that of the picked file. */
+function pictureOf({ avatar }: GroupInfoDraft, uploaded?: string): string | undefined {
+  if (avatar?.kind === 'local') return uploaded
+  return avatar?.kind === 'builtin' ? builtinAvatarRef(avatar.id) : ''
+}
+
+/** What is to be saved. */
+export function fieldsOf({ draft, pendingFields }: OpenEditor, uploaded?: string): GroupInfoFields {
+  return {
+    ...(pendingFields.includes('name') && { name: draft.name.trim() }),
+    ...(pendingFields.includes('avatar') && { avatar: pictureOf(draft, uploaded) }),
+    ...(pendingFields.includes('confirmJoin') &&
+      draft.kind === 'group' && { confirmJoin: draft.confirmJoin }),
+  }
+}
