@@ -1,7 +1,7 @@
 import type { ChatScope } from '../chat/index.ts'
 import { avatarsOf, createFormClient } from '../clients/form.ts'
 import type { BridgeWorld } from '../clients/world.ts'
-import type { BridgeResult, Capability } from '../contract/records.ts'
+import type { BridgeResult } from '../contract/records.ts'
 import { createGroupChatClient, type PackedGroupThreadHandle } from './group-chat-client.ts'
 import type { GroupMediaScope } from './group-media.ts'
 import type { GroupManagementClient, GroupMediaHandle, GroupsClient } from './groups.ts'
@@ -9,9 +9,6 @@ import type { GroupManagementClient, GroupMediaHandle, GroupsClient } from './gr
 export interface PackedGroupsClient extends Omit<GroupsClient, 'chat'> {
   chat(scope: ChatScope): Promise<BridgeResult<PackedGroupThreadHandle>>
 }
-
-// The program has no groups yet.
-const capability: Capability = { available: false, code: 'ERR_CAPABILITY_UNAVAILABLE' }
 
 const language = () => navigator.languages[0] ?? navigator.language
 
@@ -27,8 +24,7 @@ export function createGroupsClients(open: BridgeWorld['open'], language: () => s
       }),
     )
 
-  const groups: PackedGroupsClient = {
-    capability,
+  const groups: Omit<PackedGroupsClient, 'capability'> = {
     chat,
     create: createFormClient(
       open('group-create'),
@@ -71,7 +67,8 @@ export function createGroupsClients(open: BridgeWorld['open'], language: () => s
   return { groups, management }
 }
 
-export function exposeGroups({ open }: BridgeWorld) {
+export function exposeGroups({ open, given }: BridgeWorld) {
   const { groups, management } = createGroupsClients(open, language)
-  return { desktopGroups: groups, desktopGroupManagement: management }
+  const desktopGroups: PackedGroupsClient = { capability: given('messages'), ...groups }
+  return { desktopGroups, desktopGroupManagement: management }
 }

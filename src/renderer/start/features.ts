@@ -3,6 +3,7 @@ import { CONTACT_MESSAGE, cardsPart, INVITE_MESSAGE, LINKED_TEXT } from '../card
 import { PLACEHOLDER } from '../chat/index.ts'
 import { chatProfilePart, contactsPart } from '../contacts/index.ts'
 import { forwardPart } from '../forward/index.ts'
+import { groupChatPart, groupThreads, groupCreationPart } from '../groups/index.ts'
 import { FILE_MESSAGE, mediaPart, VISUAL_MESSAGE, VOICE_MESSAGE } from '../media/index.ts'
 import { settingsPart } from '../settings/index.ts'
 import { conversationsPart, type WorkspaceMake } from '../workspace/index.ts'
@@ -11,8 +12,8 @@ import { conversationsPart, type WorkspaceMake } from '../workspace/index.ts'
 export const WORKSPACE: WorkspaceMake = {
   threads: {
     direct: ({ desktopChat }) => desktopChat,
-    group: null,
-    privacy: null,
+    group: groupThreads,
+    privacy: groupThreads,
   },
   bodies: {
     text: LINKED_TEXT,
@@ -35,5 +36,7 @@ export const WORKSPACE: WorkspaceMake = {
     forwardPart,
     mediaPart,
     settingsPart,
+    groupChatPart,
+    groupCreationPart,
   ],
 }
