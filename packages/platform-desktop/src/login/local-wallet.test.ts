@@ -1,7 +1,7 @@
 import { startServiceNetwork } from '@quorl/dev-network'
-import { SignClient } from '@walletconnect/sign-client'
 import { expect, it, onTestFinished, vi } from 'vitest'
 import { createWalletConnect } from './index.ts'
+import { startSignClient } from './wallet-client.ts'
 
 const projectId = 'a'.repeat(32)
 const metadata = { name: 'test', description: '', url: 'https://example.org', icons: [] }
@@ -17,7 +17,7 @@ it('has the wallet of the local network sign, until its owner refuses', async ()
   const connector = createWalletConnect(
     { projectId, metadata, optionalChains: ['eip155:137'] },
     async () => async (settings) => {
-      const client = await SignClient.init({ ...settings, relayUrl, logger: 'silent' })
+      const client = await startSignClient({ ...settings, relayUrl, logger: 'silent' })
       onTestFinished(async () => {
         client.core.heartbeat.stop()
         await client.core.relayer.transportClose()

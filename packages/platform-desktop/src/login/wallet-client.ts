@@ -1,3 +1,5 @@
+import type { SignClient } from '@walletconnect/sign-client'
+
 /** What is asked of a WalletConnect client. */
 export interface WalletClient {
   connect(proposal: {
@@ -49,8 +51,33 @@ export function memoryStorage() {
   }
 }
 
+/**
+ * Its relay connection opens once at a time. By itself the library begins another attempt inside
+ * each that fails, without a pause, and without a relay that fills the memory within minutes.
+ */
+export async function startSignClient(settings: Parameters<typeof SignClient.init>[0]) {
+  const library = await import('@walletconnect/sign-client')
+  const client = await library.SignClient.init(settings)
+  const relayer = client.core.relayer as unknown as Relayer
+  const connect = relayer.connect.bind(relayer)
+  relayer.connect = (relayUrl) => {
+    const attempt = connect(relayUrl).finally(() => {
+      if (relayer.connectPromise === attempt) relayer.connectPromise = undefined
+    })
+    relayer.connectPromise = attempt
+    return attempt
+  }
+  return client
+}
+
+/** What the library keeps private. Whoever finds a `connectPromise` waits for it. */
+interface Relayer {
+  connect(relayUrl?: string): Promise<void>
+  connectPromise?: Promise<void>
+}
+
 /** Heavy, and chooses its WebSocket when it loads: so it is loaded with the first wallet login. */
 export async function loadSignClient(): Promise<WalletClientFactory> {
-  const { SignClient } = await import('@walletconnect/sign-client')
-  return (settings) => SignClient.init(settings)
+  await import('@walletconnect/sign-client')
+  return startSignClient
 }

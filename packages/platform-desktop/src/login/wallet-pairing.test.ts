@@ -1,13 +1,15 @@
+import { once } from 'node:events'
+import { type AddressInfo, createServer } from 'node:net'
 import { startServiceNetwork } from '@quorl/dev-network'
-import { SignClient } from '@walletconnect/sign-client'
 import { expect, it, onTestFinished, vi } from 'vitest'
 import { createWalletConnect } from './index.ts'
+import { startSignClient } from './wallet-client.ts'
 
 const ADDRESS = '0x52908400098527886E0F7030069857D2E4169EE7'
 const projectId = 'a'.repeat(32)
 const metadata = { name: 'test', description: '', url: 'https://example.org', icons: [] }
 
-type Settings = Parameters<typeof SignClient.init>[0]
+type Settings = Parameters<typeof startSignClient>[0]
 
 it('pairs with a wallet, has it sign, and says goodbye', async () => {
   const net = await startServiceNetwork()
@@ -19,7 +21,7 @@ it('pairs with a wallet, has it sign, and says goodbye', async () => {
   const relayUrl = `ws://${net.loginProxy}`
 
   async function startClient(settings: Settings) {
-    const client = await SignClient.init({ ...settings, relayUrl, logger: 'silent' })
+    const client = await startSignClient({ ...settings, relayUrl, logger: 'silent' })
     onTestFinished(async () => {
       client.core.heartbeat.stop()
       await client.core.relayer.transportClose()
@@ -58,4 +60,34 @@ it('pairs with a wallet, has it sign, and says goodbye', async () => {
   await connector.dispose()
   await left
   await expect(session.provider.request(request)).rejects.toThrow('ERR_WALLET_CANCELLED')
+})
+
+it('asks a relay that hangs up no more than once at a time', async () => {
+  let tries = 0
+  const relay = createServer((socket) => {
+    tries += 1
+    socket.destroy()
+  }).listen(0, '127.0.0.1')
+  onTestFinished(async () => {
+    await relay[Symbol.asyncDispose]()
+  })
+  await once(relay, 'listening')
+  const { port } = relay.address() as AddressInfo
+  const relayUrl = `ws://127.0.0.1:${port}`
+  const client = await startSignClient({
+    projectId,
+    metadata,
+    relayUrl,
+    customStoragePrefix: 'alone',
+    logger: 'silent',
+  })
+  onTestFinished(() => client.core.heartbeat.stop())
+  const topic = 'a'.repeat(64)
+  const { storageKey } = Object(client.core.relayer.subscriber)
+  const subscription = { id: topic, topic, relay: { protocol: 'irn' } }
+  await client.core.storage.setItem(storageKey, [subscription])
+
+  client.core.relayer.request({ method: 'irn_subscribe', params: { topic } }).catch(() => {})
+  await vi.waitFor(() => expect(tries).toBeGreaterThan(1), 5000)
+  expect(tries).toBeLessThan(4)
 })
