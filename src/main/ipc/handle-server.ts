@@ -38,6 +38,11 @@ export interface HandleServerOptions<F> {
   readonly area?: string
 }
 
+export interface HandleServer<F> extends WindowServer {
+  /** For what builds on a flow that the page has open. Fails for a handle of another session. */
+  flowOf(handle: string, session: DesktopSession): F
+}
+
 interface Entry<F> {
   readonly session: DesktopSession
   /** Missing while it is being opened, and after its end. */
@@ -51,7 +56,9 @@ const MOST_HANDLES = 32
  * Keeps the flows that one window has open for a feature. None outlives its session, nor the
  * document that opened it; whatever ends meanwhile answers "ERR_STALE_SESSION".
  */
-export function createHandleServer<F extends Flow>(options: HandleServerOptions<F>): WindowServer {
+export function createHandleServer<F extends Flow>(
+  options: HandleServerOptions<F>,
+): HandleServer<F> {
   const { owner, read, isPublic, otherCode, isSingle = false, area } = options
   const entries = new Map<string, Entry<F>>()
   let epoch = 0
@@ -149,6 +156,13 @@ export function createHandleServer<F extends Flow>(options: HandleServerOptions<
         warn('request_failed', code)
         return failure(code)
       }
+    },
+
+    flowOf(handle, session) {
+      owner.assertSession(session)
+      const flow = entries.get(handle)?.flow
+      if (flow) return flow
+      throw new DesktopSessionError('ERR_STALE_SESSION')
     },
 
     reset,

@@ -2,7 +2,16 @@ import type { Channel } from '../../bridge/index.ts'
 import { type ChatPorts, createChatFeature } from '../features/chat/index.ts'
 import { type ContactsPorts, createContactsFeature } from '../features/contacts/index.ts'
 import { createConversationsFeature } from '../features/conversations/index.ts'
-import { createGroupCreationFeature, type GroupCreationPorts } from '../features/groups/index.ts'
+import {
+  createGroupChats,
+  createGroupCreationFeature,
+  createGroupInfoFeature,
+  createGroupInvitesFeature,
+  createGroupMembersFeature,
+  type GroupCreationPorts,
+  type GroupInfoPorts,
+  type GroupInvitesPorts,
+} from '../features/groups/index.ts'
 import { createLoginFeature, type LoginPorts } from '../features/login/index.ts'
 import { createMediaFeature, type MediaPorts } from '../features/media/index.ts'
 import { createProfileFeature, type ProfilePorts } from '../features/profile/index.ts'
@@ -12,23 +21,34 @@ import { createThreadParts } from './thread-parts.ts'
 export type FeaturePorts = Omit<ChatPorts, 'parts'> &
   ContactsPorts &
   GroupCreationPorts &
+  GroupInfoPorts &
+  GroupInvitesPorts &
   LoginPorts &
   MediaPorts &
   ProfilePorts
 
 /** What windows can drive, a line for each feature. */
-export const createFeatures = (ports: FeaturePorts): WindowFeature[] => [
-  createLoginFeature(ports),
-  createConversationsFeature(ports),
-  createChatFeature({ ...ports, parts: createThreadParts(ports.files) }),
-  createMediaFeature(ports),
-  createContactsFeature(ports),
-  createProfileFeature(ports),
-  createGroupCreationFeature(ports),
-]
+export function createFeatures(ports: FeaturePorts): WindowFeature[] {
+  const inChats = { ...ports, parts: createThreadParts(ports.files) }
+  const groupChats = createGroupChats(inChats)
+  const groupMembers = createGroupMembersFeature({ ...ports, ...groupChats })
+  return [
+    createLoginFeature(ports),
+    createConversationsFeature(ports),
+    createChatFeature(inChats),
+    groupChats.feature,
+    createMediaFeature(ports),
+    createContactsFeature({ ...ports, groupPeople: groupMembers.people }),
+    createProfileFeature(ports),
+    createGroupCreationFeature(ports),
+    createGroupInfoFeature(ports),
+    createGroupInvitesFeature(ports),
+    groupMembers.feature,
+  ]
+}
 
 /** Start the page with the clients of these features; without its switch, a client is unavailable. */
 export const FEATURE_SWITCHES = ['--quorl-pair-login', '--quorl-conversations', '--quorl-messages']
 
 /** The page has no clients for these as long as no feature serves them. */
-export const ABSENT_CHANNELS: readonly Channel[] = ['external-login', 'accounts']
+export const ABSENT_CHANNELS: readonly Channel[] = ['accounts']

@@ -5,6 +5,7 @@ import { t } from './chat-text.ts'
 import { EmojiGlyph } from './emoji-glyph.tsx'
 import type { BubbleProps } from './message-bodies.ts'
 import type { OpenChat } from './open-chat.ts'
+import type { MessageRow } from './thread-page.ts'
 import './message-reactions.css'
 
 const REACT_ROW_H = 24
@@ -17,10 +18,22 @@ const GROUP_REACT_MAX_W = 296
 const MOST_PILLS = 30
 /** As many fit into the rail, however wide each of them is. */
 const ALWAYS_FIT = 6
+/** Of a large group. The number beside them counts all. */
+const MOST_FACES = 3
 
-/** Of those who reacted, the user first. Of a group's members it isn't known who it was. */
-function facesOf({ place, thread }: OpenChat, { mine, count }: ReactionGroup): string[] {
-  if (place.conversation.kind !== 'direct') return []
+/** Of those who reacted, the user first. */
+function facesOf(
+  { place, thread }: OpenChat,
+  { reactionParticipants }: MessageRow,
+  { emoji, mine, count }: ReactionGroup,
+): string[] {
+  if (place.conversation.kind !== 'direct') {
+    const people = reactionParticipants?.[emoji] ?? []
+    return people
+      .toSorted((a, b) => Number(b.mine) - Number(a.mine))
+      .flatMap(({ author }) => author.avatarUrl ?? [])
+      .slice(0, MOST_FACES)
+  }
   const header = thread.view.get().page?.header ?? place.conversation
   const faces = [
     mine ? place.accountAvatarUrl?.() : undefined,
@@ -30,11 +43,8 @@ function facesOf({ place, thread }: OpenChat, { mine, count }: ReactionGroup): s
 }
 
 /** Who feels what about a message. A click takes back what is one's own. */
-export function MessageReactions({
-  chat,
-  message: { id: messageId, reactions },
-  isInert,
-}: BubbleProps & { isInert: boolean }) {
+export function MessageReactions({ chat, message, isInert }: BubbleProps & { isInert: boolean }) {
+  const { id: messageId, reactions } = message
   const rail = useRef<HTMLDivElement>(null)
   const shown = reactions.slice(0, MOST_PILLS)
 
@@ -70,8 +80,9 @@ export function MessageReactions({
           <>
             <EmojiGlyph emoji={emoji} size={16} fallbackSize={15} />
             <span className="reaction-faces">
-              {facesOf(chat, reaction).map((url) => (
-                <Avatar key={url} url={url} size={16} />
+              {facesOf(chat, message, reaction).map((url, place) => (
+                // biome-ignore lint/suspicious/noArrayIndexKey: two members may look the same
+                <Avatar key={place} url={url} size={16} />
               ))}
             </span>
             {count > 1 && number}

@@ -1,3 +1,4 @@
 /** Groups: how they are made, and what there is to see and do in them. */
-export { groupCreationPart } from './create/group-creation-part.tsx'
+
 export { groupChatPart, groupThreads } from './chat/index.ts'
+export { groupCreationPart } from './create/group-creation-part.tsx'

@@ -16,9 +16,12 @@ export { createReactions } from './thread/reactions.ts'
 export { createResending } from './thread/resending.ts'
 export { createSelection } from './thread/selection.ts'
 export type {
+  AnyThreadCommand,
   ChatThreadOptions,
   CreateThreadFeature,
   DraftMentions,
+  OpenConversation,
   ThreadParts,
+  ThreadPorts,
 } from './thread/thread-feature.ts'
-export type { ThreadKind } from './thread/thread-kind.ts'
+export { outwardName, type ThreadKind } from './thread/thread-kind.ts'

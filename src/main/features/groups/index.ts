@@ -1,2 +1,6 @@
 /** Groups, as windows make and manage them. */
+export { createGroupChats, type GroupChatPorts, type GroupChats } from './chat/index.ts'
 export { createGroupCreationFeature, type GroupCreationPorts } from './create/feature.ts'
+export { createGroupInfoFeature, type GroupInfoPorts } from './info/index.ts'
+export { createGroupInvitesFeature, type GroupInvitesPorts } from './invite/index.ts'
+export { createGroupMembersFeature, type GroupMembersPorts } from './members/index.ts'

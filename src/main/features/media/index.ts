@@ -6,4 +6,6 @@ export { type ChatFilesPorts, createChatFiles } from './files/create-chat-files.
 export { installMediaProtocol } from './files/media-protocol.ts'
 export { createNativeFileHost, type NativeFileHost, type PasteResult } from './files/native-host.ts'
 export { createMediaActions } from './view/media-actions.ts'
+export { chatAssetName } from './view/media-assets.ts'
 export { createMediaBody } from './view/media-body.ts'
+export { createTiles } from './view/tiles.ts'

@@ -1,5 +1,5 @@
 import { makeDraft, restoreDraft } from '@quorl/app-core/domains/conversation'
-import { frameReply, rowOf } from '@quorl/app-core/domains/message'
+import { type ChatMessage, frameReply, type Quote, rowOf } from '@quorl/app-core/domains/message'
 import { exceedsChatTextLimit } from '@quorl/app-core/lib'
 import {
   type ComposerView,
@@ -86,11 +86,26 @@ export const createComposer: CreateThreadFeature = (thread) => {
     }
   }
 
+  /** What others get of an answered message, if it is still here. */
+  function quoteFor(row: ChatMessage | undefined, id: string, open: OpenConversation): Quote {
+    const digest = row ? messageContent(row).summary.slice(0, DIGEST_LENGTH) : '消息已删除'
+    return { id, sender: row ? senderOf(row, open) : authorOf(row, open), digest }
+  }
+
+  /** An anonymous quote is made anew: what stood there before is not looked at. */
+  function editedQuote(quote: Quote): Quote {
+    const open = readConversation()
+    const { conversation } = open
+    if (conversation.kind !== 'privacy') return quote
+    return quoteFor(rowOf(conversation, quote.id), quote.id, open)
+  }
+
   function submitEdit(messageId: string, text: string): Promise<void> | undefined {
     assertNotSaving()
     const { summary, quote } = messageContent(getMessage(messageId, 'edit'))
     if (text !== summary) {
-      return saveEdit(actions().edit, messageId, quote ? frameReply(text, quote) : text)
+      const wire = quote ? frameReply(text, editedQuote(quote)) : text
+      return saveEdit(actions().edit, messageId, wire)
     }
     startEdit(undefined)
   }
@@ -101,8 +116,7 @@ export const createComposer: CreateThreadFeature = (thread) => {
     let wire = mentions?.frame(text, saved) ?? text.trim()
     if (replyToMessageId) {
       const row = getMessage(replyToMessageId, 'reply')
-      const digest = messageContent(row).summary.slice(0, DIGEST_LENGTH)
-      wire = frameReply(text.trim(), { id: row.id, sender: senderOf(row, open), digest })
+      wire = frameReply(text.trim(), quoteFor(row, row.id, open))
     }
     actions().sendText(conversation.id, wire)
     const isAdded = readConversation().conversation.messages !== conversation.messages

@@ -29,17 +29,23 @@ export interface ThreadKind<Snapshot, Command> {
   project(snapshot: ThreadSnapshot, open: OpenConversation): Snapshot
 }
 
+/** What others call a person: how the user calls them stays here. */
+export function outwardName(
+  { accountDid, myProfile, display }: ConversationData,
+  did: string,
+): string {
+  const names = did === accountDid ? myProfile?.profileSnapshot() : display?.peerCard(did)
+  return personName(names ?? {}, shortDid(did))
+}
+
 /** The page may know everything of a one-to-one conversation as it is. */
 export const directThread: ThreadKind<ThreadSnapshot, ThreadCommand> = {
   accepts: ({ groupId }) => !groupId,
   endsWithConversation: false,
   isShown: () => true,
   authorOf: (row, { name }) => (row?.fromMe ? '你' : name),
-  senderOf({ fromMe }, { conversation }, { accountDid, myProfile, display }) {
-    const did = fromMe ? accountDid : conversation.did
-    const names = fromMe ? myProfile?.profileSnapshot() : display?.peerCard(did)
-    return personName(names ?? {}, shortDid(did))
-  },
+  senderOf: ({ fromMe }, { conversation }, data) =>
+    outwardName(data, fromMe ? data.accountDid : conversation.did),
   namesVersion: ({ name }) => name,
   translate: (command) => command,
   project: (snapshot) => snapshot,

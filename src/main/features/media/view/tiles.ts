@@ -6,6 +6,8 @@ import { isVisual, type MediaAsset } from './media-assets.ts'
 
 type Thread = Pick<Parameters<CreateMessageBody>[0], 'scope' | 'window'>
 
+type TiledAsset = Pick<MediaAsset, 'item' | 'kind'>
+
 interface Tile {
   readonly url: string
   uses: number
@@ -22,7 +24,7 @@ export function createTiles(files: Pick<ChatFiles, 'messageThumbnail'>, thread: 
   let next = 0
 
   /** Gives nothing where there is no picture. The page asks for its bytes when it comes in sight. */
-  return (media: AttachmentMedia, asset: MediaAsset, uri: string | undefined) => {
+  return (media: AttachmentMedia, asset: TiledAsset, uri: string | undefined) => {
     if (!isVisual(asset)) return
     const ending = new AbortController()
     const picture = media.thumbnail(asset.item, uri, asset.kind === 'video', ending.signal)

@@ -1,0 +1,166 @@
+import { isDeepStrictEqual } from 'node:util'
+import { type ChatMessage, type Conversation, rowOf } from '@quorl/app-core/domains/message'
+import { isValidDid } from '@quorl/app-core/lib'
+import type { ChatMessageView, MessageBody, ReplyQuote } from '../../../../bridge/chat/index.ts'
+import type { GroupAuthor, GroupRow } from '../../../../bridge/groups/index.ts'
+import type { ConversationData } from '../../../account/data/index.ts'
+import { describeMessage, excerpt } from '../../chat/index.ts'
+import { createMentionSpanProjection } from '../../mentions/index.ts'
+import { type Authors, type ChatGroup, isCode, isSigningKey, nameOf, SOMEBODY } from './authors.ts'
+import type { PageIds } from './page-ids.ts'
+
+const CREATION_NOTICE = '隐私群已创建 · 成员身份互相隐藏'
+
+/** A privacy group says nothing of who comes and goes. */
+export const isShownInGroup = (
+  { meeting, system, text }: ChatMessage,
+  { kind }: Pick<Conversation, 'kind'>,
+): boolean => kind !== 'privacy' || (!meeting && (!system || text === CREATION_NOTICE))
+
+type MessageRow = Extract<GroupRow, { kind: 'message' }>
+type Participants = NonNullable<MessageRow['reactionParticipants']>
+
+interface GroupRowsPorts {
+  readonly data: ConversationData
+  readonly group: ChatGroup
+  readonly authors: Authors
+  readonly ids: PageIds
+}
+
+/**
+ * The messages of a group with their authors. Only changed records cross to the page, so a row whose
+ * message and people look as before stays the same one.
+ */
+export function createGroupRows({ data, group, authors, ids }: GroupRowsPorts) {
+  const { groupId, kind } = group
+  const isAnonymous = kind === 'privacy'
+  const known = new WeakMap<ChatMessageView, { readonly row: GroupRow; readonly look: number }>()
+  let last: {
+    readonly views: readonly ChatMessageView[]
+    readonly look: number
+    readonly rows: readonly GroupRow[]
+  } = { views: [], look: 0, rows: [] }
+  /** Another one whenever the people may look or be named otherwise. */
+  let look = 0
+
+  function senderKeyOf(message: ChatMessage, author: GroupAuthor): string | undefined {
+    const name = author.kind === 'anonymous' && isCode(author.code) ? author.code : undefined
+    const identity = message.fromMe ? 'self' : (authors.memberOf(message) ?? name)
+    return identity && ids.senders.tokenOf(identity)
+  }
+
+  function participantsOf({ reactions = {} }: ChatMessage): Participants | undefined {
+    const participants: Record<string, Participants[string][number][]> = {}
+    for (const [reactor, emojis] of Object.entries(reactions)) {
+      const mine = reactor === 'me'
+      const member = mine ? authors.self() : reactor
+      if (!member || !(isAnonymous ? isSigningKey(member) : isValidDid(member))) continue
+      const entry = { author: authors.authorOf(member), mine }
+      for (const emoji of new Set(emojis.map(excerpt))) {
+        participants[emoji] ??= []
+        participants[emoji].push(entry)
+      }
+    }
+    return Object.keys(participants).length > 0 ? participants : undefined
+  }
+
+  /** What is quoted is read here: whoever answers could call its author what they like. */
+  function anonymousQuote(messageId: string, conversation: Conversation): ReplyQuote {
+    const quoted = rowOf(conversation, messageId)
+    const available = quoted !== undefined && isShownInGroup(quoted, conversation)
+    return {
+      messageId: ids.message(messageId),
+      available,
+      author: available ? nameOf(authors.of(quoted)) : SOMEBODY,
+      summary: available ? excerpt(describeMessage(quoted).summary) : '原消息不可用',
+    }
+  }
+
+  /** An anonymous quote says what another message is now. */
+  const quotesAnybody = ({ reply }: ChatMessageView) => isAnonymous && reply !== undefined
+
+  function anonymousBody(body: MessageBody): MessageBody {
+    if ('asset' in body) {
+      return { ...body, asset: { ...body.asset, id: ids.asset(body.asset.id) } }
+    }
+    if (body.kind !== 'album') return body
+    return { ...body, images: body.images.map((image) => ({ ...image, id: ids.asset(image.id) })) }
+  }
+
+  function shownMessage(view: ChatMessageView, conversation: Conversation): ChatMessageView {
+    if (!isAnonymous) return view
+    const { id, formerId, body, reply } = view
+    return {
+      ...view,
+      id: ids.message(id),
+      ...(formerId && { formerId: ids.message(formerId) }),
+      body: anonymousBody(body),
+      ...(reply && { reply: anonymousQuote(reply.messageId, conversation) }),
+    }
+  }
+
+  type SpansOf = ReturnType<typeof createMentionSpanProjection>
+
+  function project(
+    view: ChatMessageView,
+    message: ChatMessage,
+    conversation: Conversation,
+    spansOf: SpansOf,
+    before?: GroupRow,
+  ): GroupRow {
+    const { id, timestamp, body } = view
+    if (message.system) {
+      return { kind: 'system', id: ids.message(id), timestamp, text: message.text }
+    }
+    const author = authors.of(message)
+    return {
+      kind: 'message',
+      author,
+      senderKey: senderKeyOf(message, author),
+      mentions: body.kind === 'text' ? spansOf(message.text) : undefined,
+      reactionParticipants: participantsOf(message),
+      message:
+        before?.kind === 'message' && !quotesAnybody(view)
+          ? before.message
+          : shownMessage(view, conversation),
+    }
+  }
+
+  function show(
+    views: readonly ChatMessageView[],
+    conversation: Conversation,
+  ): readonly GroupRow[] {
+    const spansOf = createMentionSpanProjection(kind, {
+      self: authors.self(),
+      members: () => data.groups?.facts.mentionMembers(groupId),
+    })
+    return views.flatMap((view) => {
+      const before = known.get(view)
+      if (before?.look === look && !quotesAnybody(view)) return before.row
+      const message = rowOf(conversation, view.id)
+      if (!message) return []
+      const next = project(view, message, conversation, spansOf, before?.row)
+      const row = before && isDeepStrictEqual(before.row, next) ? before.row : next
+      known.set(view, { row, look })
+      return row
+    })
+  }
+
+  return {
+    /** Each key that the user presses asks for them. */
+    of(views: readonly ChatMessageView[], conversation: Conversation): readonly GroupRow[] {
+      if (last.views === views && last.look === look) return last.rows
+      last = { views, look, rows: show(views, conversation) }
+      return last.rows
+    },
+
+    lookAgain(): void {
+      look++
+      authors.lookAgain()
+    },
+
+    /** Changes with whatever the people of the group may have changed. */
+    look: () => look,
+    quote: anonymousQuote,
+  }
+}

@@ -1,0 +1,158 @@
+import { type ChatScope, packThread } from '../../../../bridge/chat/index.ts'
+import {
+  type GroupMediaRequest,
+  parseGroupChatRequest,
+  parseGroupMediaRequest,
+} from '../../../../bridge/groups/index.ts'
+import type { BridgeResult, ErrorCode } from '../../../../bridge/index.ts'
+import { sameSession } from '../../../../bridge/index.ts'
+import { DesktopSessionError } from '../../../desktop/session-error.ts'
+import {
+  createFormServer,
+  createHandleServer,
+  DONE,
+  type FormRequest,
+  failure,
+  type HandleServerOptions,
+  type HandleStep,
+  publicCode,
+} from '../../../ipc/index.ts'
+import type { ChatFiles } from '../../media/index.ts'
+import type { GroupMediaFlow } from './group-media.ts'
+import type { GroupThread } from './group-thread.ts'
+
+type Owner = HandleServerOptions<never>['owner']
+
+const MENTION_CODES: readonly ErrorCode[] = [
+  'ERR_ARGUMENT',
+  'ERR_BUSY',
+  'ERR_CURSOR_INVALID',
+  'ERR_FORBIDDEN',
+  'ERR_GROUP_ROSTER',
+  'ERR_INVALID_STATE',
+  'ERR_STALE_SESSION',
+]
+
+async function answered<T>(work: Promise<T>): Promise<BridgeResult<T>> {
+  try {
+    return { ok: true, value: await work }
+  } catch (error) {
+    return failure(publicCode(error, (code) => MENTION_CODES.includes(code), 'ERR_GROUP_ROSTER'))
+  }
+}
+
+export type GroupChatServer = ReturnType<typeof createGroupChatServer>
+
+/** The groups that one window has open, and whom can be named in each. */
+export function createGroupChatServer(
+  owner: Owner,
+  openGroup: (scope: ChatScope, language?: string) => Promise<GroupThread>,
+) {
+  const threads = new Set<GroupThread>()
+
+  async function open(scope: ChatScope, language?: string) {
+    const thread = await openGroup(scope, language)
+    threads.add(thread)
+    return {
+      ...thread,
+      ...packThread(thread),
+      close() {
+        threads.delete(thread)
+        thread.close()
+      },
+    }
+  }
+
+  function read(raw: unknown): HandleStep<Awaited<ReturnType<typeof open>>> {
+    const request = parseGroupChatRequest(raw)
+    if (request.op === 'open') {
+      const { scope, language } = request
+      return { session: scope.session, open: () => open(scope, language) }
+    }
+    const { handle } = request
+    switch (request.op) {
+      case 'close':
+        return { close: handle }
+      case 'getSnapshot':
+        return { handle, run: (thread) => thread.getSnapshot() }
+      case 'execute':
+        return { handle, run: (thread) => thread.execute(request.input) }
+      case 'targets':
+        return { handle, run: (thread) => thread.targets(request.input) }
+      case 'open-mentions':
+        return { handle, run: async ({ leases }) => ({ ok: true, value: leases.open() }) }
+      case 'close-mentions':
+        return {
+          handle,
+          async run({ leases }) {
+            leases.end(request.lease)
+            return DONE
+          },
+        }
+      case 'candidates': {
+        const { lease, input } = request
+        return {
+          handle,
+          run: ({ leases }) => answered(leases.during(lease, (names) => names.search(input))),
+        }
+      }
+      case 'from-author': {
+        const { lease, input } = request
+        return {
+          handle,
+          run: ({ leases, resolveSender }) =>
+            answered(
+              leases.during(lease, (names) =>
+                names.fromAuthor(() => resolveSender(input.senderKey)),
+              ),
+            ),
+        }
+      }
+    }
+  }
+
+  return {
+    ...createHandleServer({
+      owner,
+      read,
+      isPublic: (code) => /^ERR_[A-Z_]+$/.test(code),
+      otherCode: 'ERR_MESSAGES_COMMAND',
+    }),
+
+    /** For whoever is asked about the author of a message: "self", or their key in a privacy group. */
+    resolveSender({ session, conversationId }: ChatScope, senderKey: string): string | undefined {
+      owner.assertSession(session)
+      for (const { scope, resolveSender } of threads) {
+        const isMeant = scope.conversationId === conversationId
+        if (!isMeant || !sameSession(scope.session, session)) continue
+        const sender = resolveSender(senderKey)
+        if (sender) return sender
+      }
+      return undefined
+    },
+  }
+}
+
+type MediaScope = Extract<GroupMediaRequest, { op: 'open' }>['input']
+type MediaCommand = Extract<GroupMediaRequest, { op: 'execute' }>['input']['command']
+
+function readMediaRequest(raw: unknown): FormRequest<MediaScope, MediaCommand, GroupMediaFlow> {
+  const request = parseGroupMediaRequest(raw)
+  if (request.op !== 'retryThumbnail') return request
+  const { handle, key } = request
+  return { op: 'run', handle, run: (flow) => flow.retryThumbnail(key) }
+}
+
+/** What was shared in the groups that the window has open. */
+export const createGroupMediaServer = (owner: Owner, chats: GroupChatServer, files: ChatFiles) =>
+  createFormServer({
+    owner,
+    parse: readMediaRequest,
+    fallbackCode: 'ERR_GROUP_MEDIA_LOAD',
+    area: 'desktop-group-media',
+    open({ session, threadHandle, conversationId }, { emit }) {
+      const thread = chats.flowOf(threadHandle, session)
+      if (thread.scope.conversationId === conversationId) return thread.openMedia(files, emit)
+      throw new DesktopSessionError('ERR_STALE_SESSION')
+    },
+  })
