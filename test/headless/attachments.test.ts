@@ -1,7 +1,12 @@
 import { randomBytes, randomUUID } from 'node:crypto'
 import { readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { type ChatMessage, mediaFrameItems, parseMedia } from '@quorl/app-core/domains/message'
+import {
+  type ChatMessage,
+  isMediaPayload,
+  mediaFrameItems,
+  parseMedia,
+} from '@quorl/app-core/domains/message'
 import { didKey } from '@quorl/app-core/lib'
 import { cutAfter, type ServiceNetwork } from '@quorl/dev-network'
 import sharp from 'sharp'
@@ -18,7 +23,7 @@ import {
   signedIn,
 } from './chats.ts'
 import { type Desk, startDesk } from './desk.ts'
-import { found, join as joinGroup } from './groups.ts'
+import { found, join as joinGroup, memberOf } from './groups.ts'
 import { createMachine } from './machine.ts'
 
 vi.setConfig({ testTimeout: 90_000 })
@@ -187,38 +192,104 @@ it('forwards a picture without a second upload', async () => {
   expect(uploads.hits).toBe(0)
 })
 
-it('brings a picture once that was on its way when the program died', async () => {
-  const { net, alice, bob } = await aliceAndBob()
-  await alice.desk.stop()
+/** So many texts come after what is there, of which only the newest are loaded at the next start. */
+async function bury(desk: Desk, peerDid: string, count: number): Promise<void> {
+  const dev = 'b0'.repeat(16)
+  for (let seq = 1; seq <= count; seq++) {
+    const ts = Date.now() + seq
+    const order = { l: ts, c: 0, dev, seq }
+    const message = { id: `${dev}:${seq}`, text: `${seq}`, ts, order }
+    desk.core().messages.appendIncomingMessage(peerDid, message)
+  }
+  await desk.data().messages.flushWrites()
+}
+
+/** A program that dies with a picture at the relay, or just before it gets there. */
+async function startDying(net: ServiceNetwork, first: Desk, isSent: boolean) {
+  await first.stop()
+  const { disk } = first
   const { promise: published, resolve: notePublished } = Promise.withResolvers<void>()
-  let dying: Desk | undefined
+  const isLeaving = ({ text, mediaSendSeq }: ChatMessage) =>
+    isMediaPayload(text) && mediaSendSeq !== undefined
+  let desk: Desk | undefined
   const machine = createMachine({
-    disk: alice.desk.disk,
+    disk,
     life: {
       ...immortal,
       async write(what, make) {
-        const done = await make()
-        const [row] = what === 'publish' && dying ? mediaRows(dying) : []
-        if (row?.mediaSendSeq === undefined) return done
+        const chats = what === 'publish' && desk ? desk.core().messages.snapshot() : []
+        if (!chats.some(({ messages }) => messages.some(isLeaving))) return make()
+        if (isSent) await make()
         notePublished()
         return new Promise(() => {})
       },
     },
   })
-  dying = await startDesk(net, machine)
-  await connected(dying)
-  const photos = [await photo('red')]
-  await sendPhotos({ ...alice, desk: dying }, photos, 'look')
-  await published
-  await machine.kill()
+  desk = await startDesk(net, machine)
+  await connected(desk)
+  return { desk, published, kill: machine.kill, disk }
+}
 
-  await stage(dying, randomBytes(9), 'file') // chosen, and never sent
-  const again = await startDesk(net, createMachine({ disk: alice.desk.disk }))
+it('brings a picture once that was on its way when the program died', async () => {
+  const { net, alice, bob } = await aliceAndBob()
+  const { desk, published, kill, disk } = await startDying(net, alice.desk, true)
+  const photos = [await photo('red')]
+  await sendPhotos({ ...alice, desk }, photos, 'look')
+  await published
+  await kill()
+
+  await stage(desk, randomBytes(9), 'file') // chosen, and never sent
+  const again = await startDesk(net, createMachine({ disk }))
   await connected(again)
   await eventually(() => expect(statuses(again)).toEqual(['failed']))
   await eventually(() => expect(pendingFiles(again)).toEqual([]))
   await retry(alice, again)
   await hasOnly(bob, { ...alice, desk: again }, { caption: 'look', files: photos })
+})
+
+it('knows a picture by its number whose receipt came before the program died', async () => {
+  const { net, alice } = await aliceAndBob()
+  const { desk, published, kill, disk } = await startDying(net, alice.desk, true)
+  await sendPhotos({ ...alice, desk }, [await photo('red')])
+  await published
+  await eventually(() => expect(statuses(desk)).toEqual(['delivered']))
+  await desk.data().messages.flushWrites()
+  await kill()
+  const again = await startDesk(net, createMachine({ disk }))
+  await eventually(() => {
+    const [{ id, status, sentDev, sentSeq }] = mediaRows(again)
+    expect([id, status]).toEqual([`${sentDev}:${sentSeq}`, 'delivered'])
+  })
+})
+
+it('shows a picture once that came back to its group after the program had died', async () => {
+  const net = await openNetwork()
+  const first = await signedIn(net)
+  const { groupId, canWrite } = await found(first.desk, 'group')
+  await canWrite()
+  const { desk, published, kill, disk } = await startDying(net, first.desk, true)
+  const { id: conversationId = '' } = memberOf(desk, groupId).conversation() ?? {}
+  await memberOf(desk, groupId).canWrite()
+  await sendPhotos({ desk, chat: { conversationId } }, [await photo('red')])
+  await published
+  await kill()
+  const again = memberOf(await startDesk(net, createMachine({ disk })), groupId)
+  const pictures = () => again.rows().filter(({ text }) => isMediaPayload(text))
+  await eventually(() => expect(pictures()).toMatchObject([{ status: 'sent' }]))
+})
+
+it('offers a picture again that had not left when the program died, far up in the chat', async () => {
+  const { net, alice, bob } = await aliceAndBob()
+  const { desk, published, kill, disk } = await startDying(net, alice.desk, false)
+  await sendPhotos({ ...alice, desk }, [await photo('red')])
+  await published
+  await bury(desk, bob.did, 40)
+  await kill()
+  const again = await startDesk(net, createMachine({ disk }))
+  await connected(again)
+  expect(statuses(again)).toEqual([])
+  await again.core().messages.loadOlderMessages(alice.chat.conversationId)
+  await eventually(() => expect(statuses(again)).toEqual(['failed']))
 })
 
 it('uploads a picture after the program died in the middle of that, also far up in the chat', async () => {
@@ -231,14 +302,7 @@ it('uploads a picture after the program died in the middle of that, also far up 
   const fault = net.faults.on({ path: 'PUT /objects/' }, { delay: 1000 })
   await sendPhotos({ ...alice, desk: dying }, photos, 'look')
   await eventually(() => expect(fault.hits).toBeGreaterThan(0))
-  const dev = 'b0'.repeat(16)
-  for (let seq = 1; seq <= 120; seq++) {
-    const ts = Date.now() + seq
-    const order = { l: ts, c: 0, dev, seq }
-    const message = { id: `${dev}:${seq}`, text: `${seq}`, ts, order }
-    dying.core().messages.appendIncomingMessage(bob.did, message)
-  }
-  await dying.data().messages.flushWrites()
+  await bury(dying, bob.did, 120)
   await machine.kill()
   fault.lift()
 

@@ -51,12 +51,6 @@ const NOTE_DELETED_CALLS = `
   INSERT OR REPLACE INTO sync_cursor (scope, cursor, updated_at)
   SELECT id, 'deleted', ts FROM message WHERE id GLOB 'call:*'`
 
-export interface PendingMedia {
-  readonly id: string
-  readonly convId: string
-  readonly uris: readonly string[]
-}
-
 export interface RecentFile {
   msgId: string
   /** The message's text, from which the file can be sent again. */
@@ -289,16 +283,13 @@ export function createChatDao(ports: ChatDaoPorts) {
       })
     },
 
-    /** The messages that still have to be made of local files. */
-    pendingMedia: (db: DesktopDatabase): Promise<PendingMedia[]> =>
+    /** The local files of which messages still have to be made. */
+    pendingMediaUris: (db: DesktopDatabase): Promise<string[]> =>
       dbWrite(async () => {
-        const rows = await db.getAllAsync<Pick<MessageRow, 'id' | 'payload'> & { conv_id: string }>(
-          `SELECT id, conv_id, payload FROM message WHERE payload LIKE '%"pendingMediaUris"%'`,
+        const rows = await db.getAllAsync<Pick<MessageRow, 'payload'>>(
+          `SELECT payload FROM message WHERE payload LIKE '%"pendingMediaUris"%'`,
         )
-        return rows.map(({ id, conv_id: convId, payload }) => {
-          const { pendingMediaUris: uris = [] } = unpackPayload(payload)
-          return { id, convId, uris }
-        })
+        return rows.flatMap(({ payload }) => unpackPayload(payload).pendingMediaUris ?? [])
       }),
 
     searchMessages: (db: DesktopDatabase, query: string, limit = 50, convId?: string) =>

@@ -5,7 +5,6 @@ import {
   createMediaOutgoing,
   isMediaPayload,
   type MediaOutgoing,
-  type RowChange,
   rowOf,
 } from '@quorl/app-core/domains/message'
 import type { HostPorts } from '@quorl/app-core/domains/message/chat/runtime'
@@ -13,9 +12,6 @@ import type { AttachmentMedia } from '../attachments/index.ts'
 import type { AccountPart, PartPorts } from '../pipeline/index.ts'
 
 type RetryHandler = Parameters<HostPorts['setRetryHandler']>[0]
-
-const leftBehind: RowChange = (row) =>
-  row.status === 'sending' ? { ...row, status: 'failed', error: 'ERR_TRANSFER_INTERRUPTED' } : row
 
 /** What becomes of messages with pictures, films and files, from the choice until they have left. */
 export function createAccountMedia(
@@ -27,6 +23,7 @@ export function createAccountMedia(
   let retryHandler: RetryHandler = null
   let made: MediaOutgoing | undefined
   let leftOver = leftStaged
+  let endWatch: (() => void) | undefined
 
   /** It sends as the texts do, which come to be after this. */
   function outgoing(): MediaOutgoing {
@@ -58,19 +55,19 @@ export function createAccountMedia(
   }
 
   return {
-    /** The program may have ended before the message of a chosen file was written, or after. */
     async catchUp() {
+      const { settleLeftRows } = outgoing()
+      endWatch ??= state.subscribe(settleLeftRows)
+      settleLeftRows()
+
+      // The program may have ended before the message of a chosen file was written.
       const db = data.database.getAccountDb()
       if (!db || leftOver.length === 0) return
-      const pending = await chats.pendingMedia(db)
-      const needed = new Set(pending.flatMap(({ uris }) => uris))
+      const needed = new Set(await chats.pendingMediaUris(db))
       await discard(leftOver.filter((uri) => !needed.has(uri)))
       leftOver = []
-      // The outbox sees to those that are loaded.
-      for (const { id, convId } of pending) {
-        if (!findRow(convId, id)) messages.changeStoredRows(convId, { id }, leftBehind)
-      }
     },
+    stop: () => endWatch?.(),
 
     engine: {
       setRetryHandler(handler) {

@@ -15,6 +15,7 @@ import {
   rowOf,
 } from '../../timeline/index.ts'
 import { insertOwnRow, type OwnRowPorts } from '../own-rows.ts'
+import { createLeftRows } from './left-rows.ts'
 import {
   type MediaKind,
   type MediaPick,
@@ -22,9 +23,17 @@ import {
   placeholderOf,
   prepareFrame,
 } from './preparing.ts'
-import { createMediaPublishing, type PublishingPorts } from './publishing.ts'
+import {
+  createMediaOutbox,
+  createMediaPublishing,
+  type MediaOutboxPorts,
+  type PublishingPorts,
+} from './publishing.ts'
 
-export interface MediaOutgoingPorts extends Omit<PublishingPorts, 'flush'>, OwnRowPorts {
+export interface MediaOutgoingPorts
+  extends Omit<MediaOutboxPorts, 'flush'>,
+    Omit<PublishingPorts, 'outbox'>,
+    OwnRowPorts {
   reviveConversation(convId: string): void
   isPersistReady(): boolean
   /** Whether the database has all that was written until now. */
@@ -59,7 +68,10 @@ export function createMediaOutgoing(state: MessageState, ports: MediaOutgoingPor
   const { work, writeMessage, pendingSources, markSendFailed } = ports
   const { beginFileSend, isSending, stopFileSend, ...tasks } = createMediaSendTasks()
   const owner = () => state.ownerDid ?? ''
-  const publish = createMediaPublishing(state, { ...ports, flush })
+  const isMediaInFlight = (convId: string, rowId: string) => isSending(owner(), convId, rowId)
+  const delivery = { ...ports, outbox: createMediaOutbox({ ...ports, flush }) }
+  const publish = createMediaPublishing(state, delivery)
+  const settleLeftRows = createLeftRows(state, { ...delivery, isSending: isMediaInFlight })
 
   const findRow = (convId: string, rowId: string) => rowOf(conversationOf(state, convId), rowId)
 
@@ -142,6 +154,7 @@ export function createMediaOutgoing(state: MessageState, ports: MediaOutgoingPor
       if (!account.aborted) markSendFailed(convId, rowId, `上传失败: ${messageOf(error)}`)
     } finally {
       task.finish()
+      settleLeftRows()
     }
   }
 
@@ -226,7 +239,7 @@ export function createMediaOutgoing(state: MessageState, ports: MediaOutgoingPor
     async resend(convId: string, rowId: string): Promise<void> {
       const row = findRow(convId, rowId)
       const frame = row && parseMedia(row.text)
-      if (!row || isSending(owner(), convId, rowId)) return
+      if (!row || isMediaInFlight(convId, rowId)) return
       const isReady = frame && mediaFrameReady(frame)
       if (!frame || (!isReady && row.pendingMediaUris?.length !== mediaFrameItems(frame).length)) {
         markSendFailed(convId, rowId, 'MEDIA_SOURCE_UNAVAILABLE')
@@ -255,7 +268,8 @@ export function createMediaOutgoing(state: MessageState, ports: MediaOutgoingPor
       }
     },
 
-    isMediaInFlight: (convId: string, rowId: string): boolean => isSending(owner(), convId, rowId),
+    isMediaInFlight,
+    settleLeftRows,
     stopConversationFileSends: (convId: string): void =>
       tasks.stopConversationFileSends(owner(), convId),
     stopAllFileSends: tasks.stopAllFileSends,
