@@ -1,0 +1,68 @@
+import { canonicalDid } from '@quorl/app-core/lib'
+import { GROUP_MEMBER_CAP } from '../../../../bridge/groups/index.ts'
+import { DesktopSessionError } from '../../../desktop/session-error.ts'
+import type { MembersFlow } from './members-flow.ts'
+import { requireModeration } from './moderation.ts'
+import { trackWrite } from './operations.ts'
+
+/** Contacts come into the group, all that the page names or those before one that fails. */
+export function createAdditions(flow: MembersFlow) {
+  const { data, tokens, checkOwner, view } = flow
+  const memberDids = () => new Set(data.read().rows.map(({ key }) => key))
+
+  /** Whoever came in with an earlier try that failed may be named again. */
+  const addedBefore = () =>
+    new Set(
+      Object.values(view().operations).flatMap((operation) =>
+        operation.status === 'failed' ? (operation.addedContactIds ?? []) : [],
+      ),
+    )
+
+  async function targetsOf(contactIds: readonly string[]) {
+    const contacts = await data.contacts()
+    checkOwner()
+    const members = memberDids()
+    const selected = new Set(contactIds)
+    const picked = contacts
+      .map(({ id, did, selectable }) => ({
+        id,
+        token: tokens('contact', id),
+        did: canonicalDid(did),
+        selectable,
+      }))
+      .filter(({ token }) => selected.has(token))
+    if (picked.length === 0 || picked.length !== contactIds.length) {
+      throw new DesktopSessionError('ERR_ARGUMENT')
+    }
+    const done = addedBefore()
+    const targets = picked.filter(({ token, did }) => !(members.has(did) && done.has(token)))
+    if (targets.some(({ did, selectable }) => !selectable || members.has(did))) {
+      throw new DesktopSessionError('ERR_ARGUMENT')
+    }
+    if (members.size + targets.length > GROUP_MEMBER_CAP) {
+      throw new DesktopSessionError('ERR_GROUP_MEMBER_LIMIT')
+    }
+    return targets
+  }
+
+  return async (requestId: string, contactIds: readonly string[]): Promise<void> => {
+    requireModeration(flow)
+    const targets = await targetsOf(contactIds)
+    let addedContactIds: readonly string[] = []
+
+    async function add(): Promise<void> {
+      if (targets.length === 0) return
+      try {
+        await data.add(targets.map(({ id }) => id))
+      } catch (error) {
+        checkOwner()
+        const members = memberDids()
+        addedContactIds = targets.flatMap(({ did, token }) => (members.has(did) ? [token] : []))
+        throw error
+      }
+    }
+    await trackWrite(flow, requestId, add, () =>
+      addedContactIds.length > 0 ? { addedContactIds } : {},
+    )
+  }
+}
