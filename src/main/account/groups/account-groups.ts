@@ -14,7 +14,7 @@ import {
 } from '@quorl/app-core/domains/group/services'
 import type { TextSender } from '@quorl/app-core/domains/message'
 import type { CallPorts } from '@quorl/app-core/domains/message/chat/runtime'
-import { createConvPrefGateway } from '@quorl/app-core/gateways'
+import { createConvPrefGateway, type GroupRecord } from '@quorl/app-core/gateways'
 import { messageOf, singleFlight } from '@quorl/app-core/lib'
 import { AccountSyncScope } from '@quorl/protocol-ts'
 import { DesktopSessionError } from '../../desktop/session-error.ts'
@@ -214,9 +214,13 @@ export function createAccountGroups(
         },
         input,
       ),
-    joinWith: (showPreview: Parameters<typeof createGroupInviteJoin>[0]['showPreview']) =>
+    joinWith: (
+      showPreview: Parameters<typeof createGroupInviteJoin>[0]['showPreview'],
+      getGroup: (groupId: string) => Promise<GroupRecord | null> = group.relayPorts.getGroup,
+    ) =>
       createGroupInviteJoin({
         ...group.relayPorts,
+        getGroup,
         setGroupAvatarRef: group.avatars.setGroupAvatarRef,
         markInviteCardUsed: group.inviteCards.markInviteCardUsed,
         joinGroupByInvite: group.normal.joinGroupByInvite,
