@@ -31,9 +31,9 @@ export interface DesktopPorts
     Pick<
       ProgramPorts,
       | 'avatarPickers'
-      | 'cleanup'
       | 'copyText'
       | 'entryUrl'
+      | 'externalAuth'
       | 'firstScreen'
       | 'ipc'
       | 'setBadge'
@@ -98,7 +98,7 @@ export async function openWindowless({
     onlineHint: true,
     interfaces: '',
   }))
-  const { accounts, identity, pairLogin, windows, avatarScheme, files } = createProgram({
+  const program = createProgram({
     config: { proverBaseUrl: '', ...services },
     ...system,
     context: createIdentityContext(),
@@ -113,6 +113,7 @@ export async function openWindowless({
     fileHost: { ...IDLE_HOST, ...options.fileHost },
     closeLater: (step) => void steps.push(step),
   })
+  const { accounts, identity, pairLogin, externalLogins, windows, avatarScheme, files } = program
   if (!accounts || !pairLogin || !files) throw new Error('there is no network')
   const { owner } = identity
   if (window) {
@@ -132,6 +133,7 @@ export async function openWindowless({
 
   return {
     ...accounts,
+    externalLogins,
     system,
     identity,
     owner,

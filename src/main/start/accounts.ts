@@ -14,7 +14,6 @@ import {
   type AttachConversations,
   createLoginServices,
   type LoginServices,
-  type LoginServicesOptions,
   type NetworkPorts,
 } from '../account/devices/index.ts'
 import { INTERNET, type WebPorts } from '../account/link-preview/index.ts'
@@ -24,7 +23,7 @@ import type { DesktopServices } from '../desktop/services/index.ts'
 import type { DesktopStorage } from '../desktop/storage/index.ts'
 import { createAccountParts } from './account-parts.ts'
 
-export interface AccountsPorts extends Pick<LoginServicesOptions, 'cleanup'> {
+export interface AccountsPorts {
   readonly config: DesktopServices
   readonly network: NetworkPorts
   /** Of tests, whose pages are all on this machine. */
@@ -54,7 +53,7 @@ export function createAccounts(ports: AccountsPorts) {
   const login: LoginServices = createLoginServices({
     ...ports,
     attachConversations,
-    async removeAvatarFiles(did) {
+    async removeFiles(did) {
       await avatars.removeAccount(did)
       await removeAttachments(mediaDirectory, did)
     },

@@ -4,37 +4,31 @@ import {
   createAccountLifecycle,
   createAccounts,
   type IdentityContext,
-  type RemovalResult,
   type SavedIdentity,
   type SignOutResult,
   type SwitchResult,
 } from '@quorl/app-core/domains/identity/accounts'
-import type {
-  ClearOptions,
-  DeviceSessionManager,
-  RemarkKeyStore,
-} from '@quorl/app-core/domains/identity/device'
+import type { DeviceSessionManager, RemarkKeyStore } from '@quorl/app-core/domains/identity/device'
 import { createWalletIdentity } from '@quorl/app-core/domains/identity/recovery'
 import { createAccountSettings } from '@quorl/app-core/domains/identity/settings'
 import type { AccountGateway, SettingsGateway } from '@quorl/app-core/gateways'
 import { type ActiveCorePorts, activate, deactivate, didKey, isValidDid } from '@quorl/app-core/lib'
 import type { Kv } from '@quorl/app-core/storage'
 import { DesktopSessionError } from '../../desktop/session-error.ts'
-import type { CleanupFactory } from './cleanup.ts'
+import { type AccountCleanupPorts, createDesktopAccountCleanup } from './cleanup.ts'
 import { createDeviceRemoval } from './device-removal.ts'
-import { NO_CLEANUP, PASSIVE_PORTS } from './lifecycle-ports.ts'
+import { PASSIVE_PORTS } from './lifecycle-ports.ts'
 import { noteSignIn, requireWrites } from './persistence.ts'
 import { createSavedDevices, type DeviceBinding } from './saved-devices.ts'
 
 export interface DesktopAccountPorts
   extends Pick<AccountGateway, 'storeGetAccountIK'>,
     SettingsGateway,
-    Pick<RemarkKeyStore, 'loadRemarkPdk'> {
+    Pick<RemarkKeyStore, 'loadRemarkPdk'>,
+    Pick<AccountCleanupPorts, 'secureStorage' | 'createSqlDriver' | 'removeFiles'> {
   readonly context: IdentityContext
   readonly kv: Kv
   readonly device: DeviceSessionManager
-  readonly cleanup?: CleanupFactory
-  removeAvatarFiles(did: string): Promise<void>
   /** What the gateways read of a running core, for the times when there is none. */
   readonly environment: ActiveCorePorts
   serverTimeNow(): number
@@ -45,7 +39,6 @@ interface Operation {
   onWrite?(key: string, write: Promise<void>): void
   onSelected?(did: string): void
   readonly signingOut?: string
-  readonly removing?: string
 }
 
 const isSame = (a: string, b: string | undefined): boolean =>
@@ -66,11 +59,9 @@ export function createDesktopAccountLifecycle(ports: DesktopAccountPorts) {
     kvSet: kv.set,
     kvRemove: kv.remove,
   })
-  const clearDevice = (did: string, beforeRemove?: ClearOptions['beforeRemove']) =>
-    device.clearDeviceSessionForDid(did, { strict: true, beforeRemove })
-  const cleanup = ports.cleanup?.(kv, wallet.clearWalletIdentity, clearDevice)
-  const devices = createSavedDevices(device, ports, cleanup)
-  const removal = createDeviceRemoval(kv, cleanup?.forgetRemovedDevice ?? clearDevice)
+  const cleanup = createDesktopAccountCleanup({ ...ports, ...wallet })
+  const devices = createSavedDevices(device, ports)
+  const removal = createDeviceRemoval(kv, cleanup.forgetRemovedDevice)
   let operation: Operation = {}
 
   async function during<T>(next: Operation, run: () => Promise<T>): Promise<T> {
@@ -94,8 +85,6 @@ export function createDesktopAccountLifecycle(ports: DesktopAccountPorts) {
 
   const core = createAccountLifecycle(context, {
     ...PASSIVE_PORTS,
-    ...(cleanup?.hooks ?? NO_CLEANUP),
-    removeAvatarFiles: ports.removeAvatarFiles,
     serverTimeNow,
     chatOwnerDid: context.currentIdentity,
     kv: {
@@ -109,9 +98,7 @@ export function createDesktopAccountLifecycle(ports: DesktopAccountPorts) {
     accounts: {
       ...accountsPort(accounts),
       remove(did) {
-        cleanup?.assertComplete()
-        const { removing, signingOut } = operation
-        if (isSame(did, removing)) return // `removeIdentity` drops it, once that is stored
+        const { signingOut } = operation
         if (signingOut && !isSame(did, signingOut)) return // passed over, perhaps only for now
         accounts.removeAccount(did)
       },
@@ -120,7 +107,7 @@ export function createDesktopAccountLifecycle(ports: DesktopAccountPorts) {
       activate: activateSaved,
       suspend: device.suspendDeviceSessionForDid,
       deactivate: device.deactivateDeviceSession,
-      clearForDid: (did) => (cleanup?.clearDevice ?? clearDevice)(did),
+      clearForDid: cleanup.forgetRemovedDevice,
     },
     wallet: {
       remember: wallet.rememberWalletCreationChain,
@@ -246,22 +233,16 @@ export function createDesktopAccountLifecycle(ports: DesktopAccountPorts) {
       return selected
     },
 
-    async removeIdentity(did: string): Promise<RemovalResult> {
+    /** One that is not signed in. It stays saved until nothing of it is left. */
+    async removeIdentity(did: string): Promise<'unknown' | 'ok'> {
       const account = accounts.listAccounts().find((saved) => isSame(saved.did, did))
       if (!account) return 'unknown'
       const { loggedIn, did: current } = context.auth()
       if (loggedIn && isSame(did, current)) throw new DesktopSessionError('ERR_ACCOUNT_CURRENT')
-      if (!cleanup) throw new DesktopSessionError('ERR_CAPABILITY_UNAVAILABLE')
-      const { did: removing } = account
-      return cleanup.run(removing, () =>
-        during({ removing }, async () => {
-          const result = await core.removeIdentity(removing)
-          if (result !== 'ok') return result
-          const saved = await accounts.readAccounts()
-          await accounts.replaceAccounts(saved.filter((other) => !isSame(other.did, removing)))
-          return result
-        }),
-      )
+      await cleanup.run(account.did)
+      const saved = await accounts.readAccounts()
+      await accounts.replaceAccounts(saved.filter((other) => !isSame(other.did, did)))
+      return 'ok'
     },
   }
 }

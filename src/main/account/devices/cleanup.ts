@@ -1,24 +1,149 @@
-import type { AccountLifecyclePorts } from '@quorl/app-core/domains/identity/accounts'
-import type { ClearOptions } from '@quorl/app-core/domains/identity/device'
+import type { DeviceSessionManager } from '@quorl/app-core/domains/identity/device'
+import {
+  localSessionTag,
+  sessionStoragePrefixes,
+} from '@quorl/app-core/domains/message/chat/session'
+import { canonicalDid, didKey, isValidDid } from '@quorl/app-core/lib'
 import type { Kv } from '@quorl/app-core/storage'
+import { createAccountDb, type DesktopSqlDriver } from '@quorl/persistence/database'
+import type { SecureStore } from '@quorl/platform-desktop/storage'
+import { tellCause } from '../../desktop/log/index.ts'
+import { DesktopSessionError } from '../../desktop/session-error.ts'
 
-/** Removes every local trace of an account: all of it, or the account stays saved. */
-export interface AccountCleanup {
-  run<T>(did: string, removal: () => Promise<T>): Promise<T>
-  /** Throws once a step of the running removal has failed. */
-  assertComplete(): void
-  /** Notes whose ratchet sessions are still to be removed, by the device's identity key. */
-  rememberRemovedDevice(did: string, ikPub: string): Promise<void>
-  forgetRemovedDevice(did: string): Promise<void>
-  clearDevice(did: string): Promise<void>
-  readonly hooks: Pick<
-    AccountLifecyclePorts,
-    'secrets' | 'clearAccountScopedMemory' | 'listGroupIds' | 'clearCursors' | 'deleteAccountDb'
+export interface AccountCleanupPorts {
+  readonly kv: Kv
+  readonly secureStorage: SecureStore
+  readonly device: Pick<
+    DeviceSessionManager,
+    'clearDeviceSessionForDid' | 'suspendDeviceSessionForDid'
   >
+  createSqlDriver(): DesktopSqlDriver
+  clearWalletIdentity(did: string): Promise<void>
+  /** Pictures, and whatever was sent and received. */
+  removeFiles(did: string): Promise<void>
 }
 
-export type CleanupFactory = (
-  kv: Kv,
-  clearWalletIdentity: (did: string) => Promise<void>,
-  clearDevice: (did: string, beforeRemove?: ClearOptions['beforeRemove']) => Promise<void>,
-) => AccountCleanup
+/**
+ * What begins with one of these and the account's name is the account's. Other accounts have keys
+ * that name it too, as somebody whom they know: those stay.
+ */
+const SECRETS = [
+  'ann-key.',
+  'ann-seen.',
+  'group-note.',
+  'groupkeys.',
+  'priv-invite-link.',
+  'priv-invitever.',
+  'privgk-admissions.',
+  'privgk-leaves.',
+  'privgk-owner.',
+  'privgk.',
+  'remark.pdk.',
+]
+const PREFERENCES = [
+  'call.terminals.v1:',
+  'chat.cursor.v1.',
+  'chat.held.v1.',
+  'chat.invite_card_status.v1.',
+  'chat.invite_card_used.v1.',
+  'chat.poisonrun.v1.',
+  'conference-answers:v1:',
+  'gkrecover.requests.v1.',
+  'gkrecover.since.',
+  'group-avatars.',
+  'group-key-times.v1.',
+  'group-mute-times.v1.',
+  'group-visible-from.v1.',
+  'group.announcedJoin.v1.',
+  'group.keyDebts.v1.',
+  'my-profile.',
+  'privacy-key-step.',
+  'security.two_factor.v1.',
+  'stranger-banner.',
+]
+
+/** Some write the name in full. */
+const namesOf = (did: string): string[] => [didKey(did), canonicalDid(did)]
+
+const ownedBy = (did: string, prefixes: readonly string[]): string[] =>
+  prefixes.flatMap((prefix) => namesOf(did).map((name) => prefix + name))
+
+const retiredPrefix = (did: string) => `desktop.retired-dr-tag.${didKey(did)}.`
+
+/** A device whose keys are gone has still left its ratchet sessions here, under this key's tag. */
+export async function rememberRemovedDevice(kv: Kv, did: string, ikPub: string): Promise<void> {
+  const tag = localSessionTag(ikPub)
+  if (tag !== 'none') await kv.set(retiredPrefix(did) + tag, true)
+}
+
+export type AccountCleanup = ReturnType<typeof createDesktopAccountCleanup>
+
+/** Removes what this installation has of an account. */
+export function createDesktopAccountCleanup(ports: AccountCleanupPorts) {
+  const { kv, secureStorage, device } = ports
+
+  /** All at once: each change of the secrets writes all of them anew. */
+  async function removeStored(did: string, ikPub: string | null): Promise<void> {
+    const markers = await kv.keysWithPrefix(retiredPrefix(did))
+    const tags = new Set(markers.map((key) => key.slice(retiredPrefix(did).length)))
+    if (ikPub !== null) tags.add(localSessionTag(ikPub))
+    tags.delete('none')
+    const sessions = [...tags].map(sessionStoragePrefixes)
+    await secureStorage.removeByPrefixes([
+      ...ownedBy(did, SECRETS),
+      ...sessions.flatMap(({ secure }) => secure),
+    ])
+    const prefixes = [...ownedBy(did, PREFERENCES), ...sessions.flatMap((session) => session.kv)]
+    const keys = await Promise.all(prefixes.map(kv.keysWithPrefix))
+    await kv.removeMany([...keys.flat(), ...markers])
+  }
+
+  /** It only logs what fails. Then this fails, and a file that is still there keeps its key. */
+  async function deleteDatabase(did: string): Promise<void> {
+    const failures: unknown[] = []
+    const noting = (remove: (name: string) => Promise<void>) => async (name: string) => {
+      if (failures.length === 0) await remove(name).catch((error) => void failures.push(error))
+    }
+    const driver = ports.createSqlDriver()
+    const { deleteAccountDb } = createAccountDb({
+      driver: { ...driver, remove: noting(driver.remove) },
+      keyStore: { ...secureStorage, remove: noting(secureStorage.remove) },
+      accountId: didKey,
+      migrate: async () => {}, // it is never opened
+    })
+    await deleteAccountDb(did)
+    if (failures.length > 0) throw failures[0]
+  }
+
+  return {
+    /**
+     * Completes when nothing is left. After a failure it can be asked again, and finishes what the
+     * first time has begun: until then only a new sign-in leads into the account.
+     */
+    async run(did: string): Promise<void> {
+      try {
+        if (!isValidDid(did)) throw new DesktopSessionError('ERR_IDENTITY_MISMATCH')
+        await device.suspendDeviceSessionForDid(did)
+        await device.clearDeviceSessionForDid(did, {
+          strict: true,
+          beforeRemove: (ikPub) => removeStored(did, ikPub),
+        })
+        await ports.clearWalletIdentity(did)
+        await deleteDatabase(did)
+        await ports.removeFiles(did)
+      } catch (error) {
+        tellCause(error)
+        throw new DesktopSessionError('ERR_ACCOUNT_CLEANUP')
+      }
+    },
+
+    /** What it shared with its peers stays until the account is removed, and is found again then. */
+    forgetRemovedDevice: (did: string): Promise<void> =>
+      device.clearDeviceSessionForDid(did, {
+        strict: true,
+        beforeRemove: async (ikPub) => {
+          if (ikPub !== null) await rememberRemovedDevice(kv, did, ikPub)
+        },
+      }),
+  }
+}

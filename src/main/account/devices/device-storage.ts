@@ -3,6 +3,7 @@ import type { DeviceSessionPorts } from '@quorl/app-core/domains/identity/device
 import type { Kv } from '@quorl/app-core/storage'
 import type { SecureStore } from '@quorl/platform-desktop/storage'
 import { DesktopSessionError } from '../../desktop/session-error.ts'
+import { rememberRemovedDevice } from './cleanup.ts'
 
 type BeforeWrite = (key: string, text: string) => Promise<void>
 
@@ -14,7 +15,7 @@ interface Scope {
 
 type StoragePorts = Pick<
   DeviceSessionPorts,
-  'kvGet' | 'kvSet' | 'kvRemove' | 'secureGet' | 'secureSet' | 'secureRemove'
+  'kvGet' | 'kvSet' | 'kvRemove' | 'secureGet' | 'secureSet' | 'secureRemove' | 'noteReplacedDevice'
 >
 
 export type DeviceStorage = ReturnType<typeof createDeviceStorage>
@@ -45,6 +46,7 @@ export function createDeviceStorage(kv: Kv, secure: Pick<SecureStore, 'get' | 's
       await secure.set(key, text)
     }),
     secureRemove: secure.remove,
+    noteReplacedDevice: (...device) => rememberRemovedDevice(kv, ...device),
   }
 
   /**

@@ -115,13 +115,9 @@ it.each<[string, string, () => Promise<unknown>]>([
     () => program.login.source.prepare(bob.did, signal),
   ],
   [
-    'there is no way to remove an account',
-    'ERR_CAPABILITY_UNAVAILABLE',
-    async () => {
-      await program.enroll(bob)
-      await program.switchTo(alice)
-      return program.login.accounts.removeIdentity(bob.did)
-    },
+    'it is to be removed itself',
+    'ERR_ACCOUNT_CURRENT',
+    () => program.login.accounts.removeIdentity(alice.did),
   ],
   [
     'no removal waits to be confirmed',

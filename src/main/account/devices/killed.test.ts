@@ -11,7 +11,6 @@ import { testNetwork } from '../../../../packages/app-core/src/gateways/testing/
 import { mortal } from '../../../../packages/app-core/src/storage/testing/life.ts'
 import { createMachine, type Machine } from '../../../../test/headless/machine.ts'
 import { type Program, startProgram } from '../../../../test/headless/program.ts'
-import { cleanupOn } from './testing/cleanup.ts'
 
 /** Each case starts the program about a hundred times. */
 const TIMEOUT_MS = 120_000
@@ -27,7 +26,7 @@ const never = new Promise<never>(() => {})
 
 /** No message passes before the first screen, which is still being drawn. */
 const start = (net: ServiceNetwork, machine: Machine) =>
-  startProgram(net, machine, { cleanup: cleanupOn(machine.ports), firstScreen: never })
+  startProgram(net, machine, { firstScreen: never })
 
 const signInAlice: Step = (program, { alice }) => program.enroll(alice)
 const signInBob: Step = (program, { bob }) => program.enroll(bob)
@@ -140,6 +139,11 @@ it(
   'keeps an account saved until nothing of it is left, wherever the program dies in removing it',
   () =>
     dieEverywhere([signInAlice, signInBob], removeAlice, async (program, scene, when) => {
+      const { did } = scene.alice
+      const keys = [...program.disk.secrets.keys()].join()
+      if (await program.login.accounts.hasSavedDevice(did)) {
+        expect(keys, when).toContain(`remark.pdk.${didHex(did)}`)
+      }
       await removeAlice(program, scene) // does nothing for an account that is no longer saved
       expectNoSecrets(program, scene, '', when)
       expect([program.account(), program.savedAccounts()], when).toEqual([

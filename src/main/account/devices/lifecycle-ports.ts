@@ -1,6 +1,5 @@
 import type { AccountLifecyclePorts } from '@quorl/app-core/domains/identity/accounts'
 import { DesktopSessionError } from '../../desktop/session-error.ts'
-import type { AccountCleanup } from './cleanup.ts'
 
 const nothing = () => {}
 const done = async () => {}
@@ -12,7 +11,7 @@ const unavailable = async () => refuse()
 
 /**
  * The desktop registers for no push messages, and each account's core loads and clears the account's
- * data by itself.
+ * data by itself. What leaves this installation is removed by the clean-up.
  */
 export const PASSIVE_PORTS = {
   push: { unbind: async () => 'no-token', bind: done, clearNotifications: done },
@@ -25,10 +24,6 @@ export const PASSIVE_PORTS = {
   localAccountDataLoad: unavailable,
   clearRevokedSessionState: refuse,
   clearCurrentSessionState: refuse,
-} satisfies Partial<AccountLifecyclePorts>
-
-/** Without a cleanup no account is removed. */
-export const NO_CLEANUP: AccountCleanup['hooks'] = {
   secrets: {
     clearRemarkPdk: unavailable,
     clearWalletIdentity: unavailable,
@@ -42,4 +37,5 @@ export const NO_CLEANUP: AccountCleanup['hooks'] = {
   listGroupIds: unavailable,
   clearCursors: unavailable,
   deleteAccountDb: unavailable,
-}
+  removeAvatarFiles: unavailable,
+} satisfies Partial<AccountLifecyclePorts>

@@ -16,7 +16,7 @@ import type { DesktopStorage } from '../../desktop/storage/index.ts'
 import type { DesktopIdentity } from '../identity/index.ts'
 import { createDesktopAccountLifecycle } from './accounts.ts'
 import { createActivation, type VerifiedLogin } from './activation.ts'
-import type { CleanupFactory } from './cleanup.ts'
+import type { AccountCleanupPorts } from './cleanup.ts'
 import { createDeviceStorage } from './device-storage.ts'
 import { createInstallation, createInstalledDevice } from './installation.ts'
 import { type AttachConversations, createLoginSource } from './login-source.ts'
@@ -28,16 +28,14 @@ import {
   type SettingsAuthorization,
 } from './settings-authorization.ts'
 
-export interface LoginServicesOptions {
+export interface LoginServicesOptions
+  extends Pick<AccountCleanupPorts, 'createSqlDriver' | 'removeFiles'> {
   readonly storage: Pick<DesktopStorage, 'preferences' | 'secureStorage'>
   readonly config: DesktopServices
   readonly network: NetworkPorts
   readonly attachConversations?: AttachConversations
   /** A restored account leaves the network alone until this has settled. */
   readonly firstScreen?: Promise<void>
-  readonly cleanup?: CleanupFactory
-  /** Of an account that leaves this installation. */
-  removeAvatarFiles(did: string): Promise<void>
   /** Of a program that shares its process with another one, as tests do. */
   readonly context?: IdentityContext
 }
@@ -46,7 +44,7 @@ export type LoginServices = ReturnType<typeof createLoginServices>
 
 /** What it takes to sign in, made once, and what all accounts share from then on. */
 export function createLoginServices(options: LoginServicesOptions) {
-  const { storage, config, network, attachConversations, cleanup } = options
+  const { storage, config, network, attachConversations } = options
   const { context = identityContext } = options
   const { preferences, secureStorage } = storage
   const kv = createKv(preferences)
@@ -83,8 +81,9 @@ export function createLoginServices(options: LoginServicesOptions) {
     context,
     kv,
     device,
-    cleanup,
-    removeAvatarFiles: options.removeAvatarFiles,
+    secureStorage,
+    createSqlDriver: options.createSqlDriver,
+    removeFiles: options.removeFiles,
     environment: { config, log },
   })
   const { activateSession, signOut } = createActivation({

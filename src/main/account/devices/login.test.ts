@@ -1,9 +1,6 @@
-import { existsSync, mkdirSync } from 'node:fs'
-import { join } from 'node:path'
 import { createRemarkKey } from '@quorl/app-core/domains/identity/device'
 import { createAccountSettings } from '@quorl/app-core/domains/identity/settings'
 import { createSettingsGateway } from '@quorl/app-core/gateways'
-import { didKey } from '@quorl/app-core/lib'
 import { createWallet, type PhoneAccount, type ServiceNetwork } from '@quorl/dev-network'
 import { beforeEach, describe, expect, it, vi } from 'vitest'
 import {
@@ -14,7 +11,6 @@ import { testNetwork } from '../../../../packages/app-core/src/gateways/testing/
 import { DEADLINE } from '../../../../test/headless/desk.ts'
 import { createMachine } from '../../../../test/headless/machine.ts'
 import { type Program, startProgram } from '../../../../test/headless/program.ts'
-import { cleanupOn } from './testing/cleanup.ts'
 
 let net: ServiceNetwork
 let alice: PhoneAccount
@@ -193,30 +189,6 @@ describe('beside another account', () => {
     expect([program.account(), program.savedAccounts()]).toEqual([null, [alice.did]])
     expect(await program.login.accounts.hasSavedDevice(alice.did)).toBe(false)
   })
-})
-
-it('removes an account that is not signed in, unless something of it would stay behind', async () => {
-  const assertComplete = vi.fn()
-  const machine = createMachine()
-  const cleanup = cleanupOn(machine.ports, { assertComplete })
-  const program = await startProgram(net, machine, { cleanup })
-  const { accounts } = program.login
-  await program.signIn(alice)
-  await program.add(bob)
-  for (const { did } of [alice, bob]) {
-    mkdirSync(join(program.disk.media, didKey(did)), { recursive: true })
-  }
-  await expect(accounts.removeIdentity(bob.did)).rejects.toThrow('ERR_ACCOUNT_CURRENT')
-
-  assertComplete.mockThrowOnce(new Error('ERR_ACCOUNT_CLEANUP'))
-  await expect(accounts.removeIdentity(alice.did)).rejects.toThrow('ERR_ACCOUNT_CLEANUP')
-  expect(program.savedAccounts()).toEqual([alice.did, bob.did])
-  expect(await accounts.removeIdentity(alice.did)).toBe('ok')
-  expect(program.savedAccounts()).toEqual([bob.did])
-  const mediaOf = [alice, bob].map(({ did }) => existsSync(join(program.disk.media, didKey(did))))
-  expect(mediaOf).toEqual([false, true])
-  await program.stop()
-  expect((await startProgram(net, createMachine(program))).savedAccounts()).toEqual([bob.did])
 })
 
 describe('after the account has let this device go', () => {

@@ -7,7 +7,6 @@ import {
 import type { AccountGateway } from '@quorl/app-core/gateways'
 import { verifyGrant } from '@quorl/crypto-app-sdk'
 import { DesktopSessionError } from '../../desktop/session-error.ts'
-import type { AccountCleanup } from './cleanup.ts'
 
 /** A saved device that the account's store has confirmed. */
 export type DeviceBinding = Pick<DeviceSession, 'did' | 'deviceId' | 'signerPub'>
@@ -37,7 +36,6 @@ export async function findKnownDevice(
 export function createSavedDevices(
   device: DeviceSessionManager,
   { storeGetAccountIK }: Pick<AccountGateway, 'storeGetAccountIK'>,
-  cleanup: AccountCleanup | undefined,
 ) {
   async function find(did: string): Promise<DeviceSession | null> {
     const session = await device.deviceSessionForDid(did)
@@ -66,7 +64,6 @@ export function createSavedDevices(
 
   async function retire(session: DeviceSession): Promise<void> {
     await assertStill(session)
-    await cleanup?.rememberRemovedDevice(session.did, session.ikPub)
     await device.suspendDeviceSessionForDid(session.did)
   }
 

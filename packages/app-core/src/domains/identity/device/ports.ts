@@ -9,6 +9,8 @@ export interface DeviceStorage {
   secureGet(key: string): Promise<string | null>
   secureSet(key: string, text: string): Promise<void>
   secureRemove(key: string): Promise<void>
+  /** Hears of a device before its keys go. What it shared with peers stays, by this identity key. */
+  noteReplacedDevice?(did: string, ikPub: string): Promise<void>
 }
 
 /** What may be written down of a device's keys. */

@@ -15,9 +15,9 @@ export const isSuspended = (slot: Slot | null): slot is SuspendedSlot =>
 
 export const sessionIn = (slot: Slot): DeviceSession => (isSuspended(slot) ? slot.suspended : slot)
 
-function deviceIdsIn(slot: Slot | null): string[] {
+function devicesIn(slot: Slot | null): DeviceSession[] {
   const session = slot && sessionIn(slot)
-  return [session?.deviceId, session?.successor?.deviceId].filter((id) => id !== undefined)
+  return [session, session?.successor].filter((device) => !!device?.deviceId) as DeviceSession[]
 }
 
 /** From the time before an installation could hold several accounts. */
@@ -86,10 +86,10 @@ export function createSlots(storage: DeviceStorage) {
   const tryToMigrate = () => migrate().catch(() => {})
 
   /** What cannot be read can still be replaced. */
-  const storedDevices = async (did: string) => deviceIdsIn(await read(did).catch(() => null))
+  const storedDevices = async (did: string) => devicesIn(await read(did).catch(() => null))
 
-  async function forgetUpkeep(deviceIds: readonly string[]): Promise<void> {
-    const keys = deviceIds.flatMap((deviceId) => Object.values(upkeepKeys(deviceId)))
+  async function forgetUpkeep(devices: readonly DeviceSession[]): Promise<void> {
+    const keys = devices.flatMap(({ deviceId }) => Object.values(upkeepKeys(deviceId)))
     await Promise.all(keys.map((key) => kvRemove(key)))
   }
 
@@ -129,10 +129,11 @@ export function createSlots(storage: DeviceStorage) {
 
     /** Writes the slot and forgets the devices that it no longer holds. Only within `inTurn`. */
     async replace(did: string, slot: Slot): Promise<void> {
-      const before = await storedDevices(did)
+      const kept = new Set(devicesIn(slot).map(({ deviceId }) => deviceId))
+      const left = (await storedDevices(did)).filter(({ deviceId }) => !kept.has(deviceId))
+      for (const { ikPub } of left) if (ikPub) await storage.noteReplacedDevice?.(did, ikPub)
       await write(did, slot)
-      const kept = deviceIdsIn(slot)
-      await forgetUpkeep(before.filter((deviceId) => !kept.includes(deviceId)))
+      await forgetUpkeep(left)
     },
 
     /** Leaves nothing of the device behind. Only within `inTurn`. */

@@ -1,0 +1,111 @@
+import { existsSync, mkdirSync, readdirSync } from 'node:fs'
+import { join } from 'node:path'
+import { didKey } from '@quorl/app-core/lib'
+import type { PhoneAccount } from '@quorl/dev-network'
+import { expect, it } from 'vitest'
+import { dropDevices } from '../../../../packages/app-core/src/domains/identity/device/testing/listed-devices.ts'
+import { connected, openNetwork, signedIn } from '../../../../test/headless/chats.ts'
+import type { Desk } from '../../../../test/headless/desk.ts'
+import { found, join as joinGroup, managementOf } from '../../../../test/headless/groups.ts'
+import { createMachine } from '../../../../test/headless/machine.ts'
+import { startProgram } from '../../../../test/headless/program.ts'
+
+/** Conversations and devices have clocks and numbers, and the installation has keys of its own. */
+const SHARED = /^(auth\.accounts|chat\.hlc|chat\.seq|desktop\.waku|install)\./
+
+const keysOn = ({ disk }: Pick<Desk, 'disk'>) => [
+  ...disk.secrets.keys(),
+  ...disk.preferences.keys(),
+]
+
+it('leaves nothing of an account that has lived here, and all of the others', async () => {
+  const net = await openNetwork()
+  const { desk, phone: alice } = await signedIn(net)
+  const { desk: peer, did: peerDid } = await signedIn(net)
+  for (const kind of ['group', 'privacy'] as const) {
+    const group = await found(desk, kind)
+    await managementOf(group, kind).announce('We meet on Monday')
+    const member = await joinGroup(group, peer, kind)
+    member.write('hello')
+    await group.shows('hello')
+  }
+  const { messages } = desk.core()
+  messages.sendMessage(messages.addConversation(peerDid), 'hello')
+  await desk.data().myProfile?.setNickname('Alice')
+
+  const bob = net.phone.createAccount()
+  await desk.login.signOut(desk.identity)
+  const before = keysOn(desk)
+  expect(before.join()).toContain('dr.session.v1.')
+  await desk.enroll(alice)
+  await desk.enroll(bob)
+  const bobs = keysOn(desk).filter((key) => !before.includes(key))
+  expect(await desk.login.accounts.removeIdentity(alice.did)).toBe('ok')
+
+  const left = keysOn(desk).filter((key) => before.includes(key) && !SHARED.test(key))
+  expect(left).toEqual([])
+  expect(keysOn(desk)).toEqual(expect.arrayContaining(bobs))
+  expect(readdirSync(desk.disk.databases).join()).not.toContain(didKey(alice.did))
+  expect(desk.savedAccounts()).toEqual([bob.did])
+})
+
+it('finishes what it has begun, and lets nobody into the account until then', async () => {
+  const net = await openNetwork()
+  const machine = createMachine()
+  const { createSqlDriver } = machine.ports
+  let isBroken = true
+  machine.ports.createSqlDriver = () => {
+    const driver = createSqlDriver()
+    const remove = (name: string) =>
+      isBroken ? Promise.reject(new Error('EBUSY')) : driver.remove(name)
+    return { ...driver, remove }
+  }
+  const program = await startProgram(net, machine)
+  const { accounts } = program.login
+  const [alice, bob] = [net.phone.createAccount(), net.phone.createAccount()]
+  const mediaOf = ({ did }: PhoneAccount) => join(program.disk.media, didKey(did))
+  for (const account of [alice, bob]) {
+    await program.enroll(account)
+    mkdirSync(mediaOf(account), { recursive: true })
+  }
+  await expect(accounts.removeIdentity(alice.did)).rejects.toThrow('ERR_ACCOUNT_CLEANUP')
+  expect(program.savedAccounts()).toEqual([alice.did, bob.did])
+  expect(await accounts.checkSavedDevice(alice.did)).toBeNull()
+  // Its file is of no use to anybody without the key.
+  expect(program.disk.secrets.has(`sqlcipher.key.${didKey(alice.did)}`)).toBe(true)
+
+  isBroken = false
+  expect(await accounts.removeIdentity(alice.did)).toBe('ok')
+  expect([program.savedAccounts(), existsSync(mediaOf(alice)), existsSync(mediaOf(bob))]).toEqual([
+    [bob.did],
+    false,
+    true,
+  ])
+})
+
+it('finds what earlier devices of the account have left', async () => {
+  const net = await openNetwork()
+  const { desk, phone: alice } = await signedIn(net)
+  const { did: peerDid } = await signedIn(net)
+  const sessions = () => [...desk.disk.secrets.keys()].filter((key) => key.startsWith('dr.session'))
+  const writeTo = async () => {
+    await connected(desk)
+    const { messages } = desk.core()
+    const chat = messages.addConversation(peerDid)
+    messages.sendMessage(chat, 'hello')
+    await expect
+      .poll(() => messages.getConversation(chat)?.messages.at(-1)?.status, { timeout: 45_000 })
+      .toMatch(/sent|delivered/)
+  }
+  await writeTo()
+  const first = sessions().length
+  await desk.login.signOut(desk.identity)
+  dropDevices(net, alice)
+  await desk.enroll(alice) // as another device
+  await writeTo()
+  expect(sessions().length).toBeGreaterThan(first)
+
+  await desk.enroll(net.phone.createAccount())
+  await desk.login.accounts.removeIdentity(alice.did)
+  expect(sessions()).toEqual([])
+})
