@@ -22,6 +22,7 @@ export {
   TEXT_MESSAGE,
 } from './message-bodies.ts'
 export { MessageFileMenu } from './message-file-menu.tsx'
+export { messageMenuTrigger } from './message-menu-trigger.ts'
 export { hasFailed, MessageMeta } from './message-meta.tsx'
 export { MessageNoticeDialog } from './message-notice-dialog.tsx'
 export type { ChatMake, ChatPart, CreateChatPart, OpenChat } from './open-chat.ts'

@@ -5,6 +5,7 @@ import { createStore, useStore } from '../../state/index.ts'
 import type { CreateWorkspacePart } from '../../workspace/index.ts'
 import { GroupHeader } from './group-header.tsx'
 import { followPermission, readOnlyReason } from './group-writing.ts'
+import { GroupMediaLayer } from './media/group-media-layer.tsx'
 import { createMentionNames } from './mention-names.ts'
 import { MessageAuthor } from './message-author.tsx'
 import { ReadOnlyNotice } from './read-only-notice.tsx'
@@ -27,30 +28,43 @@ function followRole({ view }: OpenChat['thread']) {
 }
 
 /** What the chat of a group has besides: its people, and who may write. */
-export const groupChatPart: CreateWorkspacePart = (workspace) => ({
-  chat(chat) {
-    const { conversation, session, onError } = chat.place
-    if (conversation.kind === 'direct') return {}
-    const scope = { session, conversationId: conversation.id }
-    const api = workspace.bridge.desktopGroupManagement
-    const names = createMentionNames({ api, scope, onError })
-    const { role, release } = followRole(chat.thread)
-    const leave = followPermission(chat.thread)
-    const inGroup = { workspace, names, role }
-    return {
-      header: () => <GroupHeader workspace={workspace} chat={chat} />,
-      composer: Composer,
-      mentionInput: ({ children }) => (
-        <ComposerMentions chat={chat} search={names} locale={workspace.locale}>
-          {children}
-        </ComposerMentions>
-      ),
-      besideMessage: (message) => <MessageAuthor {...inGroup} {...message} />,
-      close() {
-        release()
-        leave()
-        names.close()
-      },
-    }
-  },
-})
+export const groupChatPart: CreateWorkspacePart = (workspace) => {
+  const media = createStore({ isOpen: false })
+  const closeMedia = () => media.update({ isOpen: false })
+
+  return {
+    openGroupMedia: () => media.update({ isOpen: true }),
+
+    chat(chat) {
+      const { conversation, session, onError } = chat.place
+      if (conversation.kind === 'direct') return {}
+      const scope = { session, conversationId: conversation.id }
+      const api = workspace.bridge.desktopGroupManagement
+      const names = createMentionNames({ api, scope, onError })
+      const { role, release } = followRole(chat.thread)
+      const leave = followPermission(chat.thread)
+      const inGroup = { workspace, names, role }
+      return {
+        header: () => <GroupHeader workspace={workspace} chat={chat} />,
+        composer: Composer,
+        mentionInput: ({ children }) => (
+          <ComposerMentions chat={chat} search={names} locale={workspace.locale}>
+            {children}
+          </ComposerMentions>
+        ),
+        besideMessage: (message) => <MessageAuthor {...inGroup} {...message} />,
+        layers: {
+          'group-media': () => (
+            <GroupMediaLayer workspace={workspace} chat={chat} state={media} onClose={closeMedia} />
+          ),
+        },
+        close() {
+          closeMedia()
+          release()
+          leave()
+          names.close()
+        },
+      }
+    },
+  }
+}
