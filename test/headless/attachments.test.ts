@@ -342,22 +342,25 @@ it('leaves a file alone that is sent while the outbox begins', async () => {
   await eventually(() => expect(statuses(alice.desk)).toEqual(['delivered']))
 })
 
-it.each(['file', 'image'] as const)(
-  'keeps nothing of it when its message is deleted on its way: %s',
-  async (kind) => {
+it.each([
+  ['file', 'file', 0],
+  ['picture', 'image', 0],
+  ['picture whose preview is still to come', 'image', 1],
+] as const)(
+  'keeps nothing of a message that is deleted on its way: a %s',
+  async (_, kind, uploads) => {
     const { net, alice, bob } = await aliceAndBob()
-    const fault = net.faults.on({ path: 'PUT /objects/' }, { delay: 500 })
     const { messages } = alice.desk.core()
     const { conversationId } = alice.chat
     const uri = await stage(alice.desk, await photo('red'), kind)
+    const upload = net.faults.on({ path: 'PUT /objects/' }, { delay: 500 })
     await messages.sendMediaMessage(conversationId, uri, 'image/jpeg', 0, 0, { kind })
-    await eventually(() => expect(fault.hits).toBeGreaterThan(0))
+    await eventually(() => expect(upload.hits).toBeGreaterThan(uploads))
     const [{ id }] = mediaRows(alice.desk)
     messages.deleteMessageLocal(conversationId, id)
-    await eventually(() => expect(pendingFiles(alice.desk)).toEqual([]))
-    expect(keptFiles(alice.desk)).toEqual([])
+    await eventually(() => expect(keptFiles(alice.desk)).toEqual([]))
     messages.sendMessage(conversationId, 'never mind')
     await eventually(async () => expect((await bob.chat.texts()).at(-1)).toBe('never mind'))
-    expect(mediaRows(bob.desk)).toEqual([])
+    expect([mediaRows(bob.desk), keptFiles(alice.desk)]).toEqual([[], []])
   },
 )

@@ -1,4 +1,5 @@
 import { desktopFileText } from '@quorl/ui-shared/i18n'
+import { useState } from 'react'
 import { DesktopMenu, MenuIcon, type MenuIconName, WORKSPACE_LOCALE } from '../product-ui/index.ts'
 import { t } from './chat-text.ts'
 import type { MessageMenuProps } from './message-bodies.ts'
@@ -21,6 +22,8 @@ const fileActions: readonly { id: FileAction; label: string; icon: MenuIconName 
 export function MessageFileMenu({ chat, message, anchor, onClose }: MessageMenuProps<'file'>) {
   const { id: messageId, actions, body } = message
   const allowed: readonly string[] = actions
+  // Until then it can be fetched by nobody. No entry comes under the pointer when it has left.
+  const [isLeaving] = useState(message.status === 'sending')
 
   function choose(action: FileAction): void {
     if (isMessageIntent(action)) MESSAGE_INTENTS[action](chat, messageId)
@@ -31,7 +34,7 @@ export function MessageFileMenu({ chat, message, anchor, onClose }: MessageMenuP
     <DesktopMenu
       label={t('文件')}
       items={fileActions
-        .filter(({ id }) => !isMessageIntent(id) || allowed.includes(id))
+        .filter(({ id }) => (isMessageIntent(id) ? allowed.includes(id) : !isLeaving))
         .map(({ icon, ...entry }) => ({
           ...entry,
           icon: <MenuIcon name={icon} />,

@@ -17,6 +17,8 @@ const NAME = /^([0-9a-f]{8}(-[0-9a-f]{4}){3}-[0-9a-f]{12}(\.jpg)?|[0-9a-f]{64}\.
 
 export const isUuid = (text: string): boolean => UUID.test(text)
 
+const tileOf = (name: string): string => name.replace(/media$/, 'tile')
+
 const nameOf = (uri: string): string => (uri.startsWith(PENDING) ? uri.slice(PENDING.length) : uri)
 
 /** Whether it names a file that was chosen and is still needed for sending. */
@@ -87,13 +89,16 @@ export function createMediaCache(directory: string, account: string) {
     /** What a chat shows of a picture. It is made once: a large photo takes a while. */
     async tile(uri: string): Promise<Uint8Array> {
       const isKept = uri.endsWith('.media')
-      const tileName = uri.replace(/media$/, 'tile')
-      const known = isKept ? await readFile(pathOf(tileName)).catch(() => {}) : undefined
+      const known = isKept ? await readFile(pathOf(tileOf(uri))).catch(() => {}) : undefined
       if (known) return known
       const bytes = await readFile(sourcePath(uri))
       const tile = await tilePicture(bytes)
-      if (isKept && tile !== bytes) await write(tileName, tile)
+      if (isKept && tile !== bytes) await write(tileOf(uri), tile)
       return tile
+    },
+
+    async remove(name: string): Promise<void> {
+      for (const file of [name, tileOf(name)]) await rm(pathOf(file), { force: true })
     },
   }
 }

@@ -41,12 +41,24 @@ const coverOf = (uri: string): string => `${uri}.jpg`
 export function createSending(ports: SendingPorts) {
   const { cache, io, transfer, sizes, presignMedia, uploadCiphertext, assertOwner, endOf } = ports
   const { sourcePath } = cache
-  /** Where the bytes are from that a picture was sealed from: they are on the disk already. */
-  const origins = new WeakMap<Uint8Array, string>()
+  /** Of which source the bytes are, or a small picture of it. A whole one is on the disk already. */
+  const origins = new WeakMap<Uint8Array, { readonly uri: string; readonly isWhole: boolean }>()
+  /** What was cached of a source whose message is not ready yet. */
+  const early = new Map<string, readonly string[]>()
+
+  const sourceOf = (name: string | undefined): string | undefined =>
+    [...early].find(([, names]) => names.some((each) => each === name))?.[0]
+
+  async function removeEarly(uri: string): Promise<void> {
+    const names = early.get(uri) ?? []
+    early.delete(uri)
+    for (const name of names) await cache.remove(name)
+  }
 
   async function discard(uris: readonly string[]): Promise<void> {
     for (const uri of uris.filter(isPendingSource)) {
       for (const file of [uri, coverOf(uri)]) await rm(sourcePath(file), { force: true })
+      await removeEarly(uri)
     }
   }
 
@@ -92,7 +104,11 @@ export function createSending(ports: SendingPorts) {
       assertOwner(did)
       return cache.keep(fileValue(item), sourcePath(uri))
     },
-    readCachedImage: (_, ref) => cache.present(ref, ref.size),
+    readCachedImage(_, ref) {
+      const name = cache.present(ref, ref.size)
+      early.delete(sourceOf(name) ?? '')
+      return name
+    },
   })
 
   const sender: MediaSenderPorts = {
@@ -103,8 +119,9 @@ export function createSending(ports: SendingPorts) {
       transfer.uploadMediaChunks(uri, { ...options, signal: endOf(options.signal) }),
 
     async readBytes(uri) {
+      await removeEarly(uri) // of an attempt that has failed
       const bytes = await readFile(sourcePath(uri))
-      origins.set(bytes, uri)
+      origins.set(bytes, { uri, isWhole: true })
       return bytes
     },
 
@@ -120,15 +137,27 @@ export function createSending(ports: SendingPorts) {
 
     async saveCachedImage(did, ref, bytes) {
       assertOwner(did)
-      const origin = origins.get(bytes)
-      const name = await (origin ? cache.keep(ref, sourcePath(origin)) : cache.write(ref, bytes))
+      const { uri, isWhole } = origins.get(bytes) ?? {}
+      const isKept = uri !== undefined && isWhole
+      const name = await (isKept ? cache.keep(ref, sourcePath(uri)) : cache.write(ref, bytes))
       // Whoever opens the chat next does not wait for it.
       await cache.tile(name).catch(() => {})
+      if (uri !== undefined) {
+        early.set(uri, [...(early.get(uri) ?? []), name])
+        if (!cache.exists(uri)) await removeEarly(uri) // the message was deleted meanwhile
+      }
       return name
     },
 
-    async imagePreviewBytes(uri) {
-      return smallJpeg(await readFile(sourcePath(uri)), PREVIEW.side, PREVIEW.quality)
+    async imagePreviewBytes(name) {
+      const preview = await smallJpeg(
+        await readFile(sourcePath(name)),
+        PREVIEW.side,
+        PREVIEW.quality,
+      )
+      const uri = sourceOf(name)
+      if (uri !== undefined) origins.set(preview, { uri, isWhole: false })
+      return preview
     },
   }
 

@@ -22,8 +22,16 @@ function openHost(copied: Readonly<Record<string, string | number>> = {}) {
     writeText: async () => {},
   }
   const page = { id: 7, destroyed: false, runHidden: vi.fn() }
-  const system = {} as Shell['system']
-  return { dialogs, page, host: createNativeFileHost({ clipboard, dialogs, system }, () => page) }
+  const openPath = () => Promise.reject(new Error('ERR_SHELL_OPEN'))
+  const system: Partial<Shell['system']> = { openPath }
+  return {
+    dialogs,
+    page,
+    host: createNativeFileHost(
+      { clipboard, dialogs, system: system as Shell['system'] },
+      () => page,
+    ),
+  }
 }
 
 it.each([
@@ -58,4 +66,8 @@ it('asks in the window that wants to know', async () => {
   expect(dialogs.save).toHaveBeenCalledWith({ path: expect.stringMatching(/^\/.+\/a\.txt$/) })
   await expect(host.pick(8, 'file')).rejects.toThrow('ERR_FILE_GRANT')
   vi.restoreAllMocks()
+})
+
+it('says that a file cannot be used which no program of the system opens', async () => {
+  await expect(openHost().host.open('/a')).rejects.toThrow('ERR_FILE_UNAVAILABLE')
 })

@@ -142,7 +142,13 @@ export function createNativeFileHost(
       return { ...probe, ...(png && { thumbnail: Buffer.from(png, 'base64') }) }
     },
 
-    open: system.openPath,
+    async open(path) {
+      try {
+        await system.openPath(path)
+      } catch {
+        throw new FilePlatformError('ERR_FILE_UNAVAILABLE')
+      }
+    },
     reveal: system.reveal,
     copy: clipboard.writeText,
     openLink: system.openUrl,
