@@ -8,6 +8,7 @@ import { createAccountLinkPreview, type WebPorts } from '../account/link-preview
 import { createAccountMedia } from '../account/media/index.ts'
 import type { AccountPart, PartPorts } from '../account/pipeline/index.ts'
 import { createAccountProfile } from '../account/profile/index.ts'
+import { createAccountRemoval, type RemovalCause } from '../account/removal/index.ts'
 
 /**
  * What an account's messages can do besides texts, a line for each part. Contacts stand first: they
@@ -18,6 +19,7 @@ export function createAccountParts(
   avatars: StoredAvatars,
   files: AttachmentFiles,
   web: WebPorts,
+  signOut: (cause: RemovalCause) => Promise<void>,
 ): AccountPart[] {
   const contacts = createAccountContacts(ports)
   const profile = createAccountProfile(ports, avatars.own)
@@ -33,5 +35,6 @@ export function createAccountParts(
     createAccountLinkPreview(ports, attachments, web),
     createAccountGroups(ports, contacts, calls.engine.calls),
     calls,
+    createAccountRemoval(ports, signOut),
   ]
 }

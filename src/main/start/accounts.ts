@@ -16,6 +16,7 @@ import {
   type LoginServices,
   type NetworkPorts,
 } from '../account/devices/index.ts'
+import type { DesktopIdentity } from '../account/identity/index.ts'
 import { INTERNET, type WebPorts } from '../account/link-preview/index.ts'
 import { createMessagePipeline } from '../account/pipeline/index.ts'
 import { bindUnreadBadge } from '../desktop/platform/index.ts'
@@ -43,8 +44,11 @@ export interface AccountsPorts {
   setBadge(count: number): boolean
 }
 
-/** Signing in, and the data and messages of whichever account has. */
-export function createAccounts(ports: AccountsPorts) {
+/**
+ * Signing in, and the data and messages of whichever account has. The identity builds on them, and is
+ * there when the first account comes.
+ */
+export function createAccounts(ports: AccountsPorts, identity: () => DesktopIdentity) {
   const { storage, createSqlDriver, systemLifecycle, firstScreen, setBadge } = ports
   const { mediaDirectory, web = INTERNET } = ports
   const { secureStorage } = storage
@@ -81,6 +85,7 @@ export function createAccounts(ports: AccountsPorts) {
     const account = { driver, secureStorage, did, deviceId, systemLifecycle }
     const data = createConversationData(core, account)
     const services = login
+    const session = identity().owner.session()
     const pipeline = createMessagePipeline({
       core,
       data,
@@ -89,7 +94,9 @@ export function createAccounts(ports: AccountsPorts) {
       systemLifecycle,
       firstScreen,
       createParts: (ports) =>
-        createAccountParts(ports, avatars, { parent: mediaDirectory, fetch }, web),
+        createAccountParts(ports, avatars, { parent: mediaDirectory, fetch }, web, (cause) =>
+          login.handleRevocation(identity(), session, cause),
+        ),
     })
     const releaseBadge = showUnread(core, data)
     datas.set(core, data)

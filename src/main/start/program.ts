@@ -1,7 +1,7 @@
 import type { AppLifecyclePort } from '@quorl/app-core/api'
 import type { Ipc } from '../../shell/index.ts'
 import { type AvatarPickers, createAvatarScheme } from '../account/avatars/index.ts'
-import { createDesktopIdentity } from '../account/identity/index.ts'
+import { createDesktopIdentity, type DesktopIdentity } from '../account/identity/index.ts'
 import type { SelfCheck } from '../desktop/self-check/index.ts'
 import { createPairLogin } from '../features/login/index.ts'
 import { createChatFiles, type NativeFileHost } from '../features/media/index.ts'
@@ -34,7 +34,7 @@ export interface ProgramPorts extends Omit<AccountsPorts, 'config'> {
 export function createProgram(ports: ProgramPorts) {
   const { config, lifecycle, ipc, entryUrl, selfCheck, storage, closeLater } = ports
   const { copyText, fileHost: host, fileDirectory: directory } = ports
-  const accounts = config && createAccounts({ ...ports, config })
+  const accounts = config && createAccounts({ ...ports, config }, (): DesktopIdentity => identity)
   const login = accounts?.login
   if (login) closeLater(login.close)
   const serverTimeNow = login?.services.clock.serverTimeNow ?? Date.now

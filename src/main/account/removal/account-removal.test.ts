@@ -1,0 +1,58 @@
+import { expect, it } from 'vitest'
+import { chatWith, eventually, openNetwork, signedIn } from '../../../../test/headless/chats.ts'
+import type { Desk } from '../../../../test/headless/desk.ts'
+import { createMachine } from '../../../../test/headless/machine.ts'
+import { startProgram } from '../../../../test/headless/program.ts'
+
+/** The user comes back to the window, which looks whether the account still has this device. */
+function comeBack({ window }: Desk): void {
+  window.turn(false)
+  window.turn(true)
+}
+
+it('leaves an account that has removed this device, also while its texts wait', async () => {
+  const net = await openNetwork()
+  const { desk, phone, did } = await signedIn(net)
+  const chat = await chatWith(desk, net.phone.createAccount().did)
+  net.faults.on({ push: true }, 'cut')
+  await chat.write('hello')
+  net.phone.unlink(phone)
+  comeBack(desk)
+  await eventually(() => expect(desk.owner.ready && desk.account()).toBeNull())
+  expect(desk.login.accounts.removedDevice()).toBe(did)
+  expect([...desk.disk.secrets.keys()].join()).not.toContain('device.session.v1.')
+
+  await desk.stop()
+  const again = await startProgram(net, createMachine(desk))
+  expect([again.account(), again.login.accounts.removedDevice()]).toEqual([null, did])
+})
+
+it('leaves an account that exists no more, as soon as a text is refused for it', async () => {
+  const net = await openNetwork()
+  const { desk, phone, did } = await signedIn(net)
+  const chat = await chatWith(desk, net.phone.createAccount().did)
+  net.phone.revoke(phone)
+  await chat.write('hello')
+  await eventually(() => expect(desk.owner.ready && desk.account()).toBeNull())
+  const { accounts } = desk.login
+  expect([accounts.removedDevice(), desk.savedAccounts()]).toEqual([null, [did]])
+  expect(await accounts.hasSavedDevice(did)).toBe(false)
+})
+
+it.each([
+  ['is down', { status: 503, code: 'ERR_SERVER' }],
+  ['is hidden behind the page of a network', { body: '<html>' }],
+])('stays with its account while its store %s', async (_, trouble) => {
+  const net = await openNetwork()
+  const { desk, did } = await signedIn(net)
+  const faults = ['/v1/devices', '/v1/users/account-ik'].map((path) =>
+    net.faults.on({ path, account: did }, trouble),
+  )
+  comeBack(desk)
+  for (const fault of faults) {
+    await eventually(() => expect(fault.hits).toBeGreaterThan(0))
+    fault.lift()
+  }
+  expect(await desk.login.accounts.checkSavedDevice(did)).toMatchObject({ did })
+  expect(desk.account()).toBe(did)
+})
