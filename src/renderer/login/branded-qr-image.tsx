@@ -1,6 +1,6 @@
 import { shellAsset } from '@quorl/ui-shared/assets'
 import { useLayoutEffect, useRef } from 'react'
-import { drawQr } from './draw-qr.ts'
+import { drawQr } from '../product-ui/index.ts'
 import './branded-qr-image.css'
 
 interface BrandedQrImageProps {
@@ -17,7 +17,7 @@ export function BrandedQrImage({ value, label, size = 248 }: BrandedQrImageProps
   useLayoutEffect(() => {
     if (!canvas.current) return
     try {
-      drawQr(canvas.current, value, Math.round(size * devicePixelRatio))
+      drawQr(canvas.current, value, Math.round(size * devicePixelRatio), 'H')
     } catch (error) {
       console.warn('[desktop-ui] qr_render_failed', { message: String(error) })
     }

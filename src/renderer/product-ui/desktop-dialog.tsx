@@ -37,7 +37,7 @@ interface DesktopDialogProps {
   /** It can't be left now. Its buttons say for themselves whether they can be pressed. */
   busy?: boolean
   cancelOnBackdrop?: boolean
-  /** The footer takes both or none. */
+  /** The footer has one of them, both or none. */
   secondary?: DialogButton
   primary?: DialogButton
   children?: ReactNode
@@ -107,10 +107,10 @@ export function DesktopDialog({
         onClose={leave}
       />
       {children}
-      {secondary && primary && (
+      {(secondary || primary) && (
         <footer>
-          <FooterButton {...secondary} textStyle={ContactCancelText} />
-          <FooterButton {...primary} textStyle={ContactConfirmText} />
+          {secondary && <FooterButton {...secondary} isSecondary />}
+          {primary && <FooterButton {...primary} />}
         </footer>
       )}
     </DesktopModal>
@@ -118,11 +118,17 @@ export function DesktopDialog({
 }
 
 interface FooterButtonProps extends DialogButton {
-  textStyle: typeof ContactCancelText
+  isSecondary?: boolean
 }
 
-const FooterButton = ({ testId, ...button }: FooterButtonProps) => (
-  <div data-testid={testId} data-disabled={button.disabled}>
-    <PrimaryButton {...button} height={44} radius={R.md} fontSize={15} />
+const FooterButton = ({ testId, isSecondary = false, ...button }: FooterButtonProps) => (
+  <div data-testid={testId} data-disabled={button.disabled} data-secondary={isSecondary}>
+    <PrimaryButton
+      {...button}
+      height={44}
+      radius={R.md}
+      fontSize={15}
+      textStyle={isSecondary ? ContactCancelText : ContactConfirmText}
+    />
   </div>
 )

@@ -14,9 +14,16 @@ const LARGE = {
   badge: 'groupInfoPrivacyBadge',
 } as const
 
+const MEDIUM = {
+  group: 'rowGroupAvatar',
+  privacy: 'rowPrivacyAvatar',
+  badge: 'rowPrivacyBadge',
+} as const
+
 const ART = {
   36: { group: 'headerGroupAvatar', privacy: 'headerPrivacyAvatar', badge: 'headerPrivacyBadge' },
-  40: { group: 'rowGroupAvatar', privacy: 'rowPrivacyAvatar', badge: 'rowPrivacyBadge' },
+  40: MEDIUM,
+  48: MEDIUM,
   64: LARGE,
   80: LARGE,
 } satisfies Record<number, Record<'group' | 'privacy' | 'badge', ShellAssetName>>

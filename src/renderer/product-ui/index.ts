@@ -16,6 +16,7 @@ export {
   WarningText,
 } from './dialog-text.ts'
 export { DialogToast } from './dialog-toast.tsx'
+export { drawQr } from './draw-qr.ts'
 export { GroupAvatar } from './group-avatar.tsx'
 export { IconButton } from './icon-button.tsx'
 export { MenuIcon, type MenuIconName } from './menu-icon.tsx'

@@ -8,8 +8,13 @@ const MODULE = 4
  * A long value has so many modules that few whole pixels are left for each. Readers fail when some
  * modules come out wider than others, so the code is drawn large and evenly, then scaled smoothly.
  */
-export function drawQr(canvas: HTMLCanvasElement, value: string, width: number): void {
-  const { modules } = create(value, { errorCorrectionLevel: 'H' })
+export function drawQr(
+  canvas: HTMLCanvasElement,
+  value: string,
+  width: number,
+  errorCorrectionLevel: 'M' | 'H',
+): void {
+  const { modules } = create(value, { errorCorrectionLevel })
   const side = modules.size * MODULE
   const even = new OffscreenCanvas(side, side)
   const source = even.getContext('2d')
