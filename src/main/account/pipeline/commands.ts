@@ -23,6 +23,7 @@ export function bindCommands(state: MessageState, providers: CommandProviders): 
   state.bindCommands({
     ...pick(storage, 'loadChatForDid', 'loadOlderMessages', 'isPersistReady'),
     ...pick(texts, 'addConversation', 'removeConversation'),
+    ...pick(texts, 'setConversationMuted', 'updateRemark'),
     ...pick(texts, 'sendMessage', 'sendGroupMessage', 'sendMessageAutoTranslate'),
     ...pick(texts, 'resend', 'deleteMessageLocal', 'deleteMessagesLocal'),
     ...pick(texts, 'setActiveConversation', 'onAppForeground', 'markRead', 'markUnread'),

@@ -1,0 +1,143 @@
+import { expect, it, vi } from 'vitest'
+import { eventually, openNetwork, refused, signedIn } from '../../../../../test/headless/chats.ts'
+import { accountSession, given, openForm } from '../../../../../test/headless/forms.ts'
+import {
+  found,
+  join,
+  type Kind,
+  type Member,
+  managementOf,
+} from '../../../../../test/headless/groups.ts'
+
+vi.setConfig({ testTimeout: 60_000 })
+
+const scopeOf = ({ desk, conversation }: Member) => ({
+  session: accountSession(desk),
+  conversationId: conversation()?.id ?? '',
+})
+const infoOf = (member: Member) => openForm(member.desk.groupClients.groups.info(scopeOf(member)))
+const notesOf = (member: Member) =>
+  openForm(member.desk.groupClients.management.notes(scopeOf(member)))
+
+const PICTURE = Uint8Array.of(1, 2, 3)
+const accepted = expect.objectContaining({ ok: true })
+
+/** Alice's group, with Bob in it. */
+async function start(kind: Kind) {
+  const net = await openNetwork()
+  const avatarPickers = { pickSquare: async () => PICTURE, pickOriginal: async () => null }
+  const { desk } = await signedIn(net, undefined, { avatarPickers })
+  const alice = await found(desk, kind)
+  const bob = await join(alice, (await signedIn(net)).desk, kind)
+  return { net, alice, bob }
+}
+
+it.each([
+  ['group', '/v1/groups/update'],
+  ['privacy', '/v1/privacy-groups/update'],
+] as const)('lets the owner alone change a group of the kind "%s"', async (kind, path) => {
+  const { net, alice, bob } = await start(kind)
+  const [form, others] = [await infoOf(alice), await infoOf(bob)]
+  await form.shows({ profile: { status: 'ready', value: { kind, role: 'owner' } } })
+  await others.shows({ profile: { status: 'ready', value: { role: 'member' } } })
+  expect(await others.run({ action: 'begin-edit' })).toEqual(refused('ERR_FORBIDDEN'))
+
+  await form.run({ action: 'begin-edit' })
+  const picked = given(await form.avatars.pick())
+  const grant = picked.kind === 'selected' ? picked.avatar.grant : ''
+  // As the page sends keys: without waiting.
+  const typed = ['B', 'Be', ' Bees '].map((name) => form.run({ action: 'set-name', name }))
+  expect(await Promise.all(typed)).toEqual([accepted, accepted, accepted])
+  await form.run({ action: 'set-avatar', avatar: { kind: 'local', grant } })
+  await form.shows({ editor: { draft: { name: ' Bees ' }, pendingFields: ['name', 'avatar'] } })
+
+  const fault = net.faults.on({ path }, { status: 503, code: 'busy' })
+  await form.run({ action: 'save-edit' })
+  const error = { code: 'ERR_GROUP_SAVE_FAILED' }
+  await form.shows({
+    editor: {
+      status: 'failed',
+      failures: [
+        { field: 'name', error },
+        { field: 'avatar', error },
+      ],
+    },
+  })
+  expect(fault.hits).toBeGreaterThan(0)
+  fault.lift()
+  expect(alice.name()).toBe('Friends')
+
+  // Done, but nobody hears of it.
+  const lost = net.faults.on({ path, times: 1 }, 'cut-after-applying')
+  await form.run({ action: 'save-edit' })
+  await form.shows({ profile: { value: { name: 'Bees' } }, editor: { status: 'closed' } })
+  expect(lost.hits).toBe(1)
+  await others.run({ action: 'refresh' })
+  await others.shows({ profile: { value: { name: 'Bees' } } })
+  expect(bob.desk.data().groupAvatarRef?.(bob.groupId)).toMatch(/^avatar\//)
+})
+
+it('changes nothing for an owner whom the store does not know any more', async () => {
+  const net = await openNetwork()
+  const alice = await found((await signedIn(net)).desk, 'group')
+  const form = await infoOf(alice)
+  await form.shows({ profile: { value: { role: 'owner', settings: { confirmJoin: false } } } })
+  await form.run({ action: 'begin-edit' })
+  await form.run({ action: 'set-confirm-join', value: true })
+  const gone = { isMember: false, status: 'MEMBER_STATUS_REMOVED' }
+  net.faults.on({ path: '/v1/groups/members/check' }, { reply: () => gone })
+
+  await form.run({ action: 'save-edit' })
+  await form.shows({ profile: { value: { role: 'former-member' } }, editor: { status: 'closed' } })
+  expect(net.state.groups.get(alice.groupId)).toMatchObject({ about: { confirmJoin: undefined } })
+})
+
+it.each(['group', 'privacy'] as const)(
+  'tells a group of the kind "%s" of its announcement',
+  async (kind) => {
+    const { alice, bob } = await start(kind)
+    const [own, read] = [await notesOf(alice), await notesOf(bob)]
+    const begin = { action: 'begin-edit', target: 'announcement' } as const
+    expect(await read.run(begin)).toEqual(refused('ERR_FORBIDDEN'))
+    await own.run(begin)
+    await own.run({ action: 'set-draft', text: 'We meet on Monday' })
+    expect(await own.run({ action: 'save-edit' })).toEqual(accepted)
+    await own.shows({
+      announcement: { status: 'ready', value: { text: 'We meet on Monday' } },
+      editor: { status: 'closed' },
+    })
+
+    await bob.refresh()
+    await read.shows({ banner: { visible: true } })
+    const { banner } = await read.view()
+    const bannerId = banner.visible ? banner.bannerId : ''
+    const seen = { action: 'mark-read', refreshRequestId: 'reading', bannerId } as const
+    expect(await read.run(seen)).toEqual(refused('ERR_INVALID_STATE'))
+    await read.run({ action: 'refresh' }, 'reading')
+    await read.shows({
+      announcement: {
+        value: { publisher: { kind: kind === 'group' ? 'member' : 'owner' } },
+      },
+      readReceipt: { refreshRequestId: 'reading', bannerId },
+    })
+    expect(await read.run(seen)).toEqual(accepted)
+    await read.shows({ banner: { visible: false } })
+
+    // A note is the account's own, also about a group of somebody else.
+    await read.run({ action: 'begin-edit', target: 'description' })
+    expect(await read.run({ action: 'set-draft', text: 'x'.repeat(201) })).toEqual(
+      refused('ERR_TEXT_TOO_LONG'),
+    )
+    await read.run({ action: 'set-draft', text: 'my friends' })
+    await read.run({ action: 'save-edit' })
+    await read.shows({ description: { value: 'my friends' } })
+    await own.shows({ description: { value: '' } })
+
+    await managementOf(alice, kind).remove(bob)
+    await eventually(async () => {
+      await bob.refresh()
+      expect((await read.view()).role).toBe('former-member')
+    })
+    expect(await read.run({ action: 'refresh' })).toEqual(refused('ERR_NOT_MEMBER'))
+  },
+)
