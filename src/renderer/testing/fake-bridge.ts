@@ -10,6 +10,7 @@ import type { ProfilesClient } from '../../bridge/profile/index.ts'
 import { fakeChat } from './fake-chat.ts'
 import { fakeContacts } from './fake-contacts.ts'
 import { fakeConversations } from './fake-conversations.ts'
+import { fakeGroupCreation } from './fake-group-creation.ts'
 import { fakeQuery } from './fake-query.ts'
 
 const MISSING: Capability = { available: false, code: 'ERR_CAPABILITY_UNAVAILABLE' }
@@ -88,6 +89,7 @@ export function createFakeBridge({ account = null }: { account?: string | null }
   const conversations = fakeConversations(session)
   const chat = fakeChat(session, conversations.setDraft)
   const contacts = fakeContacts(session)
+  const groupCreation = fakeGroupCreation(session)
   const available = { available: true } as const
 
   const desktopApp: Pick<DesktopClient, 'getIdentity' | 'subscribe'> = {
@@ -129,7 +131,7 @@ export function createFakeBridge({ account = null }: { account?: string | null }
     desktopChatFiles: chat.files,
     desktopProfiles,
     desktopContacts: contacts.client,
-    desktopGroups: { capability: MISSING },
+    desktopGroups: { capability: available, create: groupCreation.create },
   } as DesktopGlobals
-  return { bridge, pairLogin: pairLogin.query, conversations, chat, contacts }
+  return { bridge, pairLogin: pairLogin.query, conversations, chat, contacts, groupCreation }
 }

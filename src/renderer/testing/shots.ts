@@ -272,6 +272,39 @@ async function cards(page: Page, shoot: Shoot): Promise<void> {
   await shoot('card-details')
 }
 
+/** The way to a new group. */
+async function groupCreation(page: Page, shoot: Shoot): Promise<void> {
+  const begin = async (kind: string) => {
+    await press(page, '新建聊天')
+    await page.getByRole('menuitem', { name: kind }).click()
+  }
+  await begin('新建群组')
+  for (const name of ['李雷', 'Person 3']) await page.getByRole('checkbox', { name }).click()
+  await shoot('group-members')
+  await page.getByRole('textbox', { name: /搜索 DID/ }).fill('nobody')
+  await shoot('group-members-not-found')
+  await press(page, '下一步')
+  await page.getByRole('textbox', { name: '群名称' }).fill('周末徒步')
+  await shoot('group-details')
+  await press(page, '点击设置群头像')
+  await shoot('group-picture-menu')
+  await page.getByRole('menuitem', { name: '选择头像' }).click()
+  await page.getByRole('button', { name: '情绪 2' }).click()
+  await shoot('group-pictures')
+  await press(page, '设为头像')
+  await shoot('group-with-picture')
+  await press(page, '创建')
+  await shoot('group-creating')
+  await page.evaluate(() => {
+    const error = { code: 'ERR_GROUP_CREATE_FAILED' } as const
+    program.groupCreation.change({ progress: { status: 'create-failed', requestId: '1', error } })
+  })
+  await shoot('group-create-failed')
+  await press(page, '返回')
+  await begin('新建隐私群')
+  await shoot('privacy-group-details')
+}
+
 const VISITS = [
   [login, {}],
   [workspace, { account: ACCOUNT }],
@@ -280,6 +313,7 @@ const VISITS = [
   [people, { account: ACCOUNT }],
   [cards, { account: ACCOUNT }],
   [media, { account: ACCOUNT }],
+  [groupCreation, { account: ACCOUNT }],
 ] as const
 
 const { values, positionals } = parseArgs({
