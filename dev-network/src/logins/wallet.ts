@@ -1,4 +1,4 @@
-import { type ChildProcess, fork } from 'node:child_process'
+import { fork } from 'node:child_process'
 import { once } from 'node:events'
 import { join } from 'node:path'
 import { hex } from '../lib/bytes.ts'
@@ -19,25 +19,24 @@ export type WalletOwner = ReturnType<typeof createWalletOwner>
 
 /** Somebody's wallet, which starts when it first scans a code. */
 export function createWalletOwner({ walletKey }: State, relayUrl: string) {
-  let app: Promise<ChildProcess> | undefined
+  let app: ReturnType<typeof open> | undefined
   let answer: WalletAnswer = 'sign'
 
-  async function open(): Promise<ChildProcess> {
+  async function open() {
     const child = fork(join(import.meta.dirname, 'wallet-app.ts'), [relayUrl, hex(walletKey)], {
       execArgv: [],
       stdio: ['ignore', 'ignore', 'inherit', 'ipc'],
     })
-    child.once('exit', () => {
+    const gone = once(child, 'exit').then(() => {
       app = undefined
+      return [{ failure: 'the wallet has ended' }]
     })
-    await heard(child)
-    return child
-  }
-
-  async function heard(child: ChildProcess): Promise<void> {
-    const gone = once(child, 'exit').then(() => [{ failure: 'the wallet has ended' }])
-    const [{ failure }] = await Promise.race([once(child, 'message'), gone])
-    if (failure) throw badRequest(failure)
+    async function heard(): Promise<void> {
+      const [{ failure }] = await Promise.race([once(child, 'message'), gone])
+      if (failure) throw badRequest(failure)
+    }
+    await heard()
+    return { child, heard }
   }
 
   return {
@@ -46,21 +45,21 @@ export function createWalletOwner({ walletKey }: State, relayUrl: string) {
     /** From now on, for a pairing that is there too. */
     async setAnswer(next: WalletAnswer): Promise<void> {
       answer = next
-      const child = await app
-      child?.send({ answer } satisfies ToWallet)
+      const running = await app
+      running?.child.send({ answer } satisfies ToWallet)
     },
 
     /** Scans the code that a program shows. Whatever the answer, it lets the program in. */
     async pair(uri: string): Promise<void> {
       app ??= open()
-      const child = await app
+      const { child, heard } = await app
       child.send({ answer, uri } satisfies ToWallet)
-      await heard(child)
+      await heard()
     },
 
     async close(): Promise<void> {
-      const child = await app?.catch(() => undefined)
-      child?.kill()
+      const running = await app?.catch(() => undefined)
+      running?.child.kill()
     },
   }
 }

@@ -8,3 +8,14 @@ export const APPLE_WEB_LOGIN = {
   authorizeUrl: 'https://appleid.apple.com/auth/authorize',
   redirectUri: 'https://quorl.example/api/auth/apple/callback',
 }
+
+/** Of the relay by which wallets are reached. */
+export const REOWN_PROJECT_ID = '00000000000000000000000000000000'
+
+/** What a wallet shows its owner about the program. */
+export const WALLET_APP_METADATA = {
+  name: 'Quorl',
+  description: 'Quorl 去中心化身份与加密聊天',
+  url: 'https://quorl.example',
+  icons: ['https://quorl.example/icon.png'],
+}

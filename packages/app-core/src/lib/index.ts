@@ -20,7 +20,13 @@ export {
 } from './active-core.ts'
 export { groupAddr, sessionAddr } from './addresses.ts'
 export { base64UrlToString } from './base64url.ts'
-export { APPLE_WEB_LOGIN, GOOGLE_CLIENT_ID, GOOGLE_REDIRECT_URI } from './built-in-logins.ts'
+export {
+  APPLE_WEB_LOGIN,
+  GOOGLE_CLIENT_ID,
+  GOOGLE_REDIRECT_URI,
+  REOWN_PROJECT_ID,
+  WALLET_APP_METADATA,
+} from './built-in-logins.ts'
 export { BUILT_IN_SERVICES, DNS_RESOLVERS } from './built-in-services.ts'
 export {
   b64ToBytes,

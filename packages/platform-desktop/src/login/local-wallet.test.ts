@@ -17,7 +17,7 @@ it('has the wallet of the local network sign, until its owner refuses', async ()
   const connector = createWalletConnect(
     { projectId, metadata, optionalChains: ['eip155:137'] },
     async () => async (settings) => {
-      const client = await startSignClient({ ...settings, relayUrl, logger: 'silent' })
+      const client = await startSignClient({ ...settings, relayUrl })
       onTestFinished(async () => {
         client.core.heartbeat.stop()
         await client.core.relayer.transportClose()

@@ -1,75 +1,23 @@
-import { execFile } from 'node:child_process'
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
-import { createServer, setGlobalProxyFromEnv } from 'node:http'
-import type { AddressInfo } from 'node:net'
-import { tmpdir } from 'node:os'
-import { join } from 'node:path'
-import { text } from 'node:stream/consumers'
-import { getCACertificates, setDefaultCACertificates } from 'node:tls'
-import { promisify } from 'node:util'
 import {
   APPLE_WEB_LOGIN,
   decodeJwtPayload,
   GOOGLE_CLIENT_ID,
   GOOGLE_REDIRECT_URI,
 } from '@quorl/app-core/lib'
-import {
-  type BrowserAnswer,
-  loginEnvironment,
-  newLogin,
-  startServiceNetwork,
-} from '@quorl/dev-network'
+import { type BrowserAnswer, newLogin, startServiceNetwork } from '@quorl/dev-network'
 import { expect, it, onTestFinished } from 'vitest'
-import { createAppLinkRouter, createBrowserAuth } from './index.ts'
+import { createBrowserAuth } from './index.ts'
+import { openLocalLogins } from './testing/local-logins.ts'
 
-const BROWSER = join(import.meta.dirname, '../../../../dev-network/src/logins/browser.ts')
-
-/** A program whose second start hands its link over, as the real one does. */
 async function startLogins() {
   const net = await startServiceNetwork()
-  const folder = mkdtempSync(join(tmpdir(), 'quorl-logins-'))
-  const authorityFile = join(folder, 'authority.pem')
-  writeFileSync(authorityFile, net.authority)
-  const environment = loginEnvironment(net.loginProxy, authorityFile)
-  const authorities = getCACertificates('default')
-  setDefaultCACertificates([...authorities, net.authority])
-  const leaveProxy = setGlobalProxyFromEnv(environment)
-
-  const router = createAppLinkRouter()
-  const program = createServer(async (request, response) => {
-    router.deliver(await text(request))
-    response.end()
-  }).listen(0, '127.0.0.1')
-  await new Promise((done) => program.once('listening', done))
-  const { port } = program.address() as AddressInfo
-  const main = join(folder, 'main.mjs')
-  const send = `fetch('http://127.0.0.1:${port}', { method: 'POST', body: process.argv[2] })`
-  writeFileSync(main, send)
-
-  const visits: Promise<unknown>[] = []
-  onTestFinished(async () => {
-    await Promise.all(visits)
-    leaveProxy()
-    setDefaultCACertificates(authorities)
-    program.close()
-    program.closeAllConnections()
-    await net.close()
-    rmSync(folder, { recursive: true })
-  })
-
+  onTestFinished(net.close)
+  const { appLinks: router, openUrl: openExternal, close } = await openLocalLogins(net)
+  onTestFinished(close)
+  const google = { clientId: GOOGLE_CLIENT_ID, redirectUri: GOOGLE_REDIRECT_URI }
   const auth = createBrowserAuth(
-    {
-      google: { clientId: GOOGLE_CLIENT_ID, redirectUri: GOOGLE_REDIRECT_URI },
-      apple: APPLE_WEB_LOGIN,
-    },
-    {
-      router,
-      fetch,
-      async openExternal(url) {
-        const env = { ...process.env, ...environment }
-        visits.push(promisify(execFile)(process.execPath, [BROWSER, url, main], { env }))
-      },
-    },
+    { google, apple: APPLE_WEB_LOGIN },
+    { router, fetch, openExternal },
   )
   return { net, auth }
 }

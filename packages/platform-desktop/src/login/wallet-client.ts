@@ -33,7 +33,7 @@ export interface WalletClientSettings {
   readonly projectId: string
   readonly metadata: WalletMetadata
   readonly storage: ReturnType<typeof memoryStorage>
-  readonly logger: 'error'
+  readonly logger: 'silent'
   readonly telemetryEnabled: false
 }
 

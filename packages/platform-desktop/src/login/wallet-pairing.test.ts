@@ -21,7 +21,7 @@ it('pairs with a wallet, has it sign, and says goodbye', async () => {
   const relayUrl = `ws://${net.loginProxy}`
 
   async function startClient(settings: Settings) {
-    const client = await startSignClient({ ...settings, relayUrl, logger: 'silent' })
+    const client = await startSignClient({ ...settings, relayUrl })
     onTestFinished(async () => {
       client.core.heartbeat.stop()
       await client.core.relayer.transportClose()

@@ -84,7 +84,7 @@ export function createWalletConnect(options: WalletOptions, load = loadSignClien
         projectId,
         metadata,
         storage: memoryStorage(),
-        logger: 'error',
+        logger: 'silent', // even its errors quote wallets and name their sessions
         telemetryEnabled: false,
       })
     } catch (error) {
