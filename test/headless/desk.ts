@@ -9,6 +9,7 @@ import { createConversationsClient } from '../../src/bridge/conversations/client
 import { unpackConversations } from '../../src/bridge/conversations/index.ts'
 import { createGroupsClients } from '../../src/bridge/groups/client.ts'
 import type { Channel } from '../../src/bridge/index.ts'
+import { createExternalLoginClient } from '../../src/bridge/login/client.ts'
 import { createChatFilesClient } from '../../src/bridge/media/client.ts'
 import { createMyProfileClient } from '../../src/bridge/profile/client.ts'
 import { dataOf } from '../../src/main/account/data/index.ts'
@@ -60,6 +61,11 @@ export async function startDesk(
     contacts: createContactsClients((view) => client(`contact-${view}`)),
     messages: createMessagesClient(client('messages'), available),
     files: createChatFilesClient(client('chat-files')),
+    externalLogin: createExternalLoginClient(client('external-login'), {
+      google: available,
+      apple: available,
+      wallet: available,
+    }),
     profiles: createMyProfileClient(client('my-profile'), available),
     /** As the page has them: what makes groups and opens them, and what manages them. */
     groupClients: createGroupsClients(client, () => 'en'),

@@ -28,19 +28,13 @@ export type RecoveringProgram = Awaited<ReturnType<typeof startRecovering>>
 export async function startRecovering(net: ServiceNetwork, machine?: Machine) {
   const program = await startProgram(net, machine)
   const { login, identity, storage } = program
-  const { kv, device, services, installTagB64 } = login
+  const { kv, device, services, installation } = login
   const { store, clock, json } = services
   const gateway = createAccountGateway(store)
   const { buildOidcGate, buildWeb3Gate, recoverSharesOidc, recoverSharesWeb3 } =
     createThresholdClient(json)
   const remarkKey = createRemarkKey(storage.secureStorage)
-  const enrollment = createDeviceEnrollment({
-    ...gateway,
-    ...clock,
-    installTagB64,
-    deviceLabel: () => 'desk',
-    deviceFormFactor: () => 'DEVICE_FORM_FACTOR_DESKTOP',
-  })
+  const enrollment = createDeviceEnrollment({ ...gateway, ...clock, ...installation })
   const recovery = createRecovery({
     buildOidcGate,
     buildWeb3Gate,

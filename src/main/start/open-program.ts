@@ -71,7 +71,9 @@ export async function openProgram(options: ProgramOptions): Promise<void> {
   setTimeout(firstScreen.resolve, FIRST_SCREEN_MS)
   const page = isDiagnostics ? 'diagnostics.html' : 'page.html'
   const entryUrl = pathToFileURL(join(program, page)).href
-  const { accounts, identity, windows, avatarScheme, files } = createProgram({
+  const { appLinks } = activation
+  const { openUrl, proxyFor } = shell.system
+  const { accounts, identity, externalLogins, windows, avatarScheme, files } = createProgram({
     config: services,
     storage,
     createSqlDriver: () => createDesktopSqlDriver({ directory: databases }),
@@ -87,6 +89,7 @@ export async function openProgram(options: ProgramOptions): Promise<void> {
     ipc: shell.ipc,
     entryUrl,
     selfCheck,
+    externalAuth: isDiagnostics ? undefined : { appLinks, openUrl, proxyFor },
     setBadge: shell.setBadge,
     copyText: shell.clipboard.writeText,
     fileHost: createNativeFileHost(shell, () => lifecycle.window?.page),
@@ -126,6 +129,7 @@ export async function openProgram(options: ProgramOptions): Promise<void> {
       switches: [
         ...(isDiagnostics ? ['--quorl-diagnostics'] : []),
         ...(accounts ? FEATURE_SWITCHES : []),
+        ...(externalLogins?.switches ?? []),
       ],
     })
     platform.attachWindow(window)

@@ -3,7 +3,11 @@ import type { Ipc } from '../../shell/index.ts'
 import { type AvatarPickers, createAvatarScheme } from '../account/avatars/index.ts'
 import { createDesktopIdentity, type DesktopIdentity } from '../account/identity/index.ts'
 import type { SelfCheck } from '../desktop/self-check/index.ts'
-import { createPairLogin } from '../features/login/index.ts'
+import {
+  createExternalLogins,
+  createPairLogin,
+  type ExternalAuthPorts,
+} from '../features/login/index.ts'
 import { createChatFiles, type NativeFileHost } from '../features/media/index.ts'
 import { installDesktopIpc } from '../ipc/index.ts'
 import { type AccountsPorts, createAccounts } from './accounts.ts'
@@ -18,6 +22,8 @@ export interface ProgramPorts extends Omit<AccountsPorts, 'config'> {
   /** The page that may ask, exactly. */
   readonly entryUrl: string
   readonly selfCheck?: SelfCheck
+  /** Without it, the phone is the only way to sign in. */
+  readonly externalAuth?: Omit<ExternalAuthPorts, 'fetch'>
   copyText(text: string): Promise<void>
   readonly fileHost: NativeFileHost
   readonly avatarPickers: AvatarPickers
@@ -33,7 +39,7 @@ export interface ProgramPorts extends Omit<AccountsPorts, 'config'> {
  */
 export function createProgram(ports: ProgramPorts) {
   const { config, lifecycle, ipc, entryUrl, selfCheck, storage, closeLater } = ports
-  const { copyText, fileHost: host, fileDirectory: directory } = ports
+  const { copyText, externalAuth, fileHost: host, fileDirectory: directory } = ports
   const accounts = config && createAccounts({ ...ports, config }, (): DesktopIdentity => identity)
   const login = accounts?.login
   if (login) closeLater(login.close)
@@ -49,11 +55,19 @@ export function createProgram(ports: ProgramPorts) {
   if (pairLogin) closeLater(pairLogin.dispose)
 
   const removalPending = () => login !== undefined && login.accounts.removedDevice() !== null
+  const { fetch } = ports.network
+  const externalLogins =
+    login &&
+    externalAuth &&
+    createExternalLogins({ ...externalAuth, fetch, identity, login, storage, removalPending })
+  if (externalLogins) closeLater(externalLogins.close)
+  const externalLogin = externalLogins?.welcomeLogin
   const windows = installDesktopIpc(ipc, {
     entryUrl,
     owner,
     selfCheck,
     hasPairLogin: pairLogin !== undefined,
+    channels: externalLogin?.channels,
     removalPending,
     absent: ABSENT_CHANNELS,
     features:
@@ -63,6 +77,7 @@ export function createProgram(ports: ProgramPorts) {
             ...picked,
             owner,
             pairLogin,
+            externalLogin,
             removalPending,
             copyText,
             chooseFile: host.save,
@@ -77,5 +92,5 @@ export function createProgram(ports: ProgramPorts) {
   const avatarScheme =
     accounts && createAvatarScheme({ ...accounts, ...picked, owner, page: ports.avatars.page })
 
-  return { accounts, identity, pairLogin, windows, avatarScheme, files }
+  return { accounts, identity, pairLogin, externalLogins, windows, avatarScheme, files }
 }

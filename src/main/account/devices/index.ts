@@ -7,3 +7,4 @@ export {
 export type { AttachConversations } from './login-source.ts'
 export type { NetworkPorts } from './network.ts'
 export type { PairLoginDeps, PairOfferSecrets } from './pairing.ts'
+export type { SettingsAuthorization, TransferGuard } from './settings-authorization.ts'

@@ -23,6 +23,7 @@ import { type AttachConversations, createLoginSource } from './login-source.ts'
 import { createRelayNetwork, type NetworkPorts } from './network.ts'
 import { createPairing, type PairLoginDeps } from './pairing.ts'
 import { createRevocation } from './revocation.ts'
+import { recoverDevice } from './saved-devices.ts'
 import {
   createSettingsAuthorizations,
   type SettingsAuthorization,
@@ -114,7 +115,8 @@ export function createLoginServices(options: LoginServicesOptions) {
     directory: relays.directory,
     loadRemarkPdk: remarkKey.loadRemarkPdk,
     prewarmRelays: relays.prewarmRelays,
-    installTagB64: installation.installTagB64,
+    installation,
+    recoverDevice: (did: string) => recoverDevice(device, did),
     signOut,
     /** Disconnects; the accounts have to be closed by then. */
     close: relays.close,

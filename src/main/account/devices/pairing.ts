@@ -22,7 +22,7 @@ import { DesktopSessionError } from '../../desktop/session-error.ts'
 import type { DesktopIdentity } from '../identity/index.ts'
 import type { DesktopAccountLifecycle } from './accounts.ts'
 import type { Activation } from './activation.ts'
-import { findKnownDevice } from './saved-devices.ts'
+import { recoverDevice } from './saved-devices.ts'
 import type { SettingsAuthorization } from './settings-authorization.ts'
 
 export interface PairingPorts
@@ -89,12 +89,6 @@ export function createPairing(
     throw new DesktopSessionError('ERR_PAIR_DEVICE_PUBLISH')
   }
 
-  /** On the welcome page nothing would ever publish a pending device, so a new one takes its place. */
-  async function recoverDevice(did: string): Promise<DeviceSession | null> {
-    const known = await findKnownDevice(device, did)
-    return known === 'pending' ? null : known
-  }
-
   /** What a phone grants is taken only for an account that may sign in here. */
   const authorizationFor = (signal: AbortSignal) =>
     createPairAuthorization({
@@ -105,7 +99,7 @@ export function createPairing(
         return ports.storeGetAccountIK(did)
       },
       recoverSuspendedDevice: (did) =>
-        settings ? settings.recoverDevice(did, signal) : recoverDevice(did),
+        settings ? settings.recoverDevice(did, signal) : recoverDevice(device, did),
     })
 
   return {

@@ -32,6 +32,18 @@ export async function findKnownDevice(
   return state === 'pending' ? state : null
 }
 
+/**
+ * For a sign-in from the welcome page. Nothing would ever publish a pending device there, so a new one
+ * takes its place.
+ */
+export async function recoverDevice(
+  device: DeviceSessionManager,
+  did: string,
+): Promise<DeviceSession | null> {
+  const known = await findKnownDevice(device, did)
+  return known === 'pending' ? null : known
+}
+
 /** The devices with which saved accounts can be signed in again, and whether they still may. */
 export function createSavedDevices(
   device: DeviceSessionManager,

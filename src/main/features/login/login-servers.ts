@@ -1,6 +1,5 @@
 import type { FlowSnapshot, SnapshotChange } from '../../../bridge/index.ts'
 import {
-  type ExternalLoginClient,
   type PairLoginState,
   parseExternalLoginRequest,
   parsePairLoginRequest,
@@ -14,6 +13,7 @@ import {
   publicCode,
   type WindowFeature,
 } from '../../ipc/index.ts'
+import type { ExternalLoginFlow } from './external/external-login.ts'
 
 /** The one sign-in by phone. Its failures are thrown with their codes. */
 export interface PairLogin {
@@ -26,17 +26,13 @@ export interface PairLogin {
   leaveForExternal(): Promise<void>
 }
 
-/** The one sign-in through browser or wallet. Its failures are answers. */
-export interface ExternalLoginFlow extends ExternalLoginClient {
-  reset(): void
-  /** Settles when nothing of earlier attempts is at work any more. */
-  drain(): Promise<void>
-}
+type ExternalLogin = Omit<ExternalLoginFlow, 'dispose' | 'isActivating' | 'isCompleted'>
 
 export interface LoginPorts {
   readonly owner: Pick<DesktopOwner<OwnedCore>, 'ready' | 'session'>
   readonly pairLogin?: PairLogin
-  readonly externalLogin?: ExternalLoginFlow
+  /** The one sign-in through browser or wallet. Its failures are answers. */
+  readonly externalLogin?: ExternalLogin
   removalPending(): boolean
 }
 
@@ -72,13 +68,11 @@ const createPairLoginServer = ({ pairLogin, externalLogin, removalPending }: Log
 
 /** The window hears of every change from the start, without having asked. */
 function createExternalLoginServer(
-  flow: ExternalLoginFlow,
+  flow: ExternalLogin,
   { owner, pairLogin, removalPending }: LoginPorts,
   post: (change: unknown) => void,
 ): WindowServer {
-  const subscribing = flow.subscribe(post).catch(() => {
-    console.warn('[desktop-login] subscription_failed')
-  })
+  const release = flow.subscribe(post)
 
   function assertSignedOut(isCurrent = true): void {
     if (isCurrent && owner.ready && owner.session().account === null) return
@@ -109,10 +103,7 @@ function createExternalLoginServer(
       }
     },
     reset() {},
-    async dispose() {
-      const release = await subscribing
-      release?.()
-    },
+    dispose: release,
   }
 }
 

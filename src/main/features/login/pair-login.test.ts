@@ -86,7 +86,7 @@ it('takes the first answer only, and lets nobody cut the sign-in off', async () 
   phones[0]?.(grant)
   phones[0]?.(grant)
   await vi.advanceTimersByTimeAsync(LIFETIME_MS)
-  expect([login.activating, login.getSnapshot().data.phase]).toEqual([true, 'waiting-scan'])
+  expect([login.isActivating(), login.getSnapshot().data.phase]).toEqual([true, 'waiting-scan'])
 
   const cancelled = login.cancel(attemptId)
   const closed = expect(cancelled).rejects.toThrow('ERR_PAIR_ALREADY_AUTHENTICATED')

@@ -211,9 +211,7 @@ export function createPairLogin(deps: PairLoginDeps) {
     getSnapshot: snapshot,
 
     /** Whether the account is being changed right now. */
-    get activating(): boolean {
-      return active !== undefined && isCommitting(active)
-    },
+    isActivating: (): boolean => active !== undefined && isCommitting(active),
 
     subscribe(listener: (change: SnapshotChange<PairLoginState>) => void): () => void {
       listener({ kind: 'snapshot', snapshot: snapshot() })

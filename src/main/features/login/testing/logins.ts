@@ -1,7 +1,7 @@
 import type { FlowSnapshot, SnapshotChange } from '../../../../bridge/index.ts'
 import type { ExternalLoginState, PairLoginState } from '../../../../bridge/login/index.ts'
 import { DesktopSessionError } from '../../../desktop/session-error.ts'
-import type { ExternalLoginFlow, PairLogin } from '../login-servers.ts'
+import type { LoginPorts, PairLogin } from '../login-servers.ts'
 
 const session = { account: null, generation: 2 }
 const started = { attemptId: 'a1' }
@@ -15,8 +15,12 @@ export function createLogins() {
       log.push(line)
       return value
     }
-  const answer = <T>(line: string, value: T) =>
-    note(`external ${line}`, { ok: true, value } as const)
+  const answer =
+    <T>(line: string, value: T) =>
+    () => {
+      log.push(`external ${line}`)
+      return { ok: true, value } as const
+    }
   const listeners = new Set<(change: SnapshotChange<ExternalLoginState>) => void>()
   let revision = 0
   const read = (): FlowSnapshot<ExternalLoginState> => ({
@@ -40,14 +44,14 @@ export function createLogins() {
     },
     leaveForExternal: note('pair leave', undefined),
   }
-  const externalLogin: ExternalLoginFlow = {
+  const externalLogin: NonNullable<LoginPorts['externalLogin']> = {
     channels: {
       google: { available: true },
       apple: { available: false, code: 'ERR_CAPABILITY_UNAVAILABLE' },
       wallet: { available: true },
     },
-    getSnapshot: async () => ({ ok: true, value: read() }),
-    async subscribe(listener) {
+    getSnapshot: () => ({ ok: true, value: read() }),
+    subscribe(listener) {
       listeners.add(listener)
       return () => void listeners.delete(listener)
     },
