@@ -54,7 +54,7 @@ export function GroupMediaCell({ item, locale, onOpen, onRetry, onOpenMenu }: Gr
         loading="lazy"
         onError={() => setIsBroken(true)}
       />
-      {mediaType === 'video' && <PlayGlyph size={32} />}
+      {mediaType === 'video' && <PlayGlyph size={36} />}
       {duration && <span>{duration}</span>}
     </button>
   )

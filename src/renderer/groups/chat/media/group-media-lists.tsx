@@ -71,7 +71,8 @@ export const GroupFileList = ({
             <span>
               <bdi title={shown}>{shown}</bdi>
               <small>
-                {progressOf(size, download)} · {dateOf(sentAt, locale)} · <bdi>{sender}</bdi>
+                <bdi>{progressOf(size, download)}</bdi> · <bdi>{dateOf(sentAt, locale)}</bdi> ·{' '}
+                <bdi>{sender}</bdi>
               </small>
             </span>
           </button>

@@ -1,0 +1,94 @@
+import { join } from 'node:path'
+import { expect, it, onTestFinished } from 'vitest'
+import { browserForTests } from '../../testing/browser-for-tests.ts'
+
+const browser = browserForTests({ entry: join(import.meta.dirname, 'testing/page.tsx') })
+
+async function open(group: RegExp) {
+  const complaints: string[] = []
+  const page = await browser.open('usual', {}, (line) => complaints.push(line))
+  onTestFinished(async () => {
+    await page.close()
+    expect(complaints).toEqual([])
+  })
+  await page.getByRole('button', { name: group }).click()
+  await page.locator('.message').first().waitFor()
+  const id = group.source.includes('徒步') ? '4' : '5'
+  return {
+    page,
+    sent: () => page.evaluate((id) => program.chat.thread(id).commands, id),
+    input: page.getByRole('textbox', { name: '输入消息' }),
+  }
+}
+
+it('names the author from whose picture the menu was asked for, and lets the owner remove them', async () => {
+  const { page, input, sent } = await open(/匿名树洞/)
+  const author = page.getByRole('button', { name: 'k3f7a' }).first()
+  await author.click({ button: 'right' })
+  await expect.poll(() => input.inputValue()).toBe('@k3f7a ')
+  await expect.poll(async () => (await sent()).at(-1)).toMatchObject({ action: 'set-group-text' })
+  await author.click()
+  await page.getByText(/^remove sender/).waitFor()
+
+  await page.evaluate(() => {
+    const { header } = program.groups.view('5')
+    program.groups.change('5', { header: { ...header, role: 'member' } })
+  })
+  await expect.poll(() => author.count()).toBe(0)
+})
+
+it('writes nothing where the group does not allow it, and keeps a text while the key is on its way', async () => {
+  const { page, input, sent } = await open(/徒步/)
+  const allow = (reason: 'key-recovering' | 'dissolved') =>
+    page.evaluate(
+      (reason) => program.groups.change('4', { sendPermission: { allowed: false, reason } }),
+      reason,
+    )
+  await allow('key-recovering')
+  await input.fill('later')
+  await input.press('Enter')
+  expect(await input.inputValue()).toBe('later')
+  expect((await sent()).map(({ action }) => action)).toEqual(['set-text'])
+  await allow('dissolved')
+  await page.getByText('群已解散').waitFor()
+  expect(await input.count()).toBe(0)
+})
+
+it('leads from what was shared to its message, or says that it is gone', async () => {
+  const { page, sent } = await open(/徒步/)
+  const opener = page.getByRole('button', { name: 'Shared' })
+  const dialog = page.getByRole('dialog', { name: 'Media & Files' })
+  async function locate(): Promise<void> {
+    await page.getByRole('button', { name: 'trail-map.pdf' }).click({ button: 'right' })
+    await page.getByRole('menuitem', { name: 'Go to message' }).click()
+  }
+  await opener.click()
+  await dialog.getByRole('tab', { name: 'Files' }).click()
+  await locate()
+  await page.getByText('This message no longer exists').waitFor()
+
+  await page.evaluate(() => {
+    program.groups.located = 'm3'
+  })
+  await locate()
+  await expect.poll(() => dialog.count()).toBe(0)
+  expect((await sent()).at(-1)).toEqual({
+    action: 'focus-message',
+    messageId: 'm3',
+    reason: 'media',
+  })
+
+  await opener.click()
+  await dialog.getByRole('button', { name: 'Photo' }).first().click()
+  await page.evaluate(() => {
+    const viewer = { status: 'thumbnail', assetId: 'm0/0' } as const
+    program.chat.thread('4').change({ viewer })
+  })
+  await page.locator('dialog .media-viewer').waitFor()
+  await page.keyboard.press('Escape')
+  expect((await sent()).at(-1)).toEqual({ action: 'close-viewer' })
+  await page.evaluate(() => program.chat.thread('4').change({ viewer: { status: 'closed' } }))
+  await page.keyboard.press('Escape')
+  await expect.poll(() => dialog.count()).toBe(0)
+  expect(await opener.evaluate((button) => button === document.activeElement)).toBe(true)
+})
