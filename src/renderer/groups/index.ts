@@ -2,3 +2,4 @@
 
 export { groupChatPart, groupThreads } from './chat/index.ts'
 export { groupCreationPart } from './create/group-creation-part.tsx'
+export { groupMembersPart } from './members/index.ts'

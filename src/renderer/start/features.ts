@@ -3,7 +3,7 @@ import { CONTACT_MESSAGE, cardsPart, INVITE_MESSAGE, LINKED_TEXT } from '../card
 import { PLACEHOLDER } from '../chat/index.ts'
 import { chatProfilePart, contactsPart } from '../contacts/index.ts'
 import { forwardPart } from '../forward/index.ts'
-import { groupChatPart, groupCreationPart, groupThreads } from '../groups/index.ts'
+import { groupChatPart, groupCreationPart, groupMembersPart, groupThreads } from '../groups/index.ts'
 import { FILE_MESSAGE, mediaPart, VISUAL_MESSAGE, VOICE_MESSAGE } from '../media/index.ts'
 import { settingsPart } from '../settings/index.ts'
 import { conversationsPart, type WorkspaceMake } from '../workspace/index.ts'
@@ -38,5 +38,6 @@ export const WORKSPACE: WorkspaceMake = {
     settingsPart,
     groupChatPart,
     groupCreationPart,
+    groupMembersPart,
   ],
 }

@@ -68,6 +68,11 @@ export interface WorkspacePart {
   openMember?(member: MemberTarget, trigger: Element): void
   /** What there is to know of the group whose chat is open, beside that chat. Its header asks for it. */
   readonly groupInfo?: { readonly view: Store<{ readonly isOpen: boolean }>; toggle(): void }
+  /** Who is in the group whose chat is open, and whom its owner brings in. */
+  readonly groupMembers?: {
+    readonly view: Store<{ readonly isOpen: boolean }>
+    open(entry: 'roster' | 'add'): void
+  }
   /** The owner of a privacy group has pressed the picture of an author, whom `senderKey` names. */
   manageAuthor?(senderKey: string, trigger: Element): void
   /** Shows what was shared in the group whose chat is open. */
