@@ -3,7 +3,14 @@ import { CONTACT_MESSAGE, cardsPart, INVITE_MESSAGE, LINKED_TEXT } from '../card
 import { PLACEHOLDER } from '../chat/index.ts'
 import { chatProfilePart, contactsPart } from '../contacts/index.ts'
 import { forwardPart } from '../forward/index.ts'
-import { groupChatPart, groupCreationPart, groupMembersPart, groupThreads } from '../groups/index.ts'
+import {
+  groupChatPart,
+  groupCreationPart,
+  groupInfoPart,
+  groupInvitesPart,
+  groupMembersPart,
+  groupThreads,
+} from '../groups/index.ts'
 import { FILE_MESSAGE, mediaPart, VISUAL_MESSAGE, VOICE_MESSAGE } from '../media/index.ts'
 import { settingsPart } from '../settings/index.ts'
 import { conversationsPart, type WorkspaceMake } from '../workspace/index.ts'
@@ -38,6 +45,8 @@ export const WORKSPACE: WorkspaceMake = {
     settingsPart,
     groupChatPart,
     groupCreationPart,
+    groupInfoPart,
+    groupInvitesPart,
     groupMembersPart,
   ],
 }

@@ -1,11 +1,12 @@
-import { AppText, AppTextInput } from '@quorl/ui-shared/components'
+import { AppText } from '@quorl/ui-shared/components'
 import type { UiLocale } from '@quorl/ui-shared/i18n'
-import { useId, useState } from 'react'
-import { GROUP_NAME_MAX_LENGTH, type GroupCreateSnapshot } from '../../../bridge/groups/index.ts'
+import { useState } from 'react'
+import type { GroupCreateSnapshot } from '../../../bridge/groups/index.ts'
 import { DesktopDialog, DialogToast, GroupAvatar } from '../../product-ui/index.ts'
 import { useStore } from '../../state/index.ts'
 import { GroupAvatarField } from '../group-avatar-field.tsx'
 import type { GroupCreateText } from '../group-create-text.ts'
+import { GroupNameField } from '../group-name-field.tsx'
 import type { GroupCreation } from './group-creation.ts'
 import './group-create-details-dialog.css'
 
@@ -26,7 +27,6 @@ export function GroupCreateDetailsDialog({
   const { avatars } = control
   const { isBusy: isChoosing } = useStore(avatars.view)
   const [name, setName] = useState(draft.name)
-  const nameId = useId()
   const isPrivacy = draft.kind === 'privacy'
   const isBusy = ['uploading-avatar', 'creating', 'created'].includes(progress.status)
   // The program has the name only once it says so.
@@ -69,23 +69,15 @@ export function GroupCreateDetailsDialog({
           url={draft.avatar.kind === 'default' ? undefined : draft.avatar.displayUrl}
         />
       </GroupAvatarField>
-      <div className="group-name">
-        <label htmlFor={nameId}>{labels.name}</label>
-        <div>
-          <AppTextInput
-            id={nameId}
-            value={name}
-            placeholder={labels.namePlaceholder}
-            maxLength={GROUP_NAME_MAX_LENGTH}
-            readOnly={isBusy}
-            onChangeText={(text) => {
-              setName(text)
-              control.rename(text)
-            }}
-          />
-          <bdo dir="ltr">{labels.count(name.length, GROUP_NAME_MAX_LENGTH)}</bdo>
-        </div>
-      </div>
+      <GroupNameField
+        name={name}
+        labels={labels}
+        readOnly={isBusy}
+        onChange={(text) => {
+          setName(text)
+          control.rename(text)
+        }}
+      />
       <AppText as="p">{labels.members(draft.selectedContactIds.length + 1)}</AppText>
       <DialogToast toasts={control.toasts} locale={locale} />
     </DesktopDialog>

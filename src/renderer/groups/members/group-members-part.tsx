@@ -54,7 +54,7 @@ function RosterScreen(props: ScreenProps) {
       <GroupRosterDialog
         control={control}
         locale={workspace.locale}
-        returnFocus="[data-group-row=members]"
+        returnFocus="[data-group-info-row=members]"
         onMember={openMember}
         onClose={onClose}
       />

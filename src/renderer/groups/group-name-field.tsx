@@ -1,0 +1,33 @@
+import { AppTextInput } from '@quorl/ui-shared/components'
+import { useId } from 'react'
+import { GROUP_NAME_MAX_LENGTH } from '../../bridge/groups/index.ts'
+import type { GroupCreateText } from './group-create-text.ts'
+import './group-name-field.css'
+
+interface GroupNameFieldProps {
+  name: string
+  labels: Pick<GroupCreateText, 'count' | 'name' | 'namePlaceholder'>
+  readOnly?: boolean
+  onChange: (name: string) => void
+}
+
+/** A group's name in a form. */
+export function GroupNameField({ name, labels, readOnly, onChange }: GroupNameFieldProps) {
+  const id = useId()
+  return (
+    <div className="group-name">
+      <label htmlFor={id}>{labels.name}</label>
+      <div>
+        <AppTextInput
+          id={id}
+          value={name}
+          placeholder={labels.namePlaceholder}
+          maxLength={GROUP_NAME_MAX_LENGTH}
+          readOnly={readOnly}
+          onChangeText={onChange}
+        />
+        <bdo dir="ltr">{labels.count(name.length, GROUP_NAME_MAX_LENGTH)}</bdo>
+      </div>
+    </div>
+  )
+}
