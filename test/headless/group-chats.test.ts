@@ -1,7 +1,14 @@
-import { describe, expect, it } from 'vitest'
+import { shortDid } from '@quorl/app-core/lib'
+import { describe, expect, it, vi } from 'vitest'
 import type { ThreadCommand } from '../../src/bridge/chat/index.ts'
 import { unpackThread } from '../../src/bridge/chat/index.ts'
-import type { GroupCommand, GroupRow, GroupThreadSnapshot } from '../../src/bridge/groups/index.ts'
+import type {
+  GroupCommand,
+  GroupMediaCommand,
+  GroupRow,
+  GroupThreadSnapshot,
+  MentionCandidate,
+} from '../../src/bridge/groups/index.ts'
 import { eventually, openNetwork, refused } from './chats.ts'
 import type { Desk } from './desk.ts'
 import { groupsOf, type Member, threeIn } from './groups.ts'
@@ -125,4 +132,102 @@ it('takes in a privacy group only the names that this chat gave', async () => {
     refused('ERR_MESSAGE_NOT_FOUND'),
   )
   expect(await other.run(select(message.id))).toEqual(refused('ERR_MESSAGE_NOT_FOUND'))
+})
+
+it('offers the members whose names fit, and sends whom the draft names', async () => {
+  const net = await openNetwork()
+  const { alice, bob, carol } = await threeIn(net, 'group')
+  const hers = await openGroup(alice)
+  const lease = await hers.mentions()
+  if (!lease.ok) throw new Error(lease.error.code)
+  const { candidates } = lease.value
+  const find = async (query: string) => {
+    const page = await candidates({ query, cursor: null })
+    return page.ok ? page.value.items : page
+  }
+  await eventually(async () =>
+    expect(await find('')).toMatchObject([{ kind: 'all' }, { kind: 'member' }, { kind: 'member' }]),
+  )
+  const name = shortDid(bob.desk.data().accountDid)
+  const [found] = (await find(name)) as readonly MentionCandidate[]
+  expect(found).toMatchObject({ kind: 'member', name })
+
+  const label = `@${name}`
+  const mention = { key: found.key, start: 3, end: 3 + label.length }
+  const text = `hi ${label}`
+  await hers.run({ action: 'set-group-text', text, mentions: [mention] })
+  expect((await hers.view()).composerMentions).toEqual([{ ...mention, label }])
+  await hers.run({ action: 'submit-composer' })
+
+  const spans = async (member: Member) => {
+    const chat = await openGroup(member)
+    await chat.shows(text)
+    return { mentions: (await chat.find(text)).mentions, focus: (await chat.view()).focus }
+  }
+  await eventually(() => expect(bob.texts()).toHaveLength(1))
+  const { start, end } = mention
+  expect(await spans(bob)).toMatchObject({
+    mentions: [{ start, end, target: 'me' }],
+    focus: { reason: 'mention', messageId: bob.rows().at(-1)?.id },
+  })
+  expect(await spans(carol)).toEqual({ mentions: [{ start, end, target: 'other' }] })
+
+  const next = await hers.mentions()
+  expect(next.ok).toBe(true)
+  expect(await candidates({ query: '', cursor: null })).toEqual(refused('ERR_STALE_SESSION'))
+})
+
+it('lets the owner mute a member, whose open chat says so', async () => {
+  const net = await openNetwork()
+  const { alice, bob } = await threeIn(net, 'group')
+  const his = await openGroup(bob)
+  await his.run({ action: 'set-text', text: 'hello' })
+  const { normal } = groupsOf(alice.desk).services
+  const until = alice.desk.data().serverTimeNow() + 600_000
+  await normal.setGroupMuteMember(alice.groupId, bob.desk.data().accountDid, until)
+  await bob.refresh()
+  await eventually(async () =>
+    expect((await his.view()).sendPermission).toEqual({
+      allowed: false,
+      reason: 'muted',
+      mute: { scope: 'member', until },
+    }),
+  )
+  expect(await his.run({ action: 'submit-composer' })).toEqual(refused('ERR_GROUP_MUTED'))
+})
+
+it('lists what was shared, with one preview for the link that it shows', async () => {
+  const net = await openNetwork()
+  const { alice, bob } = await threeIn(net, 'privacy')
+  const his = await openGroup(bob)
+  alice.write('see https://a.example and https://b.example')
+  await his.shows('see https://a.example and https://b.example')
+  const { message } = await his.find('see https://a.example and https://b.example')
+  const media = await his.media()
+  if (!media.ok) throw new Error(media.error.code)
+  const { execute, getSnapshot } = media.value
+  const view = async () => {
+    const answer = await getSnapshot()
+    return answer.ok ? answer.value.data : undefined
+  }
+  const ask = (command: GroupMediaCommand) => execute({ requestId: `media ${requests++}`, command })
+  await ask({ action: 'set-tab', tab: 'links' })
+  await ask({ action: 'refresh' })
+  const links = await vi.waitFor(async () => {
+    const list = (await view())?.links
+    if (list?.status === 'ready') return list.value
+    throw new Error('the links are not read yet')
+  })
+  expect(links).toMatchObject([
+    { url: 'https://a.example', messageId: message.id },
+    { url: 'https://b.example', messageId: message.id },
+  ])
+
+  await ask({ action: 'locate', key: links[1].key })
+  expect((await view())?.locate).toMatchObject({ status: 'found', messageId: message.id })
+  await his.run({ action: 'delete-local', messageId: message.id })
+  await ask({ action: 'locate', key: links[1].key })
+  expect((await view())?.locate).toMatchObject({ status: 'missing' })
+  his.thread.close()
+  await eventually(async () => expect(await getSnapshot()).toEqual(refused('ERR_STALE_SESSION')))
 })
