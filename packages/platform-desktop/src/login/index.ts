@@ -26,4 +26,4 @@ export {
   type WalletSession,
 } from './wallet.ts'
 export { loadSignClient, type WalletClient, type WalletClientFactory } from './wallet-client.ts'
-export { createWalletRelaySocket, type ProxyFor } from './wallet-relay-socket.ts'
+export type { ProxyFor } from './wallet-relay-socket.ts'

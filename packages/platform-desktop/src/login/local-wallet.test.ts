@@ -1,7 +1,7 @@
 import { startServiceNetwork } from '@quorl/dev-network'
 import { expect, it, onTestFinished, vi } from 'vitest'
 import { createWalletConnect } from './index.ts'
-import { startSignClient } from './wallet-client.ts'
+import { startSignClient } from './sign-client.ts'
 
 const projectId = 'a'.repeat(32)
 const metadata = { name: 'test', description: '', url: 'https://example.org', icons: [] }

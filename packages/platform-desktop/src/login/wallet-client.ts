@@ -1,4 +1,4 @@
-import type { SignClient } from '@walletconnect/sign-client'
+import type { ProxyFor } from './wallet-relay-socket.ts'
 
 /** What is asked of a WalletConnect client. */
 export interface WalletClient {
@@ -52,32 +52,17 @@ export function memoryStorage() {
 }
 
 /**
- * Its relay connection opens once at a time. By itself the library begins another attempt inside
- * each that fails, without a pause, and without a relay that fills the memory within minutes.
+ * Loads the library, which is heavy, with the first wallet login. It chooses its WebSocket for good
+ * while it loads: one that knows the system's proxies.
  */
-export async function startSignClient(settings: Parameters<typeof SignClient.init>[0]) {
-  const library = await import('@walletconnect/sign-client')
-  const client = await library.SignClient.init(settings)
-  const relayer = client.core.relayer as unknown as Relayer
-  const connect = relayer.connect.bind(relayer)
-  relayer.connect = (relayUrl) => {
-    const attempt = connect(relayUrl).finally(() => {
-      if (relayer.connectPromise === attempt) relayer.connectPromise = undefined
-    })
-    relayer.connectPromise = attempt
-    return attempt
+export const loadSignClient = (proxyFor: ProxyFor) => async (): Promise<WalletClientFactory> => {
+  const { createWalletRelaySocket } = await import('./wallet-relay-socket.ts')
+  const usual = globalThis.WebSocket
+  Object.assign(globalThis, { WebSocket: createWalletRelaySocket(proxyFor) })
+  try {
+    const { startSignClient } = await import('./sign-client.ts')
+    return startSignClient
+  } finally {
+    globalThis.WebSocket = usual
   }
-  return client
-}
-
-/** What the library keeps private. Whoever finds a `connectPromise` waits for it. */
-interface Relayer {
-  connect(relayUrl?: string): Promise<void>
-  connectPromise?: Promise<void>
-}
-
-/** Heavy, and chooses its WebSocket when it loads: so it is loaded with the first wallet login. */
-export async function loadSignClient(): Promise<WalletClientFactory> {
-  await import('@walletconnect/sign-client')
-  return startSignClient
 }

@@ -3,7 +3,7 @@ import { type AddressInfo, createServer } from 'node:net'
 import { startServiceNetwork } from '@quorl/dev-network'
 import { expect, it, onTestFinished, vi } from 'vitest'
 import { createWalletConnect } from './index.ts'
-import { startSignClient } from './wallet-client.ts'
+import { startSignClient } from './sign-client.ts'
 
 const ADDRESS = '0x52908400098527886E0F7030069857D2E4169EE7'
 const projectId = 'a'.repeat(32)

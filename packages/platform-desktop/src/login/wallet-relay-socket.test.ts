@@ -5,7 +5,7 @@ import { type AddressInfo, connect, createServer as createTcpServer, type Server
 import { expect, it, onTestFinished } from 'vitest'
 import { type WebSocket, WebSocketServer } from 'ws'
 import { createCertificate } from '../../../../dev-network/src/http/certificate.ts'
-import { createWalletRelaySocket } from './index.ts'
+import { createWalletRelaySocket } from './wallet-relay-socket.ts'
 
 async function listen(server: Server): Promise<number> {
   await once(server.listen(0, '127.0.0.1'), 'listening')

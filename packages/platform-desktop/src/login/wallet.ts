@@ -1,7 +1,6 @@
 import { CodeError } from '../lib/index.ts'
 import {
   type ApprovedSession,
-  loadSignClient,
   memoryStorage,
   type WalletClient,
   type WalletClientFactory,
@@ -70,7 +69,10 @@ async function quietly(action: Promise<void>, ms: number): Promise<void> {
 }
 
 /** Pairs with a mobile wallet over WalletConnect: one attempt or session at a time. */
-export function createWalletConnect(options: WalletOptions, load = loadSignClient) {
+export function createWalletConnect(
+  options: WalletOptions,
+  load: () => Promise<WalletClientFactory>,
+) {
   let client: Promise<WalletClient> | undefined
   let disposed = false
   let cancelCurrent: (() => Promise<void>) | undefined
@@ -79,7 +81,7 @@ export function createWalletConnect(options: WalletOptions, load = loadSignClien
   async function createClient(): Promise<WalletClient> {
     try {
       const { projectId, metadata } = options
-      const create: WalletClientFactory = await load()
+      const create = await load()
       return await create({
         projectId,
         metadata,

@@ -9,7 +9,6 @@ import {
   type AppLinkRouter,
   createBrowserAuth,
   createWalletConnect,
-  createWalletRelaySocket,
   loadSignClient,
   type ProxyFor,
 } from '@quorl/platform-desktop/login'
@@ -26,18 +25,6 @@ export interface ExternalAuthPorts {
 
 export type DesktopExternalAuth = ReturnType<typeof createDesktopExternalAuth>
 
-/** The library chooses its WebSocket for good while it loads: one that knows the system's proxies. */
-async function loadBehindProxies(proxyFor: ProxyFor) {
-  const usual = globalThis.WebSocket
-  const WebSocket = createWalletRelaySocket(proxyFor)
-  Object.assign(globalThis, { WebSocket })
-  try {
-    return await loadSignClient()
-  } finally {
-    globalThis.WebSocket = usual
-  }
-}
-
 /** The ways to sign in without a phone, under the names that Google, Apple and wallets know. */
 export function createDesktopExternalAuth(
   { appLinks, openUrl, proxyFor, fetch }: ExternalAuthPorts,
@@ -46,7 +33,7 @@ export function createDesktopExternalAuth(
   const google = { clientId: GOOGLE_CLIENT_ID, redirectUri: GOOGLE_REDIRECT_URI }
   const connector = createWalletConnect(
     { projectId: REOWN_PROJECT_ID, metadata: WALLET_APP_METADATA, ...wallet },
-    () => loadBehindProxies(proxyFor),
+    loadSignClient(proxyFor),
   )
   return {
     browser: createBrowserAuth(
