@@ -196,7 +196,9 @@ function InviteManagement({ control, link, labels }: InviteManagementProps) {
   const row = (
     <>
       <span>{labels.expiry}</span>
-      <span>{link && validityOf(link, labels)}</span>
+      <span>
+        <bdi>{link && validityOf(link, labels)}</bdi>
+      </span>
     </>
   )
   return (

@@ -51,7 +51,7 @@ export function InviteExpiryDialog({ control, editor, labels, locale }: InviteEx
         <ExpirySlider draft={draft} labels={labels} disabled={isSaving} onChoose={control.choose} />
         <p>
           <span>{labels.due}</span>
-          <span>{dueAt === undefined ? labels.never : labels.dateTime(dueAt)}</span>
+          <bdi>{dueAt === undefined ? labels.never : labels.dateTime(dueAt)}</bdi>
         </p>
       </div>
       <DialogToast toasts={control.toasts} locale={locale} />
