@@ -98,7 +98,9 @@ export function createAuthors(data: ConversationData, { groupId, kind }: ChatGro
       return known(code, () => anonymous(code, code))
     },
 
-    /** Names and pictures may have changed. */
+    /** Another one whenever names and pictures may have changed. */
+    look: (): unknown => current,
+
     lookAgain(): void {
       former = new Map([...former, ...current])
       current = new Map()

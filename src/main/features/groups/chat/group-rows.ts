@@ -34,14 +34,12 @@ interface GroupRowsPorts {
 export function createGroupRows({ data, group, authors, ids }: GroupRowsPorts) {
   const { groupId, kind } = group
   const isAnonymous = kind === 'privacy'
-  const known = new WeakMap<ChatMessageView, { readonly row: GroupRow; readonly look: number }>()
+  const known = new WeakMap<ChatMessageView, { readonly row: GroupRow; readonly look: unknown }>()
   let last: {
     readonly views: readonly ChatMessageView[]
-    readonly look: number
+    readonly look: unknown
     readonly rows: readonly GroupRow[]
-  } = { views: [], look: 0, rows: [] }
-  /** Another one whenever the people may look or be named otherwise. */
-  let look = 0
+  } = { views: [], look: undefined, rows: [] }
 
   function senderKeyOf(message: ChatMessage, author: GroupAuthor): string | undefined {
     const name = author.kind === 'anonymous' && isCode(author.code) ? author.code : undefined
@@ -134,9 +132,10 @@ export function createGroupRows({ data, group, authors, ids }: GroupRowsPorts) {
       self: authors.self(),
       members: () => data.groups?.facts.mentionMembers(groupId),
     })
+    const look = authors.look()
     return views.flatMap((view) => {
       const before = known.get(view)
-      if (before?.look === look && !quotesAnybody(view)) return before.row
+      if (before && before.look === look && !quotesAnybody(view)) return before.row
       const message = rowOf(conversation, view.id)
       if (!message) return []
       const next = project(view, message, conversation, spansOf, before?.row)
@@ -149,18 +148,12 @@ export function createGroupRows({ data, group, authors, ids }: GroupRowsPorts) {
   return {
     /** Each key that the user presses asks for them. */
     of(views: readonly ChatMessageView[], conversation: Conversation): readonly GroupRow[] {
+      const look = authors.look()
       if (last.views === views && last.look === look) return last.rows
       last = { views, look, rows: show(views, conversation) }
       return last.rows
     },
 
-    lookAgain(): void {
-      look++
-      authors.lookAgain()
-    },
-
-    /** Changes with whatever the people of the group may have changed. */
-    look: () => look,
     quote: anonymousQuote,
   }
 }

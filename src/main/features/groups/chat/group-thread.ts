@@ -220,7 +220,7 @@ export function openGroupThread(options: ChatThreadOptions, language?: string) {
     mentions: createDraftMentions(leases.names),
     isShown: isShownInGroup,
     authorOf: (row) => (row ? nameOf(authors.of(row)) : isAnonymous ? SOMEBODY : '群成员'),
-    namesVersion: rows.look,
+    namesVersion: authors.look,
     translate: ids.translate,
 
     maySend() {
@@ -257,8 +257,8 @@ export function openGroupThread(options: ChatThreadOptions, language?: string) {
     chat = thread
     focus.capture(thread.readConversation().conversation)
     const releases = [
-      data.display?.subscribe(rows.lookAgain),
-      data.groups?.facts.subscribe(rows.lookAgain),
+      data.display?.subscribe(authors.lookAgain),
+      data.groups?.facts.subscribe(authors.lookAgain),
       data.groups?.facts.watch(groupId),
     ]
     return {

@@ -20,6 +20,14 @@ interface Roster {
   readonly isMember: boolean
 }
 
+/** Those whom a draft can name, by their names. Each key behind an "@" asks for them. */
+interface Named {
+  readonly roster: Roster
+  readonly look: unknown
+  readonly isForAll: boolean
+  readonly people: readonly { readonly did: string; readonly label: string }[]
+}
+
 interface MentionNamesPorts {
   readonly data: ConversationData
   readonly group: ChatGroup
@@ -37,7 +45,7 @@ export function createMentionNames({ data, group, authors, everyone }: MentionNa
   const tokens = createTokens()
   const issued = new Map<string, MentionTarget>()
   let roster: Roster | undefined
-  let warmed: Roster | undefined
+  let named: Named | undefined
   let watched: { readonly dids: string; release(): void } | undefined
   let isClosed = false
 
@@ -102,6 +110,18 @@ export function createMentionNames({ data, group, authors, everyone }: MentionNa
     return { kind: 'member', key, name, avatarUrl }
   }
 
+  function namesIn(known: Roster): Named['people'] {
+    const look = authors.look()
+    const isForAll = canNameAll()
+    const isSame = named?.roster === known && named.look === look && named.isForAll === isForAll
+    if (named && isSame) return named.people
+    if (!isAnonymous && named?.roster !== known) data.display?.warmPeerCards([...known.others])
+    const dids = [...(isForAll ? [MENTION_ALL] : []), ...known.others]
+    const people = dids.map((did) => ({ did, label: labelOf(did).toLowerCase() }))
+    named = { roster: known, look, isForAll, people }
+    return people
+  }
+
   /** Pictures are fetched for those who are in sight. */
   function watch(dids: readonly string[]): void {
     const people = dids.filter((did) => did !== MENTION_ALL)
@@ -115,17 +135,11 @@ export function createMentionNames({ data, group, authors, everyone }: MentionNa
   return {
     /** Those whose names fit, a page of them. */
     async search({ query, cursor }: CandidateQuery): Promise<Page<MentionCandidate>> {
-      const known = await rosterNow()
-      if (!isAnonymous && warmed !== known) {
-        data.display?.warmPeerCards([...known.others])
-        warmed = known
-      }
+      const people = namesIn(await rosterNow())
       const wanted = query.trim().toLowerCase()
-      const people = canNameAll() ? [MENTION_ALL, ...known.others] : [...known.others]
-      const named = people.map((did) => ({ did, label: labelOf(did) }))
       const matches = isAnonymous
-        ? named.filter(({ label }) => label.startsWith(wanted))
-        : filterCandidates(named, wanted)
+        ? people.filter(({ label }) => label.startsWith(wanted))
+        : filterCandidates(people, wanted)
       const { items, nextCursor } = pageOf(matches, {
         cursor,
         size: PAGE_SIZE,

@@ -1,0 +1,192 @@
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { messageStateOf } from '@quorl/app-core/api'
+import type { ChatMessage } from '@quorl/app-core/domains/message'
+import { type ServiceNetwork, startServiceNetwork } from '@quorl/dev-network'
+import { createChatClient } from '../../src/bridge/chat/chat-client.ts'
+import { unpackThread } from '../../src/bridge/chat/index.ts'
+import { openTransport } from '../../src/bridge/clients/transport.ts'
+import { createGroupsClients } from '../../src/bridge/groups/client.ts'
+import type { GroupThreadSnapshot } from '../../src/bridge/groups/index.ts'
+import type { BridgeResult } from '../../src/bridge/index.ts'
+import { dataOf } from '../../src/main/account/data/index.ts'
+import { ENTRY } from '../../src/main/ipc/testing/desktop.ts'
+import type { ShellWindow } from '../../src/shell/index.ts'
+import { type BenchRow, compare } from '../../tools/bench/compare.ts'
+import { createTestWindow } from './test-window.ts'
+import { openWindowless } from './windowless.ts'
+
+const LONG = 10_000
+const PAGE = 300
+const AUTHORS = 50
+const [LARGE, SMALL] = [500, 25]
+
+const hex = (value: number, length: number) => value.toString(16).padStart(length, '0')
+const didOf = (member: number) => `did:vq:${hex(member + 1, 32)}`
+
+function given<T>(answer: BridgeResult<T>): T {
+  if (answer.ok) return answer.value
+  throw new Error(answer.error.code)
+}
+
+/** Somebody who owns a group of each kind, and has a chat with one other person. */
+async function sitDown(net: ServiceNetwork) {
+  const profile = mkdtempSync(join(tmpdir(), 'quorl-group-chats-'))
+  const { window, ipc, host } = createTestWindow()
+  const program = await openWindowless({
+    services: net.services,
+    profile,
+    window: window as unknown as ShellWindow,
+    ipc,
+    entryUrl: ENTRY,
+  })
+  const phone = net.phone.createAccount()
+  await program.signIn((code) => net.phone.endorse(phone, code))
+  await program.until((messages) => messages.hasSynced())
+  const core = program.core()
+  const session = program.owner.session()
+  const { groups, accountDid: ownerDid } = dataOf(program.findData, core, session)
+  if (!groups) throw new Error('the account has no groups')
+  await groups.ready()
+  const { services } = groups
+  const client = (channel: Parameters<typeof openTransport>[1]) => openTransport(host, channel)
+  const { groups: chats, management } = createGroupsClients(client, () => 'en')
+  const direct = createChatClient(client('chat'), { available: true })
+  const picture = { uploadGroupAvatarUri: async (uri: string) => uri, onAvatarFailure() {} }
+
+  const scopeOf = (conversationId: string) => ({
+    session: { account: session.account ?? '', generation: session.generation },
+    conversationId,
+  })
+
+  /** Its messages are by that many people, in turns. */
+  function fill(conversationId: string, count: number, authors: number, isPrivate = false): void {
+    const rows = Array.from({ length: count }, (_, index): ChatMessage => {
+      const author = index % authors
+      const key = hex(author + 1, 64)
+      const ts = 1_700_000_000_000 + index
+      const by = isPrivate ? { senderSignPub: key } : { senderDid: didOf(author) }
+      return { id: `${isPrivate ? key : hex(author + 1, 32)}:${index + 1}`, ts, ...by, ...TEXT }
+    })
+    messageStateOf(core).replace(conversationId, (chat) => ({ ...chat, messages: rows }))
+  }
+
+  return {
+    fill,
+    peer: (did: string) => core.messages.addConversation(did),
+
+    async group(isPrivate: boolean): Promise<{ id: string; groupId: string }> {
+      const groupId = groups.newGroupId()
+      const form = { private: isPrivate, ownerDid, groupId, name: 'Friends', memberDids: [] }
+      return { groupId, id: await groups.create(form, picture) }
+    },
+
+    setMembers(groupId: string, count: number): void {
+      const [own] = services.groups.getGroupMembers(groupId)
+      const others = Array.from({ length: count - 1 }, (_, index) => ({
+        ...own,
+        memberRef: didOf(index),
+        role: 'member' as const,
+      }))
+      services.groups.setGroupMembers(groupId, [own, ...others])
+    },
+
+    /** Writes in the group, and waits each time until the page has heard of it. */
+    async typist(conversationId: string): Promise<() => Promise<void>> {
+      const thread = given(await chats.chat(scopeOf(conversationId)))
+      let heard = (_: string) => {}
+      await unpackThread<GroupThreadSnapshot>(thread).subscribe((change) => {
+        if (change.kind === 'snapshot') heard(change.snapshot.data.composer.text)
+      })
+      await thread.getSnapshot()
+      let keys = 0
+      return async () => {
+        const text = `key ${++keys}`
+        const { promise, resolve } = Promise.withResolvers<void>()
+        heard = (composer) => {
+          if (composer === text) resolve()
+        }
+        void thread.execute({ requestId: text, command: { action: 'set-text', text } })
+        await promise
+      }
+    },
+
+    /** Until the page has the messages. */
+    async open(conversationId: string, kind: 'direct' | 'group'): Promise<void> {
+      const scope = scopeOf(conversationId)
+      const { getSnapshot, close } =
+        kind === 'group' ? given(await chats.chat(scope)) : given(await direct.open(scope))
+      await getSnapshot()
+      close()
+    },
+
+    /** Looks for a member, as each key behind an "@" does. */
+    async searcher(conversationId: string): Promise<() => Promise<void>> {
+      const scope = scopeOf(conversationId)
+      given(await chats.chat(scope))
+      const { candidates } = given(await management.mentions(scope))
+      let keys = 0
+      // Everybody's name has these: both lists fill their first page.
+      const press = () => candidates({ query: '0'.repeat(++keys % 3), cursor: null })
+      return async () => void given(await press())
+    },
+
+    async close(): Promise<void> {
+      await program.close()
+      rmSync(profile, { recursive: true })
+    },
+  }
+}
+
+const TEXT = { fromMe: false, text: 'see you tomorrow' }
+
+/** What the people in a group cost beside one-to-one chats, and many beside few. */
+export default async function groupChats(): Promise<BenchRow[]> {
+  const net = await startServiceNetwork()
+  const desk = await sitDown(net)
+  const rows: BenchRow[] = []
+
+  const [long, short] = [await desk.group(true), await desk.group(true)]
+  desk.fill(long.id, LONG, AUTHORS, true)
+  desk.fill(short.id, 1, 1, true)
+  rows.push(
+    await compare({
+      measured: 'a key in a privacy group of 10,000 messages, beside one of 1',
+      noticed: 'typing in a long privacy group',
+      target: 1.5,
+      run: await desk.typist(long.id),
+      floor: await desk.typist(short.id),
+    }),
+  )
+
+  const [crowd, peer] = [await desk.group(false), desk.peer(didOf(0))]
+  desk.fill(crowd.id, PAGE, AUTHORS)
+  desk.fill(peer, PAGE, 1)
+  rows.push(
+    await compare({
+      measured: 'opening a group of 50 authors, beside a one-to-one chat of as many messages',
+      noticed: 'going to a group',
+      target: 2,
+      run: () => desk.open(crowd.id, 'group'),
+      floor: () => desk.open(peer, 'direct'),
+    }),
+  )
+
+  const [large, small] = [await desk.group(false), await desk.group(false)]
+  const [many, few] = [await desk.searcher(large.id), await desk.searcher(small.id)]
+  desk.setMembers(large.groupId, LARGE)
+  desk.setMembers(small.groupId, SMALL)
+  rows.push(
+    await compare({
+      measured: 'a key behind "@" in a group of 500, beside one of 25',
+      noticed: 'naming a member',
+      target: 3,
+      run: many,
+      floor: few,
+    }),
+  )
+  await desk.close()
+  await net.close()
+  return rows
+}
