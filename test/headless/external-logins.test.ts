@@ -115,8 +115,8 @@ it.each(CHANNELS)('adds an account by %s beside another one, and knows it again'
   const desk = await open()
   const first = net.phone.createAccount()
   await desk.enroll(first)
-  const second = newcomer(how)
-  const added = await signIn(visitSettings(desk).externalLogin, how)
+  const second = newcomer(how, 'horse')
+  const added = await signIn(visitSettings(desk).externalLogin, how, ['horse'])
   expect(added).toMatchObject({ phase: 'completed', outcome: 'switched' })
   expect([desk.account(), desk.savedAccounts()]).toEqual([
     second.did,
@@ -125,7 +125,7 @@ it.each(CHANNELS)('adds an account by %s beside another one, and knows it again'
 
   const { generation } = desk.session()
   const devices = listedSigners(net, second)
-  const again = await signIn(visitSettings(desk, second.did).externalLogin, how)
+  const again = await signIn(visitSettings(desk, second.did).externalLogin, how, ['horse'])
   expect(again).toMatchObject({ phase: 'completed', outcome: 'refreshed-current' })
   expect([desk.session().generation, listedSigners(net, second)]).toEqual([generation, devices])
 })

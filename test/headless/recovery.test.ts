@@ -151,12 +151,13 @@ it('takes up the new device that the store has registered, although it was never
   const first = await restored(desk, person)
   const old = first.session
   await desk.enter(first)
+  await desk.login.signOut(desk.identity)
+  net.phone.unlink(person.account)
   const { session } = await restored(desk, person)
   await desk.stop()
 
   const restarted = await startRecovering(net, createMachine(desk))
   const again = await restored(restarted, person)
-  await restarted.login.signOut(restarted.identity)
   await restarted.enter(again)
   expect(again.session).toEqual(session)
   expectStoreAgrees(net, person.account, session)

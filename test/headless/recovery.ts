@@ -22,8 +22,8 @@ import { REPEAT_MS, startProgram } from './program.ts'
 export type RecoveringProgram = Awaited<ReturnType<typeof startRecovering>>
 
 /**
- * The program, and what gets an account back by its login. No page offers that yet, so it is put
- * together here, from what the program has made for itself.
+ * The program, and the core's recovery of accounts, put together from what the program has made for
+ * itself: tests take its steps one by one.
  */
 export async function startRecovering(net: ServiceNetwork, machine?: Machine) {
   const program = await startProgram(net, machine)

@@ -1,11 +1,10 @@
-import { createListeners, createSerialQueue, hasCode } from '@quorl/app-core/lib'
+import { createSerialQueue, hasCode } from '@quorl/app-core/lib'
 import type { WalletSession } from '@quorl/platform-desktop/login'
 import type {
   BridgeResult,
   Capability,
   DesktopSession,
   FlowSnapshot,
-  SnapshotChange,
 } from '../../../../bridge/index.ts'
 import type {
   ExternalLoginState,
@@ -18,19 +17,16 @@ import { DesktopSessionError } from '../../../desktop/session-error.ts'
 import { DONE, failure } from '../../../ipc/index.ts'
 import {
   createAttempt,
-  disconnect,
   type ExternalLoginAttempt,
   handOver,
   release,
   stopDeadline,
 } from './attempt.ts'
-import type { DesktopExternalAuth } from './external-auth.ts'
-import type { DesktopLoginRecovery } from './login-recovery.ts'
+import { type AuthorizingPorts, createAuthorizing, isSignatureRejected } from './authorizing.ts'
+import { createLoginState } from './login-state.ts'
 import type { RecoveredLogin } from './restoring.ts'
 
-export interface ExternalLoginPorts {
-  readonly auth: Pick<DesktopExternalAuth, 'browser' | 'wallet'>
-  readonly recovery: DesktopLoginRecovery
+export interface ExternalLoginPorts extends Pick<AuthorizingPorts, 'auth' | 'recovery'> {
   session(): DesktopSession
   /** By the clock that the providers' tokens are dated by. */
   now(): number
@@ -46,8 +42,6 @@ export type ExternalLoginFlow = ReturnType<typeof createExternalLoginFlow>
 
 type Started = BridgeResult<{ readonly attemptId: string }>
 
-const BROWSER_AUTH_TIMEOUT_MS = 120_000
-const WALLET_CONNECT_TIMEOUT_MS = 60_000
 const WALLET_SIGN_TIMEOUT_MS = 60_000
 
 const capability = (available: boolean): Capability =>
@@ -59,8 +53,6 @@ const EXPIRED = 'authorization-expired'
 const takesPassword = ({ status }: PasswordPrompt): boolean =>
   status === 'input' || status === 'wrong-password' || status === 'failed'
 
-const isRejected = (error: unknown): boolean => hasCode(error, 'ERR_SIGNATURE_REJECTED')
-
 /**
  * Signs in with Google, Apple or a wallet: one attempt at a time, and a new one takes the place of the
  * last. What an attempt waited for is of no interest any more once it has been replaced.
@@ -68,40 +60,15 @@ const isRejected = (error: unknown): boolean => hasCode(error, 'ERR_SIGNATURE_RE
 export function createExternalLoginFlow(ports: ExternalLoginPorts) {
   const { auth, recovery, session, now } = ports
   const recoverInTurn = createSerialQueue()
-  const listeners = createListeners<[SnapshotChange<ExternalLoginState>]>(() =>
-    console.warn('[desktop-external-login] listener_failed'),
-  )
+  const state = createLoginState(session)
+  const { publish } = state
   const channels: Readonly<Record<LoginChannel, Capability>> = {
     google: capability(auth.browser.available('google')),
     apple: capability(auth.browser.available('apple')),
     wallet: capability(true),
   }
-  let state: ExternalLoginState = { phase: 'idle' }
-  let revision = 0
   let active: ExternalLoginAttempt | undefined
   let isActivating = false
-  let isDisposed = false
-
-  const snapshot = (): FlowSnapshot<ExternalLoginState> => ({
-    session: session(),
-    revision,
-    data: state,
-  })
-
-  function publish(next: ExternalLoginState): void {
-    state = next
-    revision++
-    if (next.phase !== 'idle' && next.channel === 'wallet') traceWallet(next)
-    listeners.emit({ kind: 'snapshot', snapshot: snapshot() })
-  }
-
-  function traceWallet(next: Exclude<ExternalLoginState, { phase: 'idle' }>): void {
-    const { phase: stage, attemptId: attempt } = next
-    if (stage === 'wallet-connecting' || stage === 'wallet-qr') return
-    const reason = next.phase === 'failed' ? next.reason : undefined
-    const prompt = next.phase === 'password' ? next.prompt.status : undefined
-    desktopTrace('login.wallet.phase', { attempt, stage, reason, prompt })
-  }
 
   const isCurrent = (attempt: ExternalLoginAttempt): boolean =>
     attempt === active &&
@@ -139,7 +106,7 @@ export function createExternalLoginFlow(ports: ExternalLoginPorts) {
       return
     }
     if (reason === 'connect-timeout') {
-      desktopTrace('login.wallet.failed', { attempt: id, stage: state.phase, reason })
+      desktopTrace('login.wallet.failed', { attempt: id, stage: state.current.phase, reason })
     }
     if (reason === 'authorization-timeout') {
       desktopTrace('login.browser.failed', { attempt: id, channel, stage: reason })
@@ -150,69 +117,6 @@ export function createExternalLoginFlow(ports: ExternalLoginPorts) {
     else release(attempt)
     const error = isRestore && { error: { code: 'ERR_LOGIN_RESTORE' } as const }
     publish({ phase: 'failed', attemptId: id, channel, reason, ...error })
-  }
-
-  async function askBrowser(
-    attempt: ExternalLoginAttempt,
-    channel: 'google' | 'apple',
-  ): Promise<void> {
-    const { id } = attempt
-    desktopTrace('login.browser.started', { attempt: id, channel })
-    let stage = 'prepare'
-    try {
-      attempt.prepared = recovery.prepareBrowser(channel)
-      stage = 'browser'
-      const { result, cancel } = auth.browser.begin(channel, attempt.prepared)
-      attempt.cancelWait = cancel
-      const expiresAt = setDeadline(attempt, BROWSER_AUTH_TIMEOUT_MS, 'authorization-timeout')
-      publish({ phase: 'awaiting-browser', attemptId: id, channel, expiresAt })
-      const answer = await result
-      if (!isInTime(attempt)) return
-      attempt.cancelWait = undefined
-      if (!answer.ok) {
-        const { reason, code, status } = answer
-        desktopTrace('login.browser.failed', { attempt: id, channel, stage: reason, code, status })
-        return fail(attempt, 'authorization-failed')
-      }
-      desktopTrace('login.browser.authorized', { attempt: id, channel })
-      stage = 'credential'
-      attempt.credential = attempt.prepared.credential(answer.idToken)
-    } catch {
-      if (!isCurrent(attempt)) return
-      desktopTrace('login.browser.failed', { attempt: id, channel, stage })
-      return fail(attempt, 'authorization-failed')
-    }
-    restore(attempt)
-  }
-
-  async function askWallet(attempt: ExternalLoginAttempt): Promise<void> {
-    const { id: attemptId, controller } = attempt
-    const { signal } = controller
-    const login = { attemptId, channel: 'wallet' } as const
-    const expiresAt = setDeadline(attempt, WALLET_CONNECT_TIMEOUT_MS, 'connect-timeout')
-    desktopTrace('login.wallet.connecting', { attempt: attemptId })
-    publish({ ...login, phase: 'wallet-connecting', expiresAt })
-    try {
-      const { uri, approval, cancel } = await auth.wallet.begin(signal)
-      if (!isInTime(attempt)) return void cancel()
-      attempt.cancelWait = cancel
-      desktopTrace('login.wallet.qr', { attempt: attemptId })
-      publish({ ...login, phase: 'wallet-qr', uri, expiresAt })
-      const approved = await approval
-      if (!isInTime(attempt)) return disconnect(approved.ok ? approved.session : undefined)
-      if (!approved.ok) return fail(attempt, 'connect-timeout')
-      attempt.cancelWait = undefined
-      attempt.wallet = approved.session
-      followSignature(attempt, true)
-      const credential = await recovery.authorizeWallet(approved.session, signal)
-      if (!isInTime(attempt)) return credential.dispose()
-      attempt.credential = credential
-    } catch (error) {
-      if (!isInTime(attempt)) return
-      if (!attempt.wallet) return fail(attempt, 'connect-timeout')
-      return fail(attempt, isRejected(error) ? 'signature-rejected' : 'restore-failed')
-    }
-    restore(attempt)
   }
 
   function followSignature(attempt: ExternalLoginAttempt, isSigning: boolean): void {
@@ -287,9 +191,9 @@ export function createExternalLoginFlow(ports: ExternalLoginPorts) {
   function failRestore(attempt: ExternalLoginAttempt, error: unknown, hasPassword: boolean): void {
     if (!isInTime(attempt)) return
     if (hasCode(error, 'ERR_LOGIN_SWITCH_CANCELLED')) reset()
-    else if (hasPassword && state.phase === 'password') {
+    else if (hasPassword && state.current.phase === 'password') {
       askPassword(attempt, { status: 'failed', error: { code: 'ERR_LOGIN_VERIFY' } })
-    } else if (isRejected(error)) fail(attempt, 'signature-rejected')
+    } else if (isSignatureRejected(error)) fail(attempt, 'signature-rejected')
     else {
       const code = 'ERR_LOGIN_RESTORE'
       tellCause(error)
@@ -348,20 +252,32 @@ export function createExternalLoginFlow(ports: ExternalLoginPorts) {
       attempt.passwordSignature = undefined
       askPassword(
         attempt,
-        isRejected(error)
+        isSignatureRejected(error)
           ? { status: 'input', notice: 'signature-rejected' }
           : { status: 'failed', error: { code: 'ERR_LOGIN_VERIFY' } },
       )
     }
   }
 
+  const authorizing = createAuthorizing({
+    auth,
+    recovery,
+    publish,
+    isCurrent,
+    isInTime,
+    setDeadline,
+    followSignature,
+    fail,
+    restore,
+  })
+
   function begin(channel: LoginChannel, kept?: Partial<ExternalLoginAttempt>): Started {
     if (active) release(active)
     const attempt = { ...createAttempt(channel, session().generation), ...kept }
     active = attempt
     if (attempt.credential) restore(attempt)
-    else if (channel === 'wallet') void askWallet(attempt)
-    else void askBrowser(attempt, channel)
+    else if (channel === 'wallet') void authorizing.askWallet(attempt)
+    else void authorizing.askBrowser(attempt, channel)
     return { ok: true, value: { attemptId: attempt.id } }
   }
 
@@ -369,18 +285,18 @@ export function createExternalLoginFlow(ports: ExternalLoginPorts) {
     active?.id === attemptId && active.generation === session().generation ? active : undefined
 
   /** The same way once more, from where it has come to. */
-  function repeat(attemptId: string, mayRepeat: (state: ExternalLoginState) => boolean): Started {
+  function repeat(attemptId: string, mayRepeat: (now: ExternalLoginState) => boolean): Started {
     const attempt = find(attemptId)
     if (!attempt) return failure('ERR_STALE_ATTEMPT')
-    if (!mayRepeat(state)) return failure('ERR_INVALID_STATE')
+    if (!mayRepeat(state.current)) return failure('ERR_INVALID_STATE')
     const { channel, credential } = attempt
-    const isUsable = state.phase === 'failed' && credential?.usable
+    const isUsable = state.current.phase === 'failed' && credential?.usable
     return begin(channel, isUsable ? handOver(attempt) : undefined)
   }
 
   function leave(event: 'reset' | 'invalidated'): void {
     if (active?.channel === 'wallet') {
-      desktopTrace(`login.wallet.${event}`, { attempt: active.id, stage: state.phase })
+      desktopTrace(`login.wallet.${event}`, { attempt: active.id, stage: state.current.phase })
     }
     if (active) release(active)
     active = undefined
@@ -388,7 +304,7 @@ export function createExternalLoginFlow(ports: ExternalLoginPorts) {
 
   function reset(): void {
     leave('reset')
-    if (state.phase !== 'idle') publish({ phase: 'idle' })
+    if (state.current.phase !== 'idle') publish({ phase: 'idle' })
   }
 
   /** Settles when nothing of earlier attempts is at work any more. */
@@ -403,18 +319,15 @@ export function createExternalLoginFlow(ports: ExternalLoginPorts) {
     isActivating: (): boolean => isActivating || isCommitting(),
 
     /** An account has been signed in, and nothing has begun since. */
-    isCompleted: (): boolean => state.phase === 'completed',
+    isCompleted: (): boolean => state.current.phase === 'completed',
 
     getSnapshot: (): BridgeResult<FlowSnapshot<ExternalLoginState>> =>
-      isDisposed ? failure('ERR_STALE_SESSION') : { ok: true, value: snapshot() },
+      state.isClosed ? failure('ERR_STALE_SESSION') : { ok: true, value: state.snapshot() },
 
-    subscribe(listener: (change: SnapshotChange<ExternalLoginState>) => void): () => void {
-      listener(isDisposed ? { kind: 'invalidated' } : { kind: 'snapshot', snapshot: snapshot() })
-      return listeners.add(listener)
-    },
+    subscribe: state.subscribe,
 
     start({ channel }: { readonly channel: LoginChannel }): Started {
-      if (isDisposed || !ports.canStart()) return failure('ERR_STALE_SESSION')
+      if (state.isClosed || !ports.canStart()) return failure('ERR_STALE_SESSION')
       if (isActivating || isCommitting()) return failure('ERR_BUSY')
       if (!channels[channel].available) return failure('ERR_CAPABILITY_UNAVAILABLE')
       return begin(channel)
@@ -434,7 +347,8 @@ export function createExternalLoginFlow(ports: ExternalLoginPorts) {
       const attempt = find(attemptId)
       if (!attempt) return failure('ERR_STALE_ATTEMPT')
       if (password === '') return failure('ERR_ARGUMENT')
-      if (state.phase !== 'password' || !takesPassword(state.prompt)) {
+      const { current } = state
+      if (current.phase !== 'password' || !takesPassword(current.prompt)) {
         return failure('ERR_INVALID_STATE')
       }
       if (attempt.wallet) void signForPassword(attempt, attempt.wallet, password)
@@ -452,10 +366,8 @@ export function createExternalLoginFlow(ports: ExternalLoginPorts) {
 
     /** Waits for a restore under way, but for no wallet and no browser. */
     async dispose(): Promise<void> {
-      isDisposed = true
       leave('invalidated')
-      listeners.emit({ kind: 'invalidated' })
-      listeners.clear()
+      state.close()
       await drain()
     },
   }
