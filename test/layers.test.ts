@@ -68,6 +68,7 @@ const LAYERS: Readonly<Record<string, Layer>> = {
   },
   'src/main/features': { uses: [], node: false },
   'src/main/features/login': feature(),
+  'src/main/features/accounts': feature('login'),
   'src/main/features/conversations': feature('chat', 'mentions'),
   'src/main/features/chat': feature(),
   'src/main/features/calls': feature('chat'),

@@ -1,5 +1,6 @@
 import type { ServiceNetwork } from '@quorl/dev-network'
 import { vi } from 'vitest'
+import { createAccountsBinder } from '../../src/bridge/accounts/client.ts'
 import { createChatClient } from '../../src/bridge/chat/chat-client.ts'
 import { type ChatThreadHandle, unpackThread } from '../../src/bridge/chat/index.ts'
 import { createMessagesClient } from '../../src/bridge/chat/messages-client.ts'
@@ -47,6 +48,7 @@ export async function startDesk(
   const { findData, owner } = program
   const client = (feature: Channel) => openTransport(host, feature)
   const available = { available: true } as const
+  const logins = { google: available, apple: available, wallet: available }
   const chat = createChatClient(client('chat'), available)
 
   return {
@@ -61,11 +63,9 @@ export async function startDesk(
     contacts: createContactsClients((view) => client(`contact-${view}`)),
     messages: createMessagesClient(client('messages'), available),
     files: createChatFilesClient(client('chat-files')),
-    externalLogin: createExternalLoginClient(client('external-login'), {
-      google: available,
-      apple: available,
-      wallet: available,
-    }),
+    externalLogin: createExternalLoginClient(client('external-login'), logins),
+    /** In the settings, and to sign in there: again to a saved account if there is a target. */
+    accountsIn: createAccountsBinder(client('accounts'), logins),
     profiles: createMyProfileClient(client('my-profile'), available),
     /** As the page has them: what makes groups and opens them, and what manages them. */
     groupClients: createGroupsClients(client, () => 'en'),

@@ -1,4 +1,4 @@
-import type { Channel } from '../../bridge/index.ts'
+import { type AccountsPorts, createAccountsFeature } from '../features/accounts/index.ts'
 import { type ChatPorts, createChatFeature } from '../features/chat/index.ts'
 import { type ContactsPorts, createContactsFeature } from '../features/contacts/index.ts'
 import { createConversationsFeature } from '../features/conversations/index.ts'
@@ -19,6 +19,7 @@ import type { WindowFeature } from '../ipc/index.ts'
 import { createThreadParts } from './thread-parts.ts'
 
 export type FeaturePorts = Omit<ChatPorts, 'parts'> &
+  AccountsPorts &
   ContactsPorts &
   GroupCreationPorts &
   GroupInfoPorts &
@@ -34,6 +35,7 @@ export function createFeatures(ports: FeaturePorts): WindowFeature[] {
   const groupMembers = createGroupMembersFeature({ ...ports, ...groupChats })
   return [
     createLoginFeature(ports),
+    createAccountsFeature(ports),
     createConversationsFeature(ports),
     createChatFeature(inChats),
     groupChats.feature,
@@ -49,6 +51,3 @@ export function createFeatures(ports: FeaturePorts): WindowFeature[] {
 
 /** Start the page with the clients of these features; without its switch, a client is unavailable. */
 export const FEATURE_SWITCHES = ['--quorl-pair-login', '--quorl-conversations', '--quorl-messages']
-
-/** The page has no clients for these as long as no feature serves them. */
-export const ABSENT_CHANNELS: readonly Channel[] = ['accounts']

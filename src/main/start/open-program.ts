@@ -129,7 +129,7 @@ export async function openProgram(options: ProgramOptions): Promise<void> {
       switches: [
         ...(isDiagnostics ? ['--quorl-diagnostics'] : []),
         ...(accounts ? FEATURE_SWITCHES : []),
-        ...(externalLogins?.switches ?? []),
+        ...(externalLogins ? ['--quorl-accounts', ...externalLogins.switches] : []),
       ],
     })
     platform.attachWindow(window)

@@ -11,7 +11,7 @@ import {
 import { createChatFiles, type NativeFileHost } from '../features/media/index.ts'
 import { installDesktopIpc } from '../ipc/index.ts'
 import { type AccountsPorts, createAccounts } from './accounts.ts'
-import { ABSENT_CHANNELS, createFeatures } from './features.ts'
+import { createFeatures } from './features.ts'
 import { createPickedAvatars } from './picked-avatars.ts'
 
 export interface ProgramPorts extends Omit<AccountsPorts, 'config'> {
@@ -69,15 +69,18 @@ export function createProgram(ports: ProgramPorts) {
     hasPairLogin: pairLogin !== undefined,
     channels: externalLogin?.channels,
     removalPending,
-    absent: ABSENT_CHANNELS,
+    // The page has no clients for these then.
+    absent: externalLogins ? [] : ['external-login', 'accounts'],
     features:
       files && picked
         ? createFeatures({
             ...accounts,
             ...picked,
+            identity,
             owner,
             pairLogin,
             externalLogin,
+            settingsLogin: externalLogins?.settingsLogin,
             removalPending,
             copyText,
             chooseFile: host.save,

@@ -34,14 +34,14 @@ export const shownAvatarUrl = (
 export const builtinAvatarRef = (id: string): string => BUILTIN_AVATAR_URI_PREFIX + id
 
 /** The id of a picture that the program brings; undefined where it doesn't. */
-function builtinIdOf(ref: string): string | undefined {
+export function builtinAvatarIdOf(ref: string): string | undefined {
   if (!ref.startsWith(BUILTIN_AVATAR_URI_PREFIX)) return
   return builtinAvatarById(ref.slice(BUILTIN_AVATAR_URI_PREFIX.length))?.id
 }
 
 /** Peers write what they like into their profiles: nothing else counts as a picture. */
 export const isDesktopAvatarRef = (ref: string): boolean =>
-  /^avatar\/[0-9a-f]{64}$/.test(ref) || builtinIdOf(ref) !== undefined
+  /^avatar\/[0-9a-f]{64}$/.test(ref) || builtinAvatarIdOf(ref) !== undefined
 
 function decoded(segment: string): string | undefined {
   try {

@@ -7,6 +7,7 @@ export {
 } from './avatar-host.ts'
 export { createAvatarScheme } from './avatar-scheme.ts'
 export {
+  builtinAvatarIdOf,
   builtinAvatarRef,
   builtinAvatarUrl,
   isDesktopAvatarRef,

@@ -11,6 +11,7 @@ import { DesktopSessionError } from '../../desktop/session-error.ts'
 import type { DesktopIdentity } from '../identity/index.ts'
 import type { DesktopAccountLifecycle } from './accounts.ts'
 import type { DeviceStorage } from './device-storage.ts'
+import type { DeviceBinding } from './saved-devices.ts'
 import type { SettingsAuthorization } from './settings-authorization.ts'
 
 export interface ActivationPorts {
@@ -150,6 +151,42 @@ export function createActivation({ accounts, device, storage }: ActivationPorts)
       await settings?.transferGuard?.checkTransfers(saved.did, signal)
       await switchTo(identity, login)
       return 'switched'
+    },
+
+    /** To a saved account, whose device the store has just confirmed. */
+    async switchAccount(
+      { owner, transition }: DesktopIdentity,
+      binding: DeviceBinding,
+    ): Promise<void> {
+      const { did } = binding
+      const { account } = owner.session()
+      const undo: Undo[] = []
+      await transition({
+        deferInvalidation: true,
+        async select() {
+          undo.push(await accounts.beforeLogin(did))
+          const result = await accounts.switchIdentity(did, binding)
+          if (result !== 'ok') throw new DesktopSessionError('ERR_IDENTITY_SWITCH')
+          return did
+        },
+        rollback: () => goBack(account, undo),
+      })
+    },
+
+    /**
+     * The user has seen that this device was removed: the program goes on with another saved account,
+     * if there is one. After a failure it has to be confirmed again.
+     */
+    async leaveRemovedDevice({ owner, transition }: DesktopIdentity): Promise<void> {
+      const removed = accounts.removedDevice()
+      if (removed === null || owner.session().account !== null) {
+        throw new DesktopSessionError('ERR_STALE_SESSION')
+      }
+      const flagAgain = () => accounts.flagDeviceRemoval(removed)
+      await transition({
+        select: accounts.selectAfterDeviceRemoval,
+        rollback: () => goBack(null, [flagAgain, () => accounts.clearRemovedSession(removed)]),
+      })
     },
 
     /** Goes on with the next saved account that can be used, and tells which as soon as it knows. */

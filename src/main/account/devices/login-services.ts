@@ -87,7 +87,7 @@ export function createLoginServices(options: LoginServicesOptions) {
     removeFiles: options.removeFiles,
     environment: { config, log },
   })
-  const { activateSession, signOut } = createActivation({
+  const { activateSession, ...changes } = createActivation({
     accounts,
     device,
     storage: deviceStorage,
@@ -117,7 +117,7 @@ export function createLoginServices(options: LoginServicesOptions) {
     prewarmRelays: relays.prewarmRelays,
     installation,
     recoverDevice: (did: string) => recoverDevice(device, did),
-    signOut,
+    ...changes,
     /** Disconnects; the accounts have to be closed by then. */
     close: relays.close,
 

@@ -1,0 +1,65 @@
+import type { AppCore } from '@quorl/app-core/api'
+import type { DesktopSession } from '../../../bridge/index.ts'
+import { type AccountTransfers, dataOf, type FindData } from '../../account/data/index.ts'
+import type { LoginServices } from '../../account/devices/index.ts'
+import type { DesktopIdentity } from '../../account/identity/index.ts'
+import { openAccountRows, rowIdOf } from './account-rows.ts'
+import { refuse } from './failures.ts'
+
+export interface AccountActionsPorts {
+  readonly identity: DesktopIdentity
+  readonly login: Pick<
+    LoginServices,
+    'accounts' | 'leaveRemovedDevice' | 'signOut' | 'switchAccount'
+  >
+  readonly findData: FindData
+}
+
+export type AccountActions = ReturnType<typeof createAccountActions>
+
+/** What can be done with the saved accounts. */
+export function createAccountActions({ identity, login, findData }: AccountActionsPorts) {
+  const { owner } = identity
+  const { accounts } = login
+  const { listAccounts } = accounts
+
+  function transfersOf(session: DesktopSession): AccountTransfers {
+    const find = (core: AppCore) => dataOf(findData, core, session).transfers
+    return owner.readLocal(session, find) ?? refuse('ERR_CAPABILITY_UNAVAILABLE')
+  }
+
+  return {
+    removedDevice: accounts.removedDevice,
+    leaveRemovedDevice: () => login.leaveRemovedDevice(identity),
+
+    rows: (session: DesktopSession, changed: () => void) =>
+      openAccountRows({ owner, findData, listAccounts }, session, changed),
+
+    /** Whom the page means. */
+    resolve: (rowId: string): string | undefined =>
+      listAccounts().find(({ did }) => rowIdOf(did) === rowId)?.did,
+
+    hasTransfers: async (session: DesktopSession) => transfersOf(session).hasPending(),
+    cancelTransfers: async (session: DesktopSession) => transfersOf(session).interrupt(),
+    holdTransfers: (session: DesktopSession) => transfersOf(session).hold(),
+
+    /** Gives the switch itself; nothing where the account has to sign in again. */
+    async prepareSwitch(session: DesktopSession, did: string) {
+      const inTurn = (write: () => Promise<void>) => owner.use(session, write)
+      const binding = await accounts.checkSavedDevice(did, inTurn)
+      owner.assertSession(session)
+      if (binding === 'unconfirmed') refuse('ERR_DEVICE_REGISTRATION_UNCONFIRMED')
+      return binding === null ? undefined : () => login.switchAccount(identity, binding)
+    },
+
+    /** Tells which account comes next as soon as that is known. */
+    async signOut(onSwitch: (did: string) => void): Promise<void> {
+      await login.signOut(identity, onSwitch)
+    },
+
+    remove: (session: DesktopSession, did: string): Promise<void> =>
+      owner.use(session, async () => {
+        if ((await accounts.removeIdentity(did)) !== 'ok') refuse('ERR_ACCOUNT_REMOVE')
+      }),
+  }
+}

@@ -1,0 +1,243 @@
+import type { PhoneAccount, ServiceNetwork } from '@quorl/dev-network'
+import { startServiceNetwork } from '@quorl/dev-network'
+import { createAppLinkRouter } from '@quorl/platform-desktop/login'
+import { beforeAll, expect, it, onTestFinished } from 'vitest'
+import { dropDevices } from '../../../../packages/app-core/src/domains/identity/device/testing/listed-devices.ts'
+import { chatWith, connected, eventually } from '../../../../test/headless/chats.ts'
+import { type Desk, startDesk } from '../../../../test/headless/desk.ts'
+import { REPEAT_MS } from '../../../../test/headless/program.ts'
+import type { AccountsCommand } from '../../../bridge/accounts/index.ts'
+import { rowIdOf } from './account-rows.ts'
+
+let net: ServiceNetwork
+beforeAll(async () => {
+  net = await startServiceNetwork()
+  return net.close
+})
+
+const NO_BROWSER = {
+  appLinks: createAppLinkRouter(),
+  openUrl: async () => {},
+  proxyFor: async () => 'DIRECT',
+}
+
+let requests = 0
+
+/** The accounts in the settings, as the page that is open now has them. */
+function settingsOf(desk: Desk) {
+  const accounts = desk.accountsIn(desk.session())
+
+  async function view() {
+    const answer = await accounts.getSnapshot()
+    if (!answer.ok) throw new Error(answer.error.code)
+    return answer.value.data
+  }
+  return {
+    ...accounts,
+    view,
+    run: (command: AccountsCommand) =>
+      accounts.execute({ requestId: `request ${requests++}`, command }),
+    rows: () =>
+      eventually(async () => {
+        const { identities } = await view()
+        if (identities.status === 'ready') return identities.value
+        throw new Error(identities.status)
+      }),
+  }
+}
+
+/** Alice is signed in, and Bob is saved. */
+async function atHome() {
+  const desk = await startDesk(net, undefined, { externalAuth: NO_BROWSER })
+  const [alice, bob] = [net.phone.createAccount(), net.phone.createAccount()]
+  for (const account of [bob, alice]) {
+    await desk.enroll(account)
+    await connected(desk)
+  }
+  return { desk, alice, bob }
+}
+
+const idOf = ({ did }: PhoneAccount) => rowIdOf(did)
+const isWith = (desk: Desk, account: PhoneAccount | null) =>
+  eventually(() => expect([desk.owner.ready, desk.account()]).toEqual([true, account?.did ?? null]))
+const ACCEPTED = { ok: true, value: { outcome: 'accepted' } }
+const refusal = (code: string) => ({ ok: false, error: { code } })
+
+it('leads from one account to the other and back, and shows each under its own name', async () => {
+  const { desk, alice, bob } = await atHome()
+  await desk.data().myProfile?.setNickname('Alice')
+  const before = settingsOf(desk)
+  expect(await before.rows()).toMatchObject([
+    { id: idOf(bob), current: false, did: bob.did.slice(7) },
+    { id: idOf(alice), current: true, title: 'Alice' },
+  ])
+  expect(await before.run({ action: 'switch', identityId: idOf(bob) })).toMatchObject(ACCEPTED)
+  await isWith(desk, bob)
+  expect(await before.getSnapshot()).toEqual(refusal('ERR_STALE_SESSION'))
+
+  const after = settingsOf(desk)
+  expect(await after.rows()).toMatchObject([
+    { id: idOf(bob), current: true },
+    { id: idOf(alice), current: false, title: 'Alice' },
+  ])
+  await after.run({ action: 'switch', identityId: idOf(alice) })
+  await isWith(desk, alice)
+})
+
+it('asks before it leaves an account that is still sending', async () => {
+  const { desk, alice, bob } = await atHome()
+  const held = net.faults.on({ push: true, account: alice.did }, 'cut')
+  const chat = await chatWith(desk, bob.did)
+  await chat.write('hello')
+  await eventually(() => expect(held.hits).toBeGreaterThan(0))
+  const settings = settingsOf(desk)
+  const identityId = idOf(bob)
+
+  await settings.run({ action: 'switch', identityId })
+  const question = { kind: 'pending-transfers', action: 'switch', identityId }
+  expect(await settings.view()).toMatchObject({ dialog: question })
+  expect(await settings.run({ action: 'request-sign-out' })).toEqual(refusal('ERR_BUSY'))
+  await settings.run({ action: 'cancel' })
+  expect([(await settings.view()).dialog, await chat.statuses()]).toEqual([
+    { kind: 'none' },
+    ['sending'],
+  ])
+
+  await settings.run({ action: 'switch', identityId })
+  expect(await settings.run({ action: 'confirm' })).toMatchObject(ACCEPTED)
+  await isWith(desk, bob)
+  held.lift()
+})
+
+it('signs out to the next account, and at last to the welcome page', async () => {
+  const { desk, alice, bob } = await atHome()
+  await settingsOf(desk).run({ action: 'request-sign-out' })
+  await isWith(desk, bob)
+  expect(await settingsOf(desk).rows()).toHaveLength(1)
+  await settingsOf(desk).run({ action: 'request-sign-out' })
+  await isWith(desk, null)
+  await desk.enroll(alice)
+  expect(await settingsOf(desk).rows()).toMatchObject([{ id: idOf(alice), current: true }])
+})
+
+it('removes another account once that is confirmed, and never the own one', async () => {
+  const { desk, alice, bob } = await atHome()
+  const settings = settingsOf(desk)
+  const remove = (account: PhoneAccount) =>
+    settings.run({ action: 'request-remove', identityId: idOf(account) })
+  expect(await remove(alice)).toEqual(refusal('ERR_ACCOUNT_CURRENT'))
+  expect(await remove(net.phone.createAccount())).toEqual(refusal('ERR_ACCOUNT_UNKNOWN'))
+  await remove(bob)
+  expect((await settings.view()).dialog).toEqual({ kind: 'confirm-remove', identityId: idOf(bob) })
+
+  const { storage } = desk
+  const { removeByPrefixes } = storage.secureStorage
+  storage.secureStorage.removeByPrefixes = async () => {
+    throw new Error('ENOSPC')
+  }
+  expect(await settings.run({ action: 'confirm' })).toMatchObject(ACCEPTED)
+  expect(await settings.view()).toMatchObject({
+    dialog: { kind: 'none' },
+    notice: { kind: 'remove-failed' },
+  })
+  // What is half removed is entered by a new sign-in only.
+  await settings.run({ action: 'switch', identityId: idOf(bob) })
+  expect((await settings.view()).dialog).toMatchObject({ kind: 'reauth-required' })
+  await settings.run({ action: 'cancel' })
+
+  storage.secureStorage.removeByPrefixes = removeByPrefixes
+  await remove(bob)
+  await settings.run({ action: 'confirm' })
+  expect(await settings.rows()).toMatchObject([{ id: idOf(alice) }])
+  expect(await settings.view()).not.toHaveProperty('notice')
+})
+
+it('stays with the account when the store cannot confirm the other one', async () => {
+  const { desk, alice, bob } = await atHome()
+  const fault = net.faults.on({ path: '/v1/devices' }, { status: 503, code: 'ERR_SERVER' })
+  const settings = settingsOf(desk)
+  await settings.run({ action: 'switch', identityId: idOf(bob) })
+  expect(await settings.view()).toMatchObject({ notice: { kind: 'switch-failed' } })
+  await isWith(desk, alice)
+  fault.lift()
+  await settings.run({ action: 'switch', identityId: idOf(bob) })
+  await isWith(desk, bob)
+})
+
+it('shows that this device was removed until the user has seen it', async () => {
+  const { desk, alice, bob } = await atHome()
+  dropDevices(net, alice)
+  desk.window.turn(false)
+  desk.window.turn(true)
+  await isWith(desk, null)
+  const settings = settingsOf(desk)
+  expect(await settings.view()).toEqual({
+    identities: { status: 'ready', value: [] },
+    dialog: { kind: 'device-removed', identityId: idOf(alice) },
+  })
+  expect(await settings.run({ action: 'cancel' })).toEqual(refusal('ERR_IPC_ARGUMENT'))
+  expect(await settings.run({ action: 'confirm' })).toMatchObject(ACCEPTED)
+  await isWith(desk, bob)
+  expect(desk.login.accounts.removedDevice()).toBeNull()
+})
+
+/** The phone scans the code that the settings show, and says again that it did. */
+async function scan(desk: Desk, phone: PhoneAccount, target?: string) {
+  const { pairLogin } = desk.accountsIn(desk.session(), target).addIdentity
+  const phases: string[] = []
+  let scanning: NodeJS.Timeout | undefined
+  onTestFinished(() => clearInterval(scanning))
+  const stop = await pairLogin.subscribe((change) => {
+    if (change.kind !== 'snapshot') return
+    const { data } = change.snapshot
+    phases.push(data.phase)
+    clearInterval(scanning)
+    if (data.phase !== 'waiting-scan') return
+    scanning = setInterval(() => net.phone.endorse(phone, data.qr), REPEAT_MS)
+  })
+  expect(await pairLogin.start()).toMatchObject({ ok: true })
+  return { phases, stop }
+}
+
+it('adds an account by its phone, once the user gives up what is still being sent', async () => {
+  const { desk, alice } = await atHome()
+  const carol = net.phone.createAccount()
+  const held = net.faults.on({ push: true, account: alice.did }, 'cut')
+  const chat = await chatWith(desk, carol.did)
+  await chat.write('hello')
+  await eventually(() => expect(held.hits).toBeGreaterThan(0))
+  const settings = settingsOf(desk)
+  const asked = () =>
+    eventually(async () =>
+      expect((await settings.view()).dialog).toMatchObject({ kind: 'pending-transfers' }),
+    )
+
+  const { phases, stop } = await scan(desk, carol)
+  await asked()
+  await settings.run({ action: 'cancel' })
+  await eventually(() => expect(phases.at(-1)).toBe('idle'))
+  expect([(await settings.view()).dialog, desk.account()]).toEqual([{ kind: 'none' }, alice.did])
+  stop()
+
+  await scan(desk, carol)
+  await asked()
+  await settings.run({ action: 'confirm' })
+  await isWith(desk, carol)
+  held.lift()
+})
+
+it('signs in again to the account that is meant, and to no other', async () => {
+  const { desk, alice, bob } = await atHome()
+  const stranger = await scan(desk, net.phone.createAccount(), idOf(bob))
+  await eventually(() => expect(stranger.phases.at(-1)).toBe('failed'))
+  stranger.stop()
+  expect(desk.account()).toBe(alice.did)
+
+  const { pairLogin } = desk.accountsIn(desk.session(), idOf(alice)).addIdentity
+  expect(await pairLogin.cancel('a1')).toEqual(refusal('ERR_STALE_ATTEMPT'))
+  const unknown = desk.accountsIn(desk.session(), 'f'.repeat(64)).addIdentity
+  expect(await unknown.pairLogin.getSnapshot()).toEqual(refusal('ERR_ACCOUNT_UNKNOWN'))
+
+  await scan(desk, bob, idOf(bob))
+  await isWith(desk, bob)
+})
