@@ -11,6 +11,9 @@ import { fakeChat } from './fake-chat.ts'
 import { fakeContacts } from './fake-contacts.ts'
 import { fakeConversations } from './fake-conversations.ts'
 import { fakeGroupCreation } from './fake-group-creation.ts'
+import { fakeGroupInvites } from './fake-group-invites.ts'
+import { fakeGroupMembers } from './fake-group-members.ts'
+import { fakeGroups } from './fake-groups.ts'
 import { fakeQuery } from './fake-query.ts'
 
 const MISSING: Capability = { available: false, code: 'ERR_CAPABILITY_UNAVAILABLE' }
@@ -90,6 +93,9 @@ export function createFakeBridge({ account = null }: { account?: string | null }
   const chat = fakeChat(session, conversations.setDraft)
   const contacts = fakeContacts(session)
   const groupCreation = fakeGroupCreation(session)
+  const groupInvites = fakeGroupInvites(session)
+  const groupMembers = fakeGroupMembers(session)
+  const groups = fakeGroups(session, chat)
   const available = { available: true } as const
 
   const desktopApp: Pick<DesktopClient, 'getIdentity' | 'subscribe'> = {
@@ -131,7 +137,26 @@ export function createFakeBridge({ account = null }: { account?: string | null }
     desktopChatFiles: chat.files,
     desktopProfiles,
     desktopContacts: contacts.client,
-    desktopGroups: { capability: available, create: groupCreation.create },
-  } as DesktopGlobals
-  return { bridge, pairLogin: pairLogin.query, conversations, chat, contacts, groupCreation }
+    desktopGroups: {
+      capability: available,
+      create: groupCreation.create,
+      chat: groups.open,
+    },
+    desktopGroupManagement: {
+      ...groups.management,
+      ...groupInvites.open,
+      members: groupMembers.open,
+    },
+  } as unknown as DesktopGlobals
+  return {
+    bridge,
+    pairLogin: pairLogin.query,
+    conversations,
+    chat,
+    contacts,
+    groupCreation,
+    groupInvites,
+    groupMembers,
+    groups,
+  }
 }

@@ -115,6 +115,7 @@ function useNextRowFocus(
     const area = list.current
     if (!area) return
     const remember = ({ target }: FocusEvent) => {
+      if (target === area) return // another press on a button that is disabled by now
       const { request: id, action } = (target as HTMLElement).dataset
       const buttons = [...area.querySelectorAll(`[data-action="${action}"]`)]
       last.current = id ? { id, action, index: buttons.indexOf(target as Element) } : undefined

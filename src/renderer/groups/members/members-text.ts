@@ -24,7 +24,8 @@ export function membersText(locale: UiLocale) {
 
     title: t('群成员'),
     search,
-    self: t('（我）'),
+    /** Follows a name. Wide brackets bring their own space. */
+    self: t('（我）').replace(/^\(/, ' ('),
     owner: t('群主'),
     remove: t('移出群聊'),
     removeTitle,
