@@ -22,11 +22,11 @@ export function createPickedAvatars({ owner, findData, avatars, pickers }: Picke
   const forms = createFormAvatars({
     owner,
     host: drafts,
-    async upload(core, bytes, ownDid) {
+    async upload(core, bytes, signal, ownDid) {
       const media = findData(core)?.attachmentMedia
       if (!media) throw new DesktopSessionError('ERR_CAPABILITY_UNAVAILABLE')
       // Whoever leaves the account is asked first, as for other files on their way.
-      return media.work.track(() => avatars.upload(bytes, ownDid))
+      return media.work.track(() => avatars.upload(bytes, ownDid, signal))
     },
   })
   return { drafts, ...forms }

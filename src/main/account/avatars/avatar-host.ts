@@ -32,8 +32,8 @@ export interface AvatarForm {
   readonly account: string
   /** Throws once the form or its session is over. */
   assertOpen(): void
-  /** Gives the reference under which others find the picture. */
-  upload(bytes: Uint8Array): Promise<string>
+  /** Gives the reference under which others find the picture. It ends with the form. */
+  upload(bytes: Uint8Array, signal: AbortSignal): Promise<string>
 }
 
 export interface AvatarFlow {
@@ -72,11 +72,11 @@ export function createGroupAvatarHost({ pickSquare, pickOriginal }: AvatarPicker
   function openFlow(form: AvatarForm, pickPicture: () => Promise<Picture | null>): AvatarFlow {
     const { windowId, account, assertOpen, upload } = form
     const urls = new Map<string, string>()
+    const closing = new AbortController()
     let candidate: string | undefined
-    let isClosed = false
 
     function isValid(): boolean {
-      if (isClosed) return false
+      if (closing.signal.aborted) return false
       try {
         assertOpen()
         return true
@@ -137,13 +137,13 @@ export function createGroupAvatarHost({ pickSquare, pickOriginal }: AvatarPicker
       async upload(grant) {
         const draft = draftAt(urls.get(grant) ?? '')
         if (!draft) throw new DesktopSessionError('ERR_FILE_GRANT')
-        return upload(draft.bytes)
+        return upload(draft.bytes, closing.signal)
       },
 
       release,
 
       close() {
-        isClosed = true
+        closing.abort()
         for (const grant of [...urls.keys()]) release(grant)
       },
     }

@@ -8,7 +8,9 @@ it('uploads nothing for a form that was closed while it waited for its turn', as
   const { owner } = await openOwner()
   onTestFinished(owner.stop)
   const session = owner.session()
-  const upload = vi.fn(async (_core: unknown, _bytes: Uint8Array, ownDid = 'group') => ownDid)
+  const upload = vi.fn(
+    async (_core: unknown, _bytes: Uint8Array, _: AbortSignal, ownDid = 'group') => ownDid,
+  )
   const { groupAvatars, profileAvatars } = createFormAvatars({
     owner,
     host: createGroupAvatarHost({

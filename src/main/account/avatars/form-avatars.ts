@@ -10,7 +10,7 @@ export interface FormAvatarsPorts<Core extends OwnedCore> {
    * Sends the bytes as they are. With `ownDid`, they are also stored as that account's own picture.
    * Others may be waiting for the account meanwhile, so it never waits for the user.
    */
-  upload(core: Core, bytes: Uint8Array, ownDid?: string): Promise<string>
+  upload(core: Core, bytes: Uint8Array, signal: AbortSignal, ownDid?: string): Promise<string>
 }
 
 export type FormAvatars = ReturnType<typeof createFormAvatars>
@@ -31,10 +31,10 @@ export function createFormAvatars<Core extends OwnedCore>(ports: FormAvatarsPort
       windowId,
       account,
       assertOpen,
-      upload: (bytes) =>
+      upload: (bytes, signal) =>
         owner.use(session, async (core) => {
           assertOpen() // or a form that was closed while it waited for its turn would still upload
-          return upload(core, bytes, isOwn ? account : undefined)
+          return upload(core, bytes, signal, isOwn ? account : undefined)
         }),
     }
   }

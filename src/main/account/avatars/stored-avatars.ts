@@ -47,11 +47,12 @@ export function createStoredAvatars(
     serverTimeNow: services.clock.serverTimeNow,
   })
 
-  async function uploadFileRaw(url: string, uri: string): Promise<void> {
+  async function uploadFileRaw(url: string, uri: string, signal?: AbortSignal): Promise<void> {
     const answer = await fetch(url, {
       method: 'PUT',
       body: await readFile(fileURLToPath(uri)),
       credentials: 'omit',
+      signal,
     })
     // The store confirms without a word. A hotel's network says "success" and sends its own page.
     const isPage = (await answer.text()).trimStart().startsWith('<')
@@ -66,14 +67,14 @@ export function createStoredAvatars(
      * Gives the reference under which others find the picture. With `ownDid`, it is also kept as that
      * account's own.
      */
-    async upload(bytes: Uint8Array, ownDid?: string): Promise<string> {
+    async upload(bytes: Uint8Array, ownDid?: string, signal?: AbortSignal): Promise<string> {
       const uri = `${fileSystem.cacheDirectory}upload-${randomUUID()}`
       const path = fileURLToPath(uri)
       const media = createAvatarMedia({
         fileSystem,
         localCache: own,
         presignMedia,
-        uploadFileRaw,
+        uploadFileRaw: (url, file) => uploadFileRaw(url, file, signal),
         downloadToFile: async () => undefined, // nobody looks at pictures through this one
       })
       await mkdir(dirname(path), { recursive: true, mode: 0o700 })

@@ -122,14 +122,13 @@ it('makes no group for whoever cancels while the picture is on its way', async (
   const form = await openForm(desk, 'privacy')
   await form.run({ action: 'set-name', name: 'Masks' })
   await choosePicture(form)
-  const upload = net.faults.on({ path: 'PUT /objects/' }, { delay: 300 })
+  const upload = net.faults.on({ path: 'PUT /objects/' }, 'silent')
   await form.run({ action: 'submit' })
   await form.reaches('uploading-avatar')
   await eventually(() => expect(upload.hits).toBe(1))
 
   form.close()
-  // Whatever has the account's turn now comes after the upload, and after a group if there were one.
-  await desk.owner.use(desk.session(), async () => {})
+  // Whoever has the account's turn next comes after a group, if there were one, and need not wait.
   await desk.owner.use(desk.session(), async () => {})
   expect(net.state.privacyGroups.size).toBe(0)
 })
