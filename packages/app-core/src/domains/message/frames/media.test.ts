@@ -59,9 +59,9 @@ describe('an album', () => {
   })
 })
 
-it('keeps a frame whose preview or caption is none, without them', () => {
-  const frame = parseMedia(text({ ...image, caption: 5, thumbnail: ref(2 * MIB) }))
-  expect(frame).toEqual(image)
+it('keeps a frame whose preview, caption or measures are none, without them', () => {
+  const more = { caption: 5, thumbnail: ref(2 * MIB), w: '9', h: -1, durationMs: 1e300 }
+  expect(parseMedia(text({ ...image, ...more }))).toEqual(image)
   expect(parseMedia(text({ ...image, thumbnail: ref(9) }))?.thumbnail).toEqual(ref(9))
 })
 

@@ -112,12 +112,15 @@ function soundThumbnail({ thumbnail }: JsonRecord): MediaFrameRef | undefined {
   if (thumbnail) console.warn('[media-frame] 忽略无效媒体预览引用')
 }
 
-/** The sender chooses the type of every field: an optional one of the wrong type is left out. */
+const measureOrNothing = (value: unknown) =>
+  typeof value === 'number' && value >= 0 && value <= Number.MAX_SAFE_INTEGER ? value : undefined
+
+/** The sender chooses the type of every field: an optional one that says nothing is left out. */
 const withSoundDetails = (item: SoundItem): SoundItem => ({
   ...item,
-  w: numberOrNothing(item.w),
-  h: numberOrNothing(item.h),
-  durationMs: numberOrNothing(item.durationMs),
+  w: measureOrNothing(item.w),
+  h: measureOrNothing(item.h),
+  durationMs: measureOrNothing(item.durationMs),
   thumbnail: soundThumbnail(item),
 })
 
