@@ -64,15 +64,21 @@ export function createAccountRemoval(
     }),
   )
   const follow = () => watch.setAppForeground(core.appState() === 'active')
-  const releases = [core.on('started', follow), core.onLifecycleChange(follow)]
+  let stopFollowing = nothing
 
   return {
     engine: { requestDeviceCheck: watch.requestDeviceCheck },
     timeline: { revokeIdentity: () => leave('accountRevoked') },
+    /** Not before the network may be used. */
+    async load() {
+      stopFollowing()
+      stopFollowing = core.onLifecycleChange(follow)
+      follow()
+    },
     stop() {
       isOver = true
       uninstall()
-      for (const release of releases) release()
+      stopFollowing()
     },
   }
 }

@@ -3,7 +3,7 @@ import { startServiceNetwork } from '@quorl/dev-network'
 import { createAppLinkRouter } from '@quorl/platform-desktop/login'
 import { beforeAll, expect, it, onTestFinished } from 'vitest'
 import { dropDevices } from '../../../../packages/app-core/src/domains/identity/device/testing/listed-devices.ts'
-import { chatWith, connected, eventually } from '../../../../test/headless/chats.ts'
+import { chatWith, connected, eventually, openOnly } from '../../../../test/headless/chats.ts'
 import { type Desk, startDesk } from '../../../../test/headless/desk.ts'
 import { REPEAT_MS } from '../../../../test/headless/program.ts'
 import type { AccountsCommand } from '../../../bridge/accounts/index.ts'
@@ -82,6 +82,33 @@ it('leads from one account to the other and back, and shows each under its own n
   ])
   await after.run({ action: 'switch', identityId: idOf(alice) })
   await isWith(desk, alice)
+})
+
+it('lets two accounts write to each other, and see nothing else of one another', async () => {
+  const { desk, alice, bob } = await atHome()
+  const goTo = async (account: PhoneAccount) => {
+    await settingsOf(desk).run({ action: 'switch', identityId: idOf(account) })
+    await isWith(desk, account)
+    await connected(desk)
+  }
+  const toBob = await chatWith(desk, bob.did)
+  await toBob.write('hello Bob')
+  await eventually(async () => expect(await toBob.statuses()).toEqual(['sent']))
+  await chatWith(desk, net.phone.createAccount().did)
+  await toBob.run({ action: 'set-text', text: 'a draft' })
+
+  await goTo(bob)
+  const toAlice = await openOnly(desk)
+  await eventually(async () => expect(await toAlice.texts()).toEqual(['hello Bob']))
+  expect((await toAlice.view()).composer).toMatchObject({ text: '' })
+  await eventually(() => expect(desk.badge).toHaveBeenLastCalledWith(1))
+  await toAlice.write('hello Alice')
+  await eventually(async () => expect((await toAlice.statuses()).at(-1)).toBe('sent'))
+
+  await goTo(alice)
+  const again = await chatWith(desk, bob.did)
+  await eventually(async () => expect(await again.texts()).toEqual(['hello Bob', 'hello Alice']))
+  expect((await again.view()).composer).toMatchObject({ text: 'a draft' })
 })
 
 it('asks before it leaves an account that is still sending', async () => {
