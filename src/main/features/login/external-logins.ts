@@ -1,3 +1,4 @@
+import { settledWithin } from '@quorl/app-core/lib'
 import { createDesktopExternalAuth, type ExternalAuthPorts } from './external/external-auth.ts'
 import { createExternalLoginFlow } from './external/external-login.ts'
 import { createDesktopLoginRecovery } from './external/login-recovery.ts'
@@ -14,6 +15,8 @@ export interface ExternalLoginsPorts
   /** Whether this device was removed from its account, which the user has still to confirm. */
   removalPending(): boolean
 }
+
+const GOODBYE_MS = 1000
 
 export type ExternalLogins = ReturnType<typeof createExternalLogins>
 
@@ -55,10 +58,11 @@ export function createExternalLogins(ports: ExternalLoginsPorts) {
     settingsLogin: (visit: SettingsVisit) =>
       createSettingsLogin({ identity, login, storage, profile, auth }, visit),
 
+    /** A wallet out of reach gets no goodbye: it ends the session by itself some day. */
     async close(): Promise<void> {
       stopFollowing()
       await welcomeLogin.dispose()
-      await auth.dispose()
+      await settledWithin(GOODBYE_MS, auth.dispose())
     },
   }
 }
