@@ -110,6 +110,12 @@ describe.each(['group', 'privacy'] as const)('in a %s', (kind) => {
       expect(reactionParticipants?.['👍']).toEqual([{ author: answer.author, mine: false }])
     })
 
+    const { id: messageId } = (await his.find('me')).message
+    await his.run({ action: 'begin-edit', messageId })
+    await his.write('me, too')
+    await hers.shows('me, too')
+    expect((await hers.find('me, too')).message.reply).toEqual(answer.message.reply)
+
     const told = JSON.stringify(await hers.view())
     const secrets = kind === 'privacy' ? keysAndAccounts(bob) : []
     expect(secrets.filter((secret) => told.includes(secret))).toEqual([])
