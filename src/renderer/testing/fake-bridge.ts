@@ -11,6 +11,7 @@ import { fakeChat } from './fake-chat.ts'
 import { fakeContacts } from './fake-contacts.ts'
 import { fakeConversations } from './fake-conversations.ts'
 import { fakeGroupCreation } from './fake-group-creation.ts'
+import { fakeGroupInfo } from './fake-group-info.ts'
 import { fakeGroupInvites } from './fake-group-invites.ts'
 import { fakeGroupMembers } from './fake-group-members.ts'
 import { fakeGroups } from './fake-groups.ts'
@@ -93,6 +94,7 @@ export function createFakeBridge({ account = null }: { account?: string | null }
   const chat = fakeChat(session, conversations.setDraft)
   const contacts = fakeContacts(session)
   const groupCreation = fakeGroupCreation(session)
+  const groupInfo = fakeGroupInfo(session)
   const groupInvites = fakeGroupInvites(session)
   const groupMembers = fakeGroupMembers(session)
   const groups = fakeGroups(session, chat)
@@ -141,11 +143,13 @@ export function createFakeBridge({ account = null }: { account?: string | null }
       capability: available,
       create: groupCreation.create,
       chat: groups.open,
+      info: groupInfo.info,
     },
     desktopGroupManagement: {
       ...groups.management,
       ...groupInvites.open,
       members: groupMembers.open,
+      notes: groupInfo.notes,
     },
   } as unknown as DesktopGlobals
   return {
@@ -155,6 +159,7 @@ export function createFakeBridge({ account = null }: { account?: string | null }
     chat,
     contacts,
     groupCreation,
+    groupInfo,
     groupInvites,
     groupMembers,
     groups,

@@ -1,4 +1,3 @@
-import { shellAsset } from '@quorl/ui-shared/assets'
 import type {
   GroupCreateCommand,
   GroupCreateScope,
@@ -6,7 +5,8 @@ import type {
   GroupPickerContact,
   GroupsClient,
 } from '../../bridge/groups/index.ts'
-import type { AvatarCatalogEntry, DesktopSession, ErrorCode } from '../../bridge/index.ts'
+import type { DesktopSession, ErrorCode } from '../../bridge/index.ts'
+import { chosenPicture, fakePictures } from './fake-pictures.ts'
 import { fakeQuery } from './fake-query.ts'
 
 const CONTACTS: readonly GroupPickerContact[] = [
@@ -23,16 +23,6 @@ const CONTACTS: readonly GroupPickerContact[] = [
   did: `did:vq:${String(index).padStart(32, '0')}`,
   selectable: true,
 }))
-
-const ART = ['groupInfoAvatar', 'groupInfoPrivacyAvatar', 'groupCreating'] as const
-const PICTURES: readonly AvatarCatalogEntry[] = ['小动物们', '情绪', '黏土'].flatMap((name, kind) =>
-  Array.from({ length: 9 }, (_, index) => ({
-    id: `${kind}-${index}`,
-    displayUrl: shellAsset(ART[kind]).src,
-    category: { id: `${kind}`, name },
-  })),
-)
-const FILE = { kind: 'local', grant: 'g', displayUrl: shellAsset('groupCreateFailed').src } as const
 
 /** New groups, whose progress a test decides. */
 export function fakeGroupCreation(session: DesktopSession) {
@@ -85,16 +75,9 @@ export function fakeGroupCreation(session: DesktopSession) {
       case 'set-name':
         edit({ name: command.name })
         break
-      case 'set-avatar': {
-        const { avatar } = command
-        if (avatar.kind === 'default') edit({ avatar })
-        if (avatar.kind === 'local') edit({ avatar: FILE })
-        if (avatar.kind === 'builtin') {
-          const { displayUrl = '' } = PICTURES.find(({ id }) => id === avatar.id) ?? {}
-          edit({ avatar: { ...avatar, displayUrl } })
-        }
+      case 'set-avatar':
+        edit({ avatar: chosenPicture(command.avatar) })
         break
-      }
       case 'submit':
         fake.change({ progress: { status: 'creating', requestId } })
         break
@@ -118,11 +101,7 @@ export function fakeGroupCreation(session: DesktopSession) {
           run(command, requestId)
           return { ok: true, value: { outcome: 'accepted', requestId } }
         },
-        avatars: {
-          catalog: async () => ({ ok: true, value: PICTURES }),
-          pick: async () => ({ ok: true, value: { kind: 'selected', avatar: FILE } }),
-          release: async () => ({ ok: true, value: undefined }),
-        },
+        avatars: fakePictures,
         close() {},
       },
     }

@@ -7,6 +7,12 @@ import { type GroupAnnouncementText, groupAnnouncementText } from './group-annou
 import { announcementOf, type GroupNotes } from './group-notes.ts'
 import './group-announcement-dialog.css'
 
+/** Once it was read, the banner is gone. */
+const FORMER_PLACES = {
+  banner: '.announcement-banner button, .messages-pane textarea',
+  panel: '[data-group-info-row=announcement]',
+}
+
 interface GroupAnnouncementDialogProps {
   notes: GroupNotes
   locale: UiLocale
@@ -21,14 +27,13 @@ export function GroupAnnouncementDialog({ notes, locale }: GroupAnnouncementDial
   const proof = data?.readReceipt
 
   useEffect(() => {
-    if (shown && proof) notes.markRead()
-  }, [notes, shown, proof])
+    if (shown && proof && request?.status === 'sent') notes.markRead()
+  }, [notes, shown, proof, request])
 
   if (!data || !request || !load) return null
   const labels = groupAnnouncementText(locale)
   const value = load.status === 'failed' ? undefined : latest(load)
   const canEdit = data.role === 'owner' && load.status === 'ready'
-  const fromBanner = request.origin === 'banner'
 
   return (
     <DesktopDialog
@@ -49,9 +54,7 @@ export function GroupAnnouncementDialog({ notes, locale }: GroupAnnouncementDial
       closeLabel={labels.close}
       locale={locale}
       initialFocus="[data-testid=group-announcement-close]"
-      returnFocus={
-        fromBanner ? '.announcement-banner button' : '[data-group-info-row=announcement]'
-      }
+      returnFocus={FORMER_PLACES[request.origin]}
       onClose={notes.closeAnnouncement}
     >
       <div className="announcement-body" aria-busy={load.status === 'loading'}>

@@ -71,7 +71,7 @@ function Panel(props: Omit<GroupInfoPanelProps, 'profile'> & { profile: GroupInf
           type="button"
           className="group-info-exit"
           data-group-info-row="exit"
-          disabled={!onExit}
+          aria-disabled={!onExit}
           onClick={onExit}
         >
           {labels.exit[exit]}
@@ -103,7 +103,7 @@ type PanelProps = Parameters<typeof Panel>[0]
 function Tiles({ profile, labels, onFocusComposer, onMutedChange }: PanelProps) {
   const { muted, entries } = profile
   const tile = (icon: ShellAssetName, label: string, onPress?: () => void, pressed?: boolean) => (
-    <button type="button" disabled={!onPress} aria-pressed={pressed} onClick={onPress}>
+    <button type="button" aria-disabled={!onPress} aria-pressed={pressed} onClick={onPress}>
       <Picture {...shellAsset(icon)} />
       <span>{label}</span>
     </button>
@@ -217,7 +217,7 @@ function GroupInfoRow({ id, icon, label, detail, badge, readOnly, onPress }: Gro
       type="button"
       className="group-info-row"
       data-group-info-row={id}
-      disabled={!onPress}
+      aria-disabled={!onPress} // which keeps the focus
       onClick={onPress}
     >
       {content}

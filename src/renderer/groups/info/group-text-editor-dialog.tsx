@@ -69,7 +69,7 @@ function GroupTextEditorDialog({
         <textarea
           aria-label={title}
           aria-describedby={hasFailed ? failureId : undefined}
-          dir="auto"
+          dir={text ? 'auto' : undefined} // the placeholder has that of the dialog
           value={text}
           maxLength={limit}
           readOnly={isBusy}
