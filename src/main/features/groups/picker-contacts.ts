@@ -71,7 +71,7 @@ export function createPickerContacts({ accountDid, contacts, display }: Conversa
 
   return {
     /** Those whom the search finds. Only where nobody is found does it wait for the store. */
-    async find(query: string): Promise<readonly GroupPickerContact[]> {
+    async find(query = ''): Promise<readonly GroupPickerContact[]> {
       await directory.localReady()
       const found = rows(query)
       if (found.length > 0) return found

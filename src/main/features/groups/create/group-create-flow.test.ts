@@ -17,7 +17,7 @@ async function openFlow(count: number) {
     did: `d${index}`,
     selectable: true,
   }))
-  const searches: { query: string; answer: (name?: string) => Promise<void> }[] = []
+  const searches: { answer: (name?: string) => Promise<void> }[] = []
   let tell = () => {}
   const flow = createGroupCreateFlow({
     scope: { session, kind: 'group' },
@@ -28,10 +28,9 @@ async function openFlow(count: number) {
     }).flow({ windowId: 1, account: 'did:vq:a', assertOpen() {}, upload: async () => '' }),
     data: {
       newGroupId: () => 'g1',
-      findContacts(query) {
+      findContacts() {
         const { promise, resolve } = Promise.withResolvers<readonly GroupPickerContact[]>()
         searches.push({
-          query,
           async answer(name) {
             resolve(name ? people.map((person) => ({ ...person, name })) : people)
             await promise

@@ -69,7 +69,7 @@ export function createGroupMembersFeature({ owner, findData, resolveSender }: Gr
           core,
           data,
           openInfo: createGroupInfoData(core, data),
-          contacts: () => createPickerContacts(data).find(''),
+          contacts: createPickerContacts(data).find,
         })
       accounts.set(data, openMembers)
       return { data, groups, openMembers }
