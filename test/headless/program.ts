@@ -71,7 +71,6 @@ export async function startProgram(
   return {
     ...program,
     disk,
-    storage: ports.storage,
     session,
     account: () => session().account,
     savedAccounts: () => login.accounts.listAccounts().map(({ did }) => did),

@@ -133,6 +133,7 @@ export async function openWindowless({
 
   return {
     ...accounts,
+    storage: machine.storage,
     externalLogins,
     system,
     identity,

@@ -41,8 +41,8 @@ export function createAccountsServer(
   let session: DesktopSession | undefined
   let visit: Visit | undefined
   let isDisposed = false
-  /** Raised by every reset: what was asked before gets no answer any more. */
-  let resets = 0
+  /** Raised whenever the session is forgotten: what was asked before gets no answer any more. */
+  let endings = 0
 
   function endVisit(): void {
     if (!visit) return
@@ -57,17 +57,18 @@ export function createAccountsServer(
     closing.add(end)
   }
 
-  function reset(): void {
-    const left = session
+  function forget(): void {
     session = undefined
-    resets++
+    endings++
     endVisit()
-    if (left) send({ session: left, area: 'accounts', change: { kind: 'invalidated' } })
   }
 
   const releases = [
     owner.onChange(() => {
-      if (session && !sameSession(session, owner.session())) reset()
+      if (!session || sameSession(session, owner.session())) return
+      const left = session
+      forget()
+      send({ session: left, area: 'accounts', change: { kind: 'invalidated' } })
     }),
     flow.subscribe((change) => {
       if (!session || change.kind !== 'snapshot') return
@@ -140,11 +141,11 @@ export function createAccountsServer(
   async function serve(asked: AccountsRequest, isCurrent: () => boolean) {
     if (!isCurrent() || isDisposed) refuse('ERR_IPC_CALLER')
     owner.assertSession(asked.session)
-    if (session && !sameSession(session, asked.session)) reset()
+    if (session && !sameSession(session, asked.session)) forget()
     session = asked.session
-    const began = resets
+    const began = endings
     function assertCurrent(): void {
-      if (began !== resets || !isCurrent() || isDisposed) refuse('ERR_IPC_CALLER')
+      if (began !== endings || !isCurrent() || isDisposed) refuse('ERR_IPC_CALLER')
       owner.assertSession(asked.session)
     }
 
@@ -172,11 +173,11 @@ export function createAccountsServer(
       }
     },
 
-    reset,
+    reset: forget,
 
     async dispose() {
       isDisposed = true
-      reset()
+      forget()
       for (const release of releases) release()
       await inTurn(() => Promise.all(closing))
     },
