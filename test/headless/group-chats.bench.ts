@@ -1,6 +1,7 @@
 import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { setImmediate as nextTurn } from 'node:timers/promises'
 import { messageStateOf } from '@quorl/app-core/api'
 import type { ChatMessage } from '@quorl/app-core/domains/message'
 import { type ServiceNetwork, startServiceNetwork } from '@quorl/dev-network'
@@ -21,6 +22,8 @@ const LONG = 10_000
 const PAGE = 300
 const AUTHORS = 50
 const [LARGE, SMALL] = [500, 25]
+/** What one part tells in its turn, the next may tell on in another. */
+const TURNS = 4
 
 const hex = (value: number, length: number) => value.toString(16).padStart(length, '0')
 const didOf = (member: number) => `did:vq:${hex(member + 1, 32)}`
@@ -132,6 +135,24 @@ async function sitDown(net: ServiceNetwork) {
       return async () => void given(await press())
     },
 
+    async showMembers(conversationId: string): Promise<void> {
+      const members = management.members({ ...scopeOf(conversationId), view: undefined })
+      await given(await members).subscribe(() => {})
+    },
+
+    /** Gets a message, and waits until all that hear of it have done their part. */
+    receiver(): () => Promise<void> {
+      const peer = didOf(LARGE)
+      const dev = peer.slice(-32)
+      let seq = 0
+      return async () => {
+        const ts = 1_700_000_000_000 + ++seq
+        const order = { l: ts, c: 0, dev, seq }
+        core.messages.appendIncomingMessage(peer, { id: `${dev}:${seq}`, text: 'hi', ts, order })
+        for (let turn = 0; turn < TURNS; turn++) await nextTurn()
+      }
+    },
+
     async close(): Promise<void> {
       await program.close()
       rmSync(profile, { recursive: true })
@@ -144,6 +165,13 @@ const TEXT = { fromMe: false, text: 'see you tomorrow' }
 /** What the people in a group cost beside one-to-one chats, and many beside few. */
 export default async function groupChats(): Promise<BenchRow[]> {
   const net = await startServiceNetwork()
+  // Before the others, so that they have settled down when it is their turn.
+  const [shown, hidden] = [await sitDown(net), await sitDown(net)]
+  for (const each of [shown, hidden]) {
+    const group = await each.group(false)
+    each.setMembers(group.groupId, LARGE)
+    if (each === shown) await each.showMembers(group.id)
+  }
   const desk = await sitDown(net)
   const rows: BenchRow[] = []
 
@@ -173,6 +201,16 @@ export default async function groupChats(): Promise<BenchRow[]> {
     }),
   )
 
+  rows.push(
+    await compare({
+      measured: 'a message that comes while 500 members are shown, beside none shown',
+      noticed: 'talk during a look at the members',
+      target: 1.5,
+      run: shown.receiver(),
+      floor: hidden.receiver(),
+    }),
+  )
+
   const [large, small] = [await desk.group(false), await desk.group(false)]
   const [many, few] = [await desk.searcher(large.id), await desk.searcher(small.id)]
   desk.setMembers(large.groupId, LARGE)
@@ -186,7 +224,7 @@ export default async function groupChats(): Promise<BenchRow[]> {
       floor: few,
     }),
   )
-  await desk.close()
+  for (const each of [desk, shown, hidden]) await each.close()
   await net.close()
   return rows
 }
