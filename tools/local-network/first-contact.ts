@@ -2,6 +2,7 @@
 import { EventEmitter } from 'node:events'
 import { readFileSync } from 'node:fs'
 import { type Conversation, isMediaPayload } from '@quorl/app-core/domains/message'
+import { dataOf } from '../../src/main/account/data/index.ts'
 import { openWindowless } from '../../test/headless/windowless.ts'
 
 export type ContactEvent = 'ready' | 'greeted' | 'answered'
@@ -33,6 +34,7 @@ if (program.owner.session().account === null) {
 }
 await program.until((messages) => messages.hasSynced())
 const { messages } = program.core()
+const data = dataOf(program.findData, program.core(), program.owner.session())
 
 /** By conversation, while her newest text there has not arrived. */
 const underWay = new Map<string, ContactEvent>()
@@ -42,11 +44,14 @@ function write(conversationId: string, text: string, onceArrived: ContactEvent):
   underWay.set(conversationId, onceArrived)
 }
 
-function attendTo({ id, unread, messages: rows }: Conversation): void {
-  const theirs = rows.findLast(({ fromMe }) => !fromMe)
+function attendTo({ id, groupId, unread, messages: rows }: Conversation): void {
+  const theirs = rows.findLast(({ fromMe, system }) => !fromMe && !system)
   if (theirs && unread > 0) {
     messages.markRead(id)
-    write(id, answerTo(theirs.text), 'answered')
+    const answer = answerTo(theirs.text)
+    if (!groupId) write(id, answer, 'answered')
+    // Whoever is muted there stays silent.
+    else if (data.groups?.facts.sendPermission(groupId).allowed) data.actions?.sendText(id, answer)
     return
   }
   const event = underWay.get(id)
