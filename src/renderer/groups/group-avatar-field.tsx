@@ -5,7 +5,7 @@ import { DesktopMenu, IconButton, type MenuAnchor, Picture } from '../product-ui
 import type { GroupCreateText } from './group-create-text.ts'
 import './group-avatar-field.css'
 
-const MENU_WIDTH = 160
+const AVATAR_MENU_WIDTH = 160
 const GAP = 8
 
 interface GroupAvatarFieldProps {
@@ -53,7 +53,7 @@ export function GroupAvatarField({
     setAnchor(
       place && {
         kind: 'point',
-        x: place.left + (place.width - MENU_WIDTH) / 2,
+        x: place.left + (place.width - AVATAR_MENU_WIDTH) / 2,
         y: place.bottom + GAP,
       },
     )

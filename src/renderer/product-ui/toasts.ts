@@ -16,6 +16,8 @@ export function createToasts() {
     dismiss(id: ToastRequest['id']): void {
       if (view.get().request?.id === id) view.update({ request: undefined })
     },
-    clear: () => view.update({ request: undefined }),
+    clear(): void {
+      if (view.get().request) view.update({ request: undefined })
+    },
   }
 }

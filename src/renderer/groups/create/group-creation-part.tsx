@@ -39,11 +39,32 @@ function WorkspaceGroupCreate({ workspace, kind, onClose }: WorkspaceGroupCreate
   return control && <GroupCreationScreen control={control} kind={kind} />
 }
 
+/** Where the members of a new group are chosen. */
+function GroupMemberPickerDialog({ control }: { control: GroupCreation }) {
+  const { data } = useStore(control.view)
+  const { request: failure } = useStore(control.toasts.view)
+  return (
+    <GroupContactPicker
+      {...texts}
+      search={data?.search ?? ''}
+      contacts={data?.contacts}
+      selectedIds={data?.draft.selectedContactIds ?? []}
+      limit={GROUP_MAX_SELECTED_CONTACTS}
+      failed={failure !== undefined}
+      enabled={data !== undefined}
+      onSearch={control.search}
+      onMore={control.more}
+      onSelect={control.select}
+      onSubmit={control.next}
+      onClose={control.cancel}
+    />
+  )
+}
+
 /** The one dialog that the group is at. */
 function GroupCreationScreen({ control, kind }: { control: GroupCreation; kind: Kind }) {
   const { data } = useStore(control.view)
   const { isOpen: isPictureOpen } = useStore(control.avatars.view)
-  const { request: failure } = useStore(control.toasts.view)
 
   if (data?.progress.status === 'creating' || data?.progress.status === 'create-failed') {
     return (
@@ -67,23 +88,7 @@ function GroupCreationScreen({ control, kind }: { control: GroupCreation; kind: 
       <GroupCreateDetailsDialog {...texts} control={control} snapshot={data} />
     )
   }
-  if (kind === 'privacy') return null
-  return (
-    <GroupContactPicker
-      {...texts}
-      search={data?.search ?? ''}
-      contacts={data?.contacts}
-      selectedIds={data?.draft.selectedContactIds ?? []}
-      limit={GROUP_MAX_SELECTED_CONTACTS}
-      failed={failure !== undefined}
-      enabled={data !== undefined}
-      onSearch={control.search}
-      onMore={control.more}
-      onSelect={control.select}
-      onSubmit={control.next}
-      onClose={control.cancel}
-    />
-  )
+  return kind === 'group' ? <GroupMemberPickerDialog control={control} /> : null
 }
 
 interface GroupCreationProps {

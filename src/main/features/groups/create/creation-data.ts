@@ -23,7 +23,7 @@ export interface GroupCreateInput {
   readonly retry: boolean
 }
 
-export type GroupCreationData = ReturnType<typeof createDesktopGroupCreationData>
+export type GroupCreationPort = ReturnType<typeof createDesktopGroupCreationData>
 
 /** What an account offers to a form that makes a group. */
 export function createDesktopGroupCreationData(

@@ -19,7 +19,7 @@ import {
   type FormHandle,
   publicCode,
 } from '../../../ipc/index.ts'
-import type { GroupCreationData } from './creation-data.ts'
+import type { GroupCreationPort } from './creation-data.ts'
 
 const PAGE_SIZE = 100
 
@@ -36,7 +36,7 @@ const assert = (holds: boolean, code: ErrorCode): void => {
 export interface GroupCreateOptions extends Pick<FormHandle, 'emit'> {
   readonly scope: GroupCreateScope
   readonly avatars: AvatarFlow
-  readonly data: GroupCreationData
+  readonly data: GroupCreationPort
 }
 
 /** A form in which a group is made: its members are chosen first, then its name and picture. */
