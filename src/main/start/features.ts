@@ -10,7 +10,6 @@ import {
   createGroupMembersFeature,
   type GroupCreationPorts,
   type GroupInfoPorts,
-  type GroupInvitesPorts,
 } from '../features/groups/index.ts'
 import { createLoginFeature, type LoginPorts } from '../features/login/index.ts'
 import { createMediaFeature, type MediaPorts } from '../features/media/index.ts'
@@ -23,7 +22,6 @@ export type FeaturePorts = Omit<ChatPorts, 'parts'> &
   ContactsPorts &
   GroupCreationPorts &
   GroupInfoPorts &
-  GroupInvitesPorts &
   LoginPorts &
   MediaPorts &
   ProfilePorts
@@ -44,7 +42,7 @@ export function createFeatures(ports: FeaturePorts): WindowFeature[] {
     createProfileFeature(ports),
     createGroupCreationFeature(ports),
     createGroupInfoFeature(ports),
-    createGroupInvitesFeature(ports),
+    createGroupInvitesFeature({ ...ports, ...groupChats }),
     groupMembers.feature,
   ]
 }

@@ -2,5 +2,5 @@
 export { createGroupChats, type GroupChatPorts, type GroupChats } from './chat/index.ts'
 export { createGroupCreationFeature, type GroupCreationPorts } from './create/feature.ts'
 export { createGroupInfoFeature, type GroupInfoPorts } from './info/index.ts'
-export { createGroupInvitesFeature, type GroupInvitesPorts } from './invite/index.ts'
+export { createGroupInvitesFeature } from './invite/index.ts'
 export { createGroupMembersFeature, type GroupMembersPorts } from './members/index.ts'

@@ -32,6 +32,10 @@ export function createGroupChats(ports: GroupChatPorts) {
      */
     resolveSender: (window: DesktopWindow, scope: ChatScope, senderKey: string) =>
       servers.get(window)?.resolveSender(scope, senderKey),
+
+    /** The own id of a message that the window shows, in a chat of any kind. */
+    resolveMessage: (window: DesktopWindow, scope: ChatScope, messageId: string): string =>
+      servers.get(window)?.resolveMessage(scope, messageId) ?? messageId,
   }
 }
 

@@ -300,6 +300,8 @@ export function openGroupThread(options: ChatThreadOptions, language?: string) {
       return part
     },
 
+    resolveMessage: ids.messageOf,
+
     /** Who has written what a row's `senderKey` stands for: "self", or a key. In privacy groups only. */
     resolveSender(senderKey: string): string | undefined {
       const sender = isAnonymous ? ids.senders.idOf(senderKey) : undefined

@@ -13,10 +13,12 @@ export function createPageIds(isAnonymous: boolean) {
 
   function table(kind: string) {
     const { tokenOf, idOf } = createTokenTable(tokens, kind)
+    const known = (shown: string) => (isAnonymous ? idOf(shown) : shown)
     return {
       shown: (id: string): string => (isAnonymous ? tokenOf(id) : id),
+      known,
       real(shown: string): string {
-        const id = isAnonymous ? idOf(shown) : shown
+        const id = known(shown)
         if (id !== undefined) return id
         throw new DesktopSessionError('ERR_MESSAGE_NOT_FOUND')
       },
@@ -29,6 +31,8 @@ export function createPageIds(isAnonymous: boolean) {
   return {
     message: messages.shown,
     asset: assets.shown,
+    /** The message's own id, if it was ever shown. */
+    messageOf: messages.known,
     /** Authors have tokens in every group. */
     senders: createTokenTable(tokens, 'sender'),
 

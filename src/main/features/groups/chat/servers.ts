@@ -111,6 +111,20 @@ export function createGroupChatServer(
     }
   }
 
+  function findInThreads(
+    { session, conversationId }: ChatScope,
+    find: (thread: GroupThread) => string | undefined,
+  ): string | undefined {
+    owner.assertSession(session)
+    for (const thread of threads) {
+      const { scope } = thread
+      const isMeant = scope.conversationId === conversationId
+      const found = isMeant && sameSession(scope.session, session) && find(thread)
+      if (found) return found
+    }
+    return undefined
+  }
+
   return {
     ...createHandleServer({
       owner,
@@ -120,16 +134,11 @@ export function createGroupChatServer(
     }),
 
     /** For whoever is asked about the author of a message: "self", or their key in a privacy group. */
-    resolveSender({ session, conversationId }: ChatScope, senderKey: string): string | undefined {
-      owner.assertSession(session)
-      for (const { scope, resolveSender } of threads) {
-        const isMeant = scope.conversationId === conversationId
-        if (!isMeant || !sameSession(scope.session, session)) continue
-        const sender = resolveSender(senderKey)
-        if (sender) return sender
-      }
-      return undefined
-    },
+    resolveSender: (scope: ChatScope, senderKey: string) =>
+      findInThreads(scope, ({ resolveSender }) => resolveSender(senderKey)),
+    /** For whoever is asked about the message itself: its own id. */
+    resolveMessage: (scope: ChatScope, messageId: string) =>
+      findInThreads(scope, ({ resolveMessage }) => resolveMessage(messageId)),
   }
 }
 

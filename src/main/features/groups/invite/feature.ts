@@ -1,5 +1,6 @@
 import type { AppCore } from '@quorl/app-core/api'
 import { frameInviteCard } from '@quorl/app-core/domains/message'
+import type { ChatScope } from '../../../../bridge/chat/index.ts'
 import {
   type GroupInviteCommand,
   parseGroupInviteRequest,
@@ -8,7 +9,12 @@ import {
 import { dataOf, type FindData } from '../../../account/data/index.ts'
 import type { DesktopOwner } from '../../../account/owner/index.ts'
 import { DesktopSessionError } from '../../../desktop/session-error.ts'
-import { createFormServer, type FormRequest, type WindowFeature } from '../../../ipc/index.ts'
+import {
+  createFormServer,
+  type DesktopWindow,
+  type FormRequest,
+  type WindowFeature,
+} from '../../../ipc/index.ts'
 import { createCardShare, saveQrPng } from '../../cards/index.ts'
 import { createGroupInfoData } from '../info/index.ts'
 import { createGroupInviteFlow, type GroupInviteFlow } from './invite-flow.ts'
@@ -18,6 +24,8 @@ import { createGroupJoinFlow } from './join-flow.ts'
 export interface GroupInvitesPorts {
   readonly owner: DesktopOwner<AppCore>
   readonly findData: FindData
+  /** The own id of a message that the window shows. */
+  resolveMessage(window: DesktopWindow, scope: ChatScope, messageId: string): string
   /** Asks the user for a place. Null when cancelled. */
   chooseFile(windowId: number, name: string): Promise<string | null>
 }
@@ -33,19 +41,24 @@ function parseInvite(raw: unknown): FormRequest<InviteInput, GroupInviteCommand,
 
 /** How groups are joined, and how others are invited into them. */
 export function createGroupInvitesFeature(ports: GroupInvitesPorts): WindowFeature {
-  const { owner, findData, chooseFile } = ports
+  const { owner, findData, resolveMessage, chooseFile } = ports
 
   const accountOf = (session: InviteInput['session']) =>
     owner.readLocal(session, (core) => ({ core, data: dataOf(findData, core, session) }))
 
-  const createJoinServer = () =>
+  const createJoinServer = (window: DesktopWindow) =>
     createFormServer({
       owner,
       parse: parseGroupJoinRequest,
       fallbackCode: 'ERR_GROUP_JOIN_LOAD',
       open({ session, source }, handle) {
-        const { assertForm: assertLive } = handle
-        const data = createGroupJoinData({ ...accountOf(session), source, assertLive })
+        const { conversationId } = source
+        const data = createGroupJoinData({
+          ...accountOf(session),
+          conversationId,
+          messageId: resolveMessage(window, { session, conversationId }, source.messageId),
+          assertLive: handle.assertForm,
+        })
         return createGroupJoinFlow({
           session,
           handle,
@@ -103,8 +116,8 @@ export function createGroupInvitesFeature(ports: GroupInvitesPorts): WindowFeatu
       },
     })
 
-  return ({ id }) => ({
-    'group-join': createJoinServer(),
-    'group-invite': createInviteServer(id),
+  return (window) => ({
+    'group-join': createJoinServer(window),
+    'group-invite': createInviteServer(window.id),
   })
 }

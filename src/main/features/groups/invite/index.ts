@@ -1,2 +1,2 @@
 /** Ways into a group: invitations that others have sent, and the group's own. */
-export { createGroupInvitesFeature, type GroupInvitesPorts } from './feature.ts'
+export { createGroupInvitesFeature } from './feature.ts'

@@ -20,6 +20,8 @@ import {
   type Kind,
   type Member,
 } from '../../../../../test/headless/groups.ts'
+import { unpackThread } from '../../../../bridge/chat/index.ts'
+import type { GroupThreadSnapshot } from '../../../../bridge/groups/index.ts'
 import type { BridgeResult, ProductQueryHandle } from '../../../../bridge/index.ts'
 
 vi.setConfig({ testTimeout: 60_000 })
@@ -263,4 +265,26 @@ it('saves a code that leads into the group, and sends no link that another devic
     const texts = messages.getConversation(bob.chat.conversationId)?.messages ?? []
     expect(texts.map(({ text }) => parseInviteCard(text)?.ver)).toContain(2)
   })
+})
+
+it('follows a card from a privacy group, whose page does not know its messages by their ids', async () => {
+  const { alice, bob } = await aliceAndBob()
+  const hidden = await found(alice.desk, 'privacy')
+  const member = await joinGroup(hidden, bob.desk, 'privacy')
+  const { groupId } = await found(alice.desk, 'group')
+  const request = { groupId, selfDid: alice.did, privacy: false, name: '' }
+  const { ver } = await groupsOf(alice.desk).services.invites.loadGroupInvite(request)
+  hidden.write(frameInviteCard({ gid: groupId, ver, name: 'Friends', count: 1 }))
+  await eventually(() => expect(member.texts()).toHaveLength(1))
+
+  const scope = { session: sessionOf(bob.desk), conversationId: member.conversation()?.id ?? '' }
+  const thread = await bob.desk.groupClients.groups.chat(scope)
+  if (!thread.ok) throw new Error(thread.error.code)
+  const snapshot = await unpackThread<GroupThreadSnapshot>(thread.value).getSnapshot()
+  const messages = snapshot.ok ? snapshot.value.data.messages : undefined
+  const shown = messages?.status === 'ready' ? messages.value.at(-1) : undefined
+  const messageId = shown?.kind === 'message' ? shown.message.id : ''
+  expect(member.rows().map(({ id }) => id)).not.toContain(messageId)
+  const card = await joinFrom(bob.desk, scope.conversationId, messageId)
+  await card.shows({ phase: 'preview', preview: { name: 'Friends' } })
 })

@@ -2,11 +2,7 @@ import type { AppCore } from '@quorl/app-core/api'
 import { isVisible, sessionIdOf } from '@quorl/app-core/domains/conversation'
 import { isMemberForInviteCard } from '@quorl/app-core/domains/group/services'
 import { type InviteCard, parseInviteCard, rowOf } from '@quorl/app-core/domains/message'
-import type {
-  GroupJoinPreview,
-  GroupJoinScope,
-  GroupJoinState,
-} from '../../../../bridge/groups/index.ts'
+import type { GroupJoinPreview, GroupJoinState } from '../../../../bridge/groups/index.ts'
 import type { ConversationData } from '../../../account/data/index.ts'
 import { DesktopSessionError } from '../../../desktop/session-error.ts'
 import { isGroupId } from '../../cards/index.ts'
@@ -14,7 +10,9 @@ import { isGroupId } from '../../cards/index.ts'
 export interface GroupJoinPorts {
   readonly core: Pick<AppCore, 'messages'>
   readonly data: ConversationData
-  readonly source: GroupJoinScope['source']
+  /** Of the card. */
+  readonly conversationId: string
+  readonly messageId: string
   /** Throws once the form or its session is over. */
   assertLive(): void
 }
@@ -22,12 +20,12 @@ export interface GroupJoinPorts {
 export type GroupJoinData = ReturnType<typeof createGroupJoinData>
 
 /** What one invitation, which somebody has sent as a message, leads to. */
-export function createGroupJoinData({ core, data, source, assertLive }: GroupJoinPorts) {
+export function createGroupJoinData(ports: GroupJoinPorts) {
+  const { core, data, conversationId, messageId, assertLive } = ports
   const { groups, accountDid: selfDid, prefs, display } = data
   if (!groups) throw new DesktopSessionError('ERR_CAPABILITY_UNAVAILABLE')
   const { ready, restore, joinWith, services } = groups
   const { relayPorts: store, gk, keys, privacy, normal, inviteCards, avatars } = services
-  const { conversationId, messageId } = source
   let firstText: string | undefined
 
   /** The message may be gone or changed since. */
