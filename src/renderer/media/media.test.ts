@@ -82,6 +82,21 @@ it('lets a picture be saved that is too large to be shown', async () => {
   expect(await asked(1)).toEqual([{ action: 'save-as', assetId: 'a/0' }])
 })
 
+it('offers a file on its way neither to be saved nor to be found', async () => {
+  const { page, change } = await open()
+  const body = { kind: 'file', asset: asset('c/0') } as const
+  const file = fakeMessage({ id: 'c', fromMe: true, body, actions: ['delete-local'] })
+  const menuOf = async (status: 'sending' | 'sent') => {
+    await change({ messages: { status: 'ready', value: [{ ...file, status }] } })
+    await page.getByRole('button', { name: '更多' }).press('Enter')
+    const entries = await page.getByRole('menuitem').allInnerTexts()
+    await page.keyboard.press('Escape')
+    return entries
+  }
+  expect(await menuOf('sending')).toEqual(['删除'])
+  expect(await menuOf('sent')).toEqual(['在文件夹中显示', '另存为', '删除'])
+})
+
 it('sends the caption before the files, and only if it was changed', async () => {
   const { page, change, asked } = await open()
   const item = { id: '1', token: '1', name: 'a.txt', bytes: 5, mime: 'text/plain', sendAs: 'file' }
