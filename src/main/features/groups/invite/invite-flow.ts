@@ -3,13 +3,11 @@ import type { GroupInviteInfo } from '@quorl/app-core/domains/group/services'
 import type { InviteCard } from '@quorl/app-core/domains/message'
 import type { TargetPage, TargetQuery } from '../../../../bridge/chat/index.ts'
 import type {
-  GroupInfoProfile,
   GroupInviteCommand,
   GroupInviteSnapshot,
   InviteExpiryEditor,
-  InviteLinkView,
 } from '../../../../bridge/groups/index.ts'
-import type { BridgeResult, DesktopSession, ErrorCode } from '../../../../bridge/index.ts'
+import type { BridgeResult, DesktopSession } from '../../../../bridge/index.ts'
 import type { DesktopGroupServices, GroupInfoData } from '../../../account/groups/index.ts'
 import { desktopErrorCode, desktopTrace } from '../../../desktop/log/index.ts'
 import { DesktopSessionError } from '../../../desktop/session-error.ts'
@@ -19,10 +17,11 @@ import {
   type FormFlow,
   type FormHandle,
   failure,
-  publicCode,
 } from '../../../ipc/index.ts'
 import type { CardShare, CardSharePorts } from '../../cards/index.ts'
-import { DAY_MS, inviteLinkView, knownMembers, sameExpiry, withKnownExpiry } from './invite-link.ts'
+import { DAY_MS, knownMembers, sameExpiry } from './invite-link.ts'
+import { codeOf, fitsDialog, isAccessLost, type Shown } from './invite-rules.ts'
+import { type ActiveLink, createShownInvite } from './shown-invite.ts'
 
 export interface GroupInviteFlowOptions {
   readonly session: DesktopSession
@@ -40,59 +39,13 @@ export interface GroupInviteFlow extends FormFlow<GroupInviteCommand> {
   targets(query: TargetQuery): Promise<BridgeResult<TargetPage>>
 }
 
-type Shown = Omit<GroupInviteSnapshot, 'serverClockOffsetMs'>
 type Outcome = Extract<BridgeResult, { ok: false }> | undefined
 
-interface ActiveLink {
-  readonly read: GroupInviteInfo
-  readonly value: Extract<InviteLinkView, { status: 'active' }>
-}
-
-const READ_MS = 20_000
 /** The days that are left are counted anew this often. */
 const RECOUNT_MS = 30_000
 
 const CLOSED = { status: 'closed' } as const
 const IDLE = { status: 'idle' } as const
-
-/** What has to be open for a command, if anything. All others need that nothing is. */
-const DIALOG_OF: { readonly [A in GroupInviteCommand['action']]?: keyof Shown } = {
-  'set-expiry-draft': 'expiryEditor',
-  'save-expiry': 'expiryEditor',
-  'cancel-expiry': 'expiryEditor',
-  'confirm-regenerate': 'regenerate',
-  'cancel-regenerate': 'regenerate',
-  'submit-forward': 'forward',
-  'retry-forward': 'forward',
-  'close-forward': 'forward',
-}
-
-const PUBLIC_CODES: readonly ErrorCode[] = [
-  'ERR_STALE_SESSION',
-  'ERR_DESKTOP_STOPPED',
-  'ERR_GROUP_NOT_FOUND',
-  'ERR_NOT_MEMBER',
-  'ERR_FORBIDDEN',
-  'ERR_INVALID_STATE',
-  'ERR_BUSY',
-  'ERR_CURSOR_INVALID',
-  'ERR_CAPABILITY_UNAVAILABLE',
-  'ERR_MESSAGES_LOAD',
-]
-const ACCESS_LOST = PUBLIC_CODES.slice(0, 5)
-
-/** A store may refuse something with the same codes, which says nothing of the group. */
-const isAccessLost = (error: unknown): boolean =>
-  error instanceof DesktopSessionError && ACCESS_LOST.includes(error.code as ErrorCode)
-
-const codeOf = (error: unknown, other: ErrorCode): ErrorCode =>
-  publicCode(error, (code) => PUBLIC_CODES.includes(code), other)
-
-function openDialog({ regenerate, expiryEditor, forward }: Shown): keyof Shown | undefined {
-  if (regenerate.status !== 'idle') return 'regenerate'
-  if (expiryEditor.status !== 'closed') return 'expiryEditor'
-  return forward.status === 'closed' ? undefined : 'forward'
-}
 
 /**
  * The invitation into a group: its code, how long it holds, and whom it is sent to. What it showed
@@ -100,18 +53,22 @@ function openDialog({ regenerate, expiryEditor, forward }: Shown): keyof Shown |
  */
 export function createGroupInviteFlow(options: GroupInviteFlowOptions): GroupInviteFlow {
   const { session, handle, groupId, info, invites, openCards, saveQr, serverTimeNow } = options
-  const selfDid = session.account ?? ''
-  const lifetime = new AbortController()
-  let profile = allowed()
-  const { kind, role } = profile
-  /** The link that is shown, and which change of its end that includes. */
-  let loaded: { readonly read: GroupInviteInfo; readonly revision?: string } | undefined
+  const shown = createShownInvite({
+    groupId,
+    selfDid: session.account ?? '',
+    info,
+    invites,
+    assertLive: handle.assertForm,
+    serverTimeNow,
+  })
+  const { access, requireActive, requireOwner, isOutdated } = shown
+  const { kind, role } = shown.profile
   let recount: NodeJS.Timeout | undefined
   let isReading = false
   let isLocked = false
 
-  const withClock = (shown: Shown): GroupInviteSnapshot => ({
-    ...shown,
+  const withClock = (data: Shown): GroupInviteSnapshot => ({
+    ...data,
     serverClockOffsetMs: serverTimeNow() - Date.now(),
   })
   const flow = createFlowState<Shown>(
@@ -145,58 +102,22 @@ export function createGroupInviteFlow(options: GroupInviteFlowOptions): GroupInv
     trace(stage, { code, ...(version !== undefined && { version }) })
   }
 
-  /** Throws for whoever may not see the link. In a privacy group that is everybody but its owner. */
-  function allowed(): GroupInfoProfile {
-    handle.assertForm()
-    const found = info.profile()
-    if (found.role === 'former-member') throw new DesktopSessionError('ERR_NOT_MEMBER')
-    if (found.kind === 'privacy' && found.role !== 'owner') {
-      throw new DesktopSessionError('ERR_FORBIDDEN')
-    }
-    return found
-  }
-
-  function access(): GroupInfoProfile {
-    profile = allowed()
-    return profile
-  }
-
   function header() {
-    const { name, avatarUrl, memberCount } = profile
+    const { name, avatarUrl, memberCount } = shown.profile
     return {
       kind,
       role: role === 'owner' ? role : ('member' as const),
       name,
       avatarUrl,
       ...(kind === 'group' && { memberCount }),
-      canManage: role === 'owner' && (loaded?.read.isOwner ?? true),
+      canManage: role === 'owner' && (shown.link?.isOwner ?? true),
     }
-  }
-
-  const request = () => ({ groupId, selfDid, privacy: kind === 'privacy', name: profile.name })
-  const viewOf = (read: GroupInviteInfo) => inviteLinkView(read, profile, serverTimeNow())
-  const knownOf = ({ ver }: GroupInviteInfo) => invites.getGroupInviteExpiry(selfDid, groupId, ver)
-
-  /** Whether the end of the link is another by now than the one that is shown. */
-  const isOutdated = (): boolean =>
-    loaded !== undefined && knownOf(loaded.read)?.revision !== loaded.revision
-
-  function requireOwner(): GroupInviteInfo {
-    if (profile.role === 'owner' && loaded?.read.isOwner) return loaded.read
-    throw new DesktopSessionError('ERR_FORBIDDEN')
-  }
-
-  function requireActive(): ActiveLink {
-    const value = loaded && viewOf(loaded.read)
-    if (loaded && value?.status === 'active' && !isOutdated()) return { read: loaded.read, value }
-    throw new DesktopSessionError('ERR_INVALID_STATE')
   }
 
   function showLink(): void {
     clearTimeout(recount)
-    if (!loaded) return
-    const { read } = loaded
-    const value = viewOf(read)
+    const value = shown.view()
+    if (!value) return
     const isActive = value.status === 'active'
     if (!isActive) cards.close()
     show({
@@ -205,44 +126,21 @@ export function createGroupInviteFlow(options: GroupInviteFlowOptions): GroupInv
       forward: cards.view(),
       ...(!isActive && { expiryEditor: CLOSED }),
     })
-    if (isActive && read.expiry) {
-      const left = read.expiry - serverTimeNow()
+    if (value.status === 'active' && value.expiry.kind === 'days') {
+      const left = value.expiry.expiresAt - serverTimeNow()
       recount = setTimeout(showLink, Math.max(1, Math.min(left, RECOUNT_MS)))
     }
   }
 
-  function settled(read: GroupInviteInfo): GroupInviteInfo {
-    const known = knownOf(read)
-    if (!read.isOwner || read.ver === 0) return read
-    if (!known) throw new DesktopSessionError('ERR_INVITE_VERSION_CHANGED')
-    return withKnownExpiry(read, known, kind, serverTimeNow())
-  }
-
   function adopt(read: GroupInviteInfo): void {
-    loaded = { read: settled(read), revision: knownOf(read)?.revision }
+    shown.adopt(read)
     showLink()
   }
 
   function forget(): void {
-    loaded = undefined
+    shown.forget()
     clearTimeout(recount)
     cards.close()
-  }
-
-  /** The link as the store has it. A store that does not answer is not waited for. */
-  async function readLink(checksMembership = false): Promise<GroupInviteInfo> {
-    const signal = AbortSignal.any([lifetime.signal, AbortSignal.timeout(READ_MS)])
-    const { promise: late, reject } = Promise.withResolvers<never>()
-    signal.addEventListener('abort', () => reject(new DesktopSessionError('ERR_GROUP_INVITE_LOAD')))
-    async function read(): Promise<GroupInviteInfo> {
-      if (checksMembership) await info.checkInviteMembership()
-      signal.throwIfAborted()
-      access()
-      return invites.loadGroupInvite(request(), signal)
-    }
-    const found = await Promise.race([read(), late])
-    access()
-    return found
   }
 
   function failReading(error: unknown): void {
@@ -271,7 +169,7 @@ export function createGroupInviteFlow(options: GroupInviteFlowOptions): GroupInv
     })
     const started = Date.now()
     try {
-      adopt(await readLink())
+      adopt(await shown.read())
       const { link } = flow.data
       trace(stage, {
         result: link.status === 'ready' ? link.value.status : link.status,
@@ -296,7 +194,7 @@ export function createGroupInviteFlow(options: GroupInviteFlowOptions): GroupInv
     try {
       const now = access()
       if (now.kind !== kind || now.role !== role) flow.invalidate()
-      else if (loaded) showLink()
+      else if (shown.link) showLink()
       else show(header())
     } catch (error) {
       if (isAccessLost(error)) flow.invalidate()
@@ -307,7 +205,7 @@ export function createGroupInviteFlow(options: GroupInviteFlowOptions): GroupInv
   async function verified(): Promise<ActiveLink> {
     const { read } = requireActive()
     try {
-      const fresh = settled(await readLink(true))
+      const fresh = await shown.read(true)
       if (isDeepStrictEqual(fresh, read)) return requireActive()
       cards.close()
       adopt(fresh)
@@ -321,7 +219,7 @@ export function createGroupInviteFlow(options: GroupInviteFlowOptions): GroupInv
 
   async function saveExpiry({ current, draft }: OpenEditor): Promise<undefined> {
     const { read } = requireActive()
-    const revision = loaded?.revision
+    const { revision } = shown
     const expiry = draft.kind === 'permanent' ? 0 : serverTimeNow() + draft.days * DAY_MS
     show({ expiryEditor: { status: 'saving', current, draft } })
     try {
@@ -329,7 +227,7 @@ export function createGroupInviteFlow(options: GroupInviteFlowOptions): GroupInv
       access()
       requireOwner()
       requireActive()
-      const target = { ...request(), ver: read.ver }
+      const target = { ...shown.request(), ver: read.ver }
       const saved = await invites.saveGroupInviteExpiry(target, expiry, revision)
       access()
       requireOwner()
@@ -346,11 +244,11 @@ export function createGroupInviteFlow(options: GroupInviteFlowOptions): GroupInv
     const error = { code: 'ERR_GROUP_INVITE_EXPIRY' } as const
     console.warn('[desktop-group-invite] expiry_failed', error)
     try {
-      adopt(await readLink())
-      const value = loaded && viewOf(loaded.read)
-      const canRetry =
-        loaded?.read.isOwner && loaded.read.ver === wanted.ver && value?.status === 'active'
-      const isSaved = loaded?.read.expiry === wanted.expiry
+      adopt(await shown.read())
+      const { link } = shown
+      const value = shown.view()
+      const canRetry = link?.isOwner && link.ver === wanted.ver && value?.status === 'active'
+      const isSaved = link?.expiry === wanted.expiry
       show({
         expiryEditor:
           canRetry && !isSaved ? { status: 'failed', current: value.expiry, draft, error } : CLOSED,
@@ -367,7 +265,7 @@ export function createGroupInviteFlow(options: GroupInviteFlowOptions): GroupInv
       await info.checkInviteMembership()
       access()
       requireOwner()
-      await invites.regenerateGroupInvite(request(), ver, lifetime.signal)
+      await invites.regenerateGroupInvite(shown.request(), ver, shown.signal)
     } catch (error) {
       if (flow.isClosed) throw error
       traceFailure('rotate', error, ver)
@@ -377,7 +275,7 @@ export function createGroupInviteFlow(options: GroupInviteFlowOptions): GroupInv
       }
       await refresh('read-after-rotate-error', ver)
       // The store has done it, although nobody heard of that.
-      const isDone = loaded !== undefined && loaded.read.ver > ver
+      const isDone = (shown.link?.ver ?? 0) > ver
       return isDone ? undefined : failure('ERR_GROUP_INVITE_REGENERATE')
     }
     trace('rotate-confirmed', { previousVersion: ver })
@@ -412,6 +310,7 @@ export function createGroupInviteFlow(options: GroupInviteFlowOptions): GroupInv
   function beginForward(): void {
     const { ver, link, expiry } = requireActive().read
     const own = kind === 'privacy' ? { link } : { expiry }
+    const { profile } = shown
     cards.begin({ gid: groupId, ver, name: profile.name, count: knownMembers(profile), ...own })
     show({ forward: cards.view() })
   }
@@ -474,7 +373,7 @@ export function createGroupInviteFlow(options: GroupInviteFlowOptions): GroupInv
     if (action === 'refresh') handle.assertForm()
     else access()
     if (isLocked || isReading) throw new DesktopSessionError('ERR_BUSY')
-    if (DIALOG_OF[action] !== openDialog(flow.data)) {
+    if (!fitsDialog(action, flow.data)) {
       throw new DesktopSessionError('ERR_INVALID_STATE')
     }
     const outcome = run(requestId, command)
@@ -492,14 +391,14 @@ export function createGroupInviteFlow(options: GroupInviteFlowOptions): GroupInv
     busy: () => isLocked,
 
     snapshot() {
-      const shown = flow.snapshot()
-      return { ...shown, data: withClock(shown.data) }
+      const { data, ...rest } = flow.snapshot()
+      return { ...rest, data: withClock(data) }
     },
 
     start() {
       flow.onClose(() => {
-        lifetime.abort()
         forget()
+        shown.close()
       })
       flow.onClose(info.subscribeInvite(follow))
       flow.onClose(invites.subscribe(lookAgain))

@@ -19,6 +19,7 @@ import {
   join as joinGroup,
   type Kind,
   type Member,
+  managementOf,
 } from '../../../../../test/headless/groups.ts'
 import { unpackThread } from '../../../../bridge/chat/index.ts'
 import type { GroupThreadSnapshot } from '../../../../bridge/groups/index.ts'
@@ -265,6 +266,10 @@ it('saves a code that leads into the group, and sends no link that another devic
     const texts = messages.getConversation(bob.chat.conversationId)?.messages ?? []
     expect(texts.map(({ text }) => parseInviteCard(text)?.ver)).toContain(2)
   })
+
+  await managementOf(group, 'group').remove(member)
+  await member.refresh()
+  expect(await invite.getSnapshot()).toEqual(refused('ERR_STALE_SESSION'))
 })
 
 it('follows a card from a privacy group, whose page does not know its messages by their ids', async () => {
