@@ -293,3 +293,29 @@ it('follows a card from a privacy group, whose page does not know its messages b
   const card = await joinFrom(bob.desk, scope.conversationId, messageId)
   await card.shows({ phase: 'preview', preview: { name: 'Friends' } })
 })
+
+it('joins at the next try where the answer was lost, and says that a group is full', async () => {
+  const { net, alice, bob } = await aliceAndBob()
+  const invite = await inviteOf(await found(alice.desk, 'group'))
+  await invite.shows({ link: { value: { status: 'active' } } })
+  await forward(invite, alice.chat.conversationId)
+  const path = '/v1/groups/join'
+  const isFull = net.faults.on({ path }, { status: 409, code: 'ERR_MEMBER_CAP_EXCEEDED' })
+  const first = await openCard(bob)
+  await first.shows({ phase: 'preview' })
+  await first.run({ action: 'join' })
+  expect(await first.view()).toMatchObject({ phase: 'full', preview: { name: 'Friends' } })
+  isFull.lift()
+
+  const lost = net.faults.on({ path }, 'cut-after-applying')
+  const second = await openCard(bob)
+  await second.shows({ phase: 'preview' })
+  await second.run({ action: 'join' })
+  expect(await second.view()).toMatchObject({
+    phase: 'failed',
+    error: { code: 'ERR_GROUP_JOIN_SUBMIT' },
+  })
+  lost.lift()
+  await second.run({ action: 'retry' })
+  expect(await second.view()).toMatchObject({ phase: 'open-conversation', reason: 'joined' })
+})
