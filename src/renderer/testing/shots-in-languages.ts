@@ -1,5 +1,6 @@
 import { UI_LOCALES, type UiLocale } from '@quorl/ui-shared/i18n'
 import type { Page } from 'playwright-core'
+import { groupInvite } from './group-invite-shots.ts'
 import { ACCOUNT, type Browser } from './open-page.ts'
 import { findTroubledTexts } from './troubled-texts.ts'
 
@@ -55,6 +56,7 @@ export async function shootLanguages(
     for (const [visit, options] of [
       [login, {}],
       [settings, { account: ACCOUNT }],
+      [groupInvite, { account: ACCOUNT }],
     ] as const) {
       const page = await browser.open('least', { locale: code, ...options })
       await visit(page, async (name) => {

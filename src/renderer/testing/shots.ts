@@ -7,6 +7,7 @@ import type { Page } from 'playwright-core'
 import type { ConversationListData } from '../../bridge/conversations/index.ts'
 import type { PairLoginState } from '../../bridge/login/index.ts'
 import { fakeMessage } from './fake-chat.ts'
+import { groupJoining } from './group-invite-shots.ts'
 import { media } from './media-shots.ts'
 import { openChat } from './open-chat.ts'
 import { ACCOUNT, openBrowser } from './open-page.ts'
@@ -314,6 +315,7 @@ const VISITS = [
   [cards, { account: ACCOUNT }],
   [media, { account: ACCOUNT }],
   [groupCreation, { account: ACCOUNT }],
+  [groupJoining, { account: ACCOUNT }],
 ] as const
 
 const { values, positionals } = parseArgs({
