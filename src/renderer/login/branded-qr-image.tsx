@@ -7,11 +7,18 @@ interface BrandedQrImageProps {
   /** What a reader of the code gets. */
   value: string
   label: string
+  /** In its middle. */
+  logo?: string
   size?: number
 }
 
-/** A code with the program's mark in its middle. */
-export function BrandedQrImage({ value, label, size = 248 }: BrandedQrImageProps) {
+/** A code with a mark in its middle: the program's, unless somebody else's is given. */
+export function BrandedQrImage({
+  value,
+  label,
+  logo = shellAsset('logo').src,
+  size = 248,
+}: BrandedQrImageProps) {
   const canvas = useRef<HTMLCanvasElement>(null)
 
   useLayoutEffect(() => {
@@ -26,7 +33,7 @@ export function BrandedQrImage({ value, label, size = 248 }: BrandedQrImageProps
   return (
     <div className="branded-qr" style={{ inlineSize: size }}>
       <canvas ref={canvas} role="img" aria-label={label} />
-      <img src={shellAsset('logo').src} alt="" draggable={false} />
+      <img src={logo} alt="" draggable={false} />
     </div>
   )
 }

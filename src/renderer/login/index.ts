@@ -1,2 +1,16 @@
-/** What the window shows while nobody is signed in. */
+/** The ways to an account: what the window shows while nobody is signed in, and its parts. */
+export { BrandedQrImage } from './branded-qr-image.tsx'
+export { DeviceRemovedPage } from './device-removed-page.tsx'
+export {
+  type ExternalLoginCommands,
+  ExternalLoginPage,
+} from './external/external-login-page.tsx'
 export { LoginApplication } from './login-application.tsx'
+export { LoginFailureDialog } from './login-failure-dialog.tsx'
+export { PairLoginQrCard } from './login-qr-card.tsx'
+export {
+  bindPairLogin,
+  initialPairLoginView,
+  type PairLoginView,
+} from './pair-login-binding.ts'
+export { PairLoginMethods } from './pair-login-methods.tsx'

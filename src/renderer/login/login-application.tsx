@@ -1,7 +1,8 @@
 import { loginText, type UiLocale } from '@quorl/ui-shared/i18n'
 import type { WindowClient, WindowSnapshot } from '../../bridge/index.ts'
-import type { PairLoginClient } from '../../bridge/login/index.ts'
+import type { ExternalLoginClient, PairLoginClient } from '../../bridge/login/index.ts'
 import { useController, useStore } from '../state/index.ts'
+import { ExternalLoginPage } from './external/external-login-page.tsx'
 import { LanguagePickerDialog } from './language-picker-dialog.tsx'
 import { createLogin } from './login.ts'
 import { PairLoginPage } from './pair-login-page.tsx'
@@ -12,12 +13,14 @@ interface LoginApplicationProps {
   systemLocale: UiLocale
   platform: WindowSnapshot['platform']
   pairLoginApi: PairLoginClient
+  /** Where it is missing, the phone's code is the only way. */
+  externalLoginApi?: ExternalLoginClient
   windowControls: WindowClient
 }
 
 /** What the window shows while nobody is signed in. */
 export function LoginApplication({ pairLoginApi, ...rest }: LoginApplicationProps) {
-  const control = useController(() => createLogin(pairLoginApi))
+  const control = useController(() => createLogin(pairLoginApi, rest.externalLoginApi))
   return control && <LoginScreen control={control} {...rest} />
 }
 
@@ -25,18 +28,35 @@ interface LoginScreenProps extends Omit<LoginApplicationProps, 'pairLoginApi'> {
   control: ReturnType<typeof createLogin>
 }
 
-function LoginScreen({ control, systemLocale, platform, windowControls }: LoginScreenProps) {
-  const { login, selectedTheme, themeChosen, language, pickerOpen } = useStore(control.view)
+function LoginScreen({
+  control,
+  systemLocale,
+  platform,
+  externalLoginApi,
+  windowControls,
+}: LoginScreenProps) {
+  const { login, external, selectedTheme, themeChosen, language, pickerOpen } = useStore(
+    control.view,
+  )
   const locale = language === 'system' ? systemLocale : language
   const labels = loginText(locale)
   const { languageLabel } = labels
   const layout = { titleBar: useLoginTitleBar(windowControls, platform, locale), locale }
   const isRefused =
     login.state.phase === 'failed' && login.state.error.code === 'ERR_PAIR_AUTHORIZATION'
+  const hasExternal = external.phase !== 'idle' && external.phase !== 'completed'
 
   return (
     <>
-      {login.screen === 'welcome' ? (
+      {externalLoginApi && hasExternal ? (
+        <ExternalLoginPage
+          {...layout}
+          state={external}
+          api={externalLoginApi}
+          onBack={control.returnToPairing}
+          onOpenLanguage={control.openPicker}
+        />
+      ) : login.screen === 'welcome' ? (
         <WelcomePage
           {...layout}
           selectedTheme={selectedTheme}
@@ -55,8 +75,12 @@ function LoginScreen({ control, systemLocale, platform, windowControls }: LoginS
           labels={labels.pair}
           languageLabel={languageLabel}
           failureMessage={isRefused ? labels.pair.failureFallback : labels.t('操作失败，请重试')}
+          appleUnavailableHint={
+            externalLoginApi?.channels.apple.available ? undefined : labels.browser.appleUnavailable
+          }
           onBack={control.back}
           onRefresh={control.refresh}
+          onOtherLogin={control.chooseMethod}
           onOpenLanguage={control.openPicker}
           onDismissFailure={control.dismissFailure}
         />

@@ -9,6 +9,9 @@ interface LoginFailureDialogProps {
   message: string
   confirm: string
   locale: UiLocale
+  testId?: string
+  /** Only the button ends it. */
+  stays?: boolean
   onDismiss: () => void
 }
 
@@ -17,6 +20,8 @@ export const LoginFailureDialog = ({
   message,
   confirm,
   locale,
+  testId,
+  stays = false,
   onDismiss,
 }: LoginFailureDialogProps) => (
   <DesktopModal
@@ -26,7 +31,8 @@ export const LoginFailureDialog = ({
     aria-labelledby="failure-title"
     aria-describedby="failure-message"
     {...languageOf(locale)}
-    onCancel={onDismiss}
+    data-testid={testId}
+    onCancel={stays ? () => {} : onDismiss}
   >
     <h2 id="failure-title">{title}</h2>
     <p id="failure-message">{message}</p>

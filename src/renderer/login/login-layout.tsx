@@ -4,18 +4,35 @@ import { TitleBar, type TitleBarProps, useScrollIndicators } from '../product-ui
 import './login-layout.css'
 
 export interface LoginLayoutProps {
-  titleBar: TitleBarProps
+  /** A page without one stands in the settings, and fills what room its surroundings give it. */
+  titleBar?: TitleBarProps
   locale: UiLocale
 }
 
-/** What every page has around it while nobody is signed in. */
+interface LoginLayoutContent {
+  /** Stays in sight below the content. Pages of the window have their buttons in the content. */
+  footer?: ReactNode
+  children: ReactNode
+}
+
+/** What every page has around it that leads to an account. */
 export function LoginLayout({
   titleBar,
   locale,
+  footer,
   children,
-}: LoginLayoutProps & { children: ReactNode }) {
+}: LoginLayoutProps & LoginLayoutContent) {
+  const showScrolling = useScrollIndicators()
+  if (!titleBar) {
+    return (
+      <div className="login-pane" {...languageOf(locale)} onScrollCapture={showScrolling}>
+        <div>{children}</div>
+        {footer && <footer>{footer}</footer>}
+      </div>
+    )
+  }
   return (
-    <div className="login-layout" onScrollCapture={useScrollIndicators()}>
+    <div className="login-layout" onScrollCapture={showScrolling}>
       <TitleBar {...titleBar} />
       <main {...languageOf(locale)}>{children}</main>
     </div>

@@ -3,10 +3,10 @@ import { Picture } from '../product-ui/index.ts'
 import './login-navigation.css'
 
 interface LoginNavigationProps {
-  backLabel: string
-  languageLabel: string
-  onBack: () => void
-  onOpenLanguage: () => void
+  backLabel?: string
+  languageLabel?: string
+  onBack?: () => void
+  onOpenLanguage?: () => void
 }
 
 export const LoginNavigation = ({
@@ -16,12 +16,16 @@ export const LoginNavigation = ({
   onOpenLanguage,
 }: LoginNavigationProps) => (
   <nav className="login-navigation">
-    <button type="button" onClick={onBack}>
-      <Picture {...loginAsset('loginBack')} />
-      {backLabel}
-    </button>
-    <button type="button" onClick={onOpenLanguage}>
-      {languageLabel}
-    </button>
+    {onBack && (
+      <button type="button" onClick={onBack}>
+        <Picture {...loginAsset('loginBack')} />
+        {backLabel}
+      </button>
+    )}
+    {onOpenLanguage && (
+      <button type="button" className="login-language" onClick={onOpenLanguage}>
+        {languageLabel}
+      </button>
+    )}
   </nav>
 )

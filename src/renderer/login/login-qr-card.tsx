@@ -1,28 +1,42 @@
 import { PrimaryButton } from '@quorl/ui-shared/components'
 import type { LoginText } from '@quorl/ui-shared/i18n'
 import { R } from '@quorl/ui-shared/theme'
+import type { ReactNode } from 'react'
 import { BrandedQrImage } from './branded-qr-image.tsx'
+import type { PairLoginView } from './pair-login-binding.ts'
 import './login-qr-card.css'
 
 interface LoginQrCardProps {
   /** Without a value the card is empty. */
   value?: string
-  expired: boolean
-  labels: LoginText['pair']
-  refreshPending: boolean
-  onRefresh: () => void
+  label: string
+  logo?: string
+  busy?: boolean
+  /** What lies over the code. */
+  children?: ReactNode
 }
 
-export const LoginQrCard = ({
-  value,
-  expired,
+export const LoginQrCard = ({ value, label, logo, busy, children }: LoginQrCardProps) => (
+  <div className="login-qr-card" aria-busy={busy}>
+    {value && <BrandedQrImage key={value} value={value} label={label} logo={logo} />}
+    {children}
+  </div>
+)
+
+interface PairLoginQrCardProps {
+  login: PairLoginView
+  labels: LoginText['pair']
+  onRefresh: (attemptId: string) => void
+}
+
+/** The code of signing in by phone, which can be renewed once it has expired. */
+export const PairLoginQrCard = ({
+  login: { state, qr, refreshPending },
   labels,
-  refreshPending,
   onRefresh,
-}: LoginQrCardProps) => (
-  <div className="login-qr-card" aria-busy={refreshPending}>
-    {value && <BrandedQrImage key={value} value={value} label={labels.scan} />}
-    {expired && (
+}: PairLoginQrCardProps) => (
+  <LoginQrCard value={qr} label={labels.scan} busy={refreshPending}>
+    {state.phase === 'expired' && (
       <div className="login-qr-expired">
         <p>{labels.expired}</p>
         <PrimaryButton
@@ -31,9 +45,9 @@ export const LoginQrCard = ({
           radius={R.sm}
           fontSize={14}
           disabled={refreshPending}
-          onPress={onRefresh}
+          onPress={() => onRefresh(state.attemptId)}
         />
       </div>
     )}
-  </div>
+  </LoginQrCard>
 )

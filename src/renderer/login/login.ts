@@ -1,6 +1,12 @@
 import { WELCOME_THEMES, type WelcomeTheme } from '@quorl/ui-shared/i18n'
-import type { PairLoginClient } from '../../bridge/login/index.ts'
+import type {
+  ExternalLoginClient,
+  ExternalLoginState,
+  LoginChannel,
+  PairLoginClient,
+} from '../../bridge/login/index.ts'
 import { createStore } from '../state/index.ts'
+import { bindExternalLogin } from './external/external-login-binding.ts'
 import type { LanguageChoice } from './language-items.ts'
 import { bindPairLogin, initialPairLoginView, type PairLoginView } from './pair-login-binding.ts'
 
@@ -8,6 +14,8 @@ const WELCOME_ROTATION_MS = 3000
 
 export interface LoginView {
   readonly login: PairLoginView
+  /** While it is under way, it is shown in place of the others. */
+  readonly external: ExternalLoginState
   readonly selectedTheme: WelcomeTheme
   /** Picked by hand, so that it is worth telling. */
   readonly themeChosen: boolean
@@ -19,9 +27,10 @@ const themeAfter = (theme: WelcomeTheme): WelcomeTheme =>
   WELCOME_THEMES[(WELCOME_THEMES.indexOf(theme) + 1) % WELCOME_THEMES.length]
 
 /** What the login pages know and do. The chosen language is forgotten with them. */
-export function createLogin(pairLogin: PairLoginClient) {
+export function createLogin(pairLogin: PairLoginClient, externalLogin?: ExternalLoginClient) {
   const view = createStore<LoginView>({
     login: initialPairLoginView,
+    external: { phase: 'idle' },
     selectedTheme: 'login',
     themeChosen: false,
     language: 'system',
@@ -52,17 +61,32 @@ export function createLogin(pairLogin: PairLoginClient) {
     view.update({ login })
     if (login.screen !== screen) rotate()
   })
+  const external =
+    externalLogin && bindExternalLogin(externalLogin, (external) => view.update({ external }))
   rotate()
+
+  async function returnToPairing(): Promise<void> {
+    binding.suspend() // so that the welcome page doesn't show in between
+    if (await external?.leave()) await binding.start()
+  }
 
   return {
     view,
+    returnToPairing,
     start: binding.start,
     refresh: binding.refresh,
     dismissFailure: binding.dismissFailure,
 
+    async chooseMethod(channel: LoginChannel): Promise<void> {
+      if (!external) return
+      binding.suspend()
+      if (!(await external.start(channel))) await returnToPairing()
+    },
+
     back(): void {
       openPicker(false)
       binding.back()
+      void external?.leave()
     },
 
     chooseTheme: (theme: WelcomeTheme) => showTheme(theme, true),
@@ -77,6 +101,7 @@ export function createLogin(pairLogin: PairLoginClient) {
     close(): void {
       clearTimeout(rotation)
       binding.dispose()
+      external?.close()
     },
   }
 }

@@ -147,6 +147,13 @@ export function bindPairLogin(api: PairLoginClient, receive: (view: PairLoginVie
       show(initialPairLoginView)
     },
 
+    /** For another way to sign in, which ends this attempt by itself. The page stays, without a code. */
+    suspend(): void {
+      if (disposed) return
+      leave()
+      show({ ...initialPairLoginView, screen: 'pair' })
+    },
+
     dismissFailure(): void {
       if (!disposed) show({ ...view, failureOpen: false })
     },

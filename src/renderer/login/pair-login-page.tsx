@@ -1,9 +1,11 @@
 import type { LoginText } from '@quorl/ui-shared/i18n'
+import type { LoginChannel } from '../../bridge/login/index.ts'
 import { LoginFailureDialog } from './login-failure-dialog.tsx'
 import { LoginLayout, type LoginLayoutProps } from './login-layout.tsx'
 import { LoginNavigation } from './login-navigation.tsx'
-import { LoginQrCard } from './login-qr-card.tsx'
+import { PairLoginQrCard } from './login-qr-card.tsx'
 import type { PairLoginView } from './pair-login-binding.ts'
+import { PairLoginMethods } from './pair-login-methods.tsx'
 import './pair-login-page.css'
 
 interface PairLoginPageProps extends LoginLayoutProps {
@@ -11,40 +13,42 @@ interface PairLoginPageProps extends LoginLayoutProps {
   labels: LoginText['pair']
   languageLabel: string
   failureMessage: string
+  appleUnavailableHint?: string
   onBack: () => void
   onRefresh: (attemptId: string) => void
+  onOtherLogin: (channel: LoginChannel) => void
   onOpenLanguage: () => void
   onDismissFailure: () => void
 }
 
-/** The code that a phone with the account scans. */
+/** The code that a phone with the account scans, and the ways to sign in without one. */
 export function PairLoginPage({
-  login: { state, qr, failureOpen, refreshPending },
+  login,
   labels,
   languageLabel,
   failureMessage,
+  appleUnavailableHint,
   onBack,
   onRefresh,
+  onOtherLogin,
   onOpenLanguage,
   onDismissFailure,
   ...layout
 }: PairLoginPageProps) {
-  const expired = state.phase === 'expired' ? state.attemptId : undefined
   return (
     <LoginLayout {...layout}>
       <div className="pair-login">
         <h1>Quorl</h1>
-        <LoginQrCard
-          value={qr}
-          expired={expired !== undefined}
-          labels={labels}
-          refreshPending={refreshPending}
-          onRefresh={() => expired && onRefresh(expired)}
-        />
+        <PairLoginQrCard login={login} labels={labels} onRefresh={onRefresh} />
         <div className="pair-login-way">
           <p>{labels.scan}</p>
           <p>{labels.scanHint}</p>
         </div>
+        <PairLoginMethods
+          label={labels.otherMethods}
+          appleUnavailableHint={appleUnavailableHint}
+          onOtherLogin={onOtherLogin}
+        />
       </div>
       <LoginNavigation
         backLabel={labels.back}
@@ -52,7 +56,7 @@ export function PairLoginPage({
         onBack={onBack}
         onOpenLanguage={onOpenLanguage}
       />
-      {failureOpen && (
+      {login.failureOpen && (
         <LoginFailureDialog
           title={labels.failureTitle}
           message={failureMessage}

@@ -8,18 +8,19 @@ import './welcome-page.css'
 interface WelcomePageProps extends LoginLayoutProps {
   selectedTheme: WelcomeTheme
   /** The turning of the pages by itself is not worth telling. */
-  announceTheme: boolean
+  announceTheme?: boolean
   copy: LoginText['welcome']
   getStartedLabel: string
   languageLabel: string
-  onThemeChange: (theme: WelcomeTheme) => void
-  onGetStarted: () => void
-  onOpenLanguage: () => void
+  onThemeChange?: (theme: WelcomeTheme) => void
+  /** Without it, the page is no more than a picture. */
+  onGetStarted?: () => void
+  onOpenLanguage?: () => void
 }
 
 export function WelcomePage({
   selectedTheme,
-  announceTheme,
+  announceTheme = false,
   copy,
   getStartedLabel,
   languageLabel,
@@ -31,7 +32,7 @@ export function WelcomePage({
   const shown = (theme: WelcomeTheme) => ({ 'data-shown': theme === selectedTheme })
   return (
     <LoginLayout {...layout}>
-      <div className="welcome">
+      <div className="welcome" inert={!onGetStarted}>
         <div className="welcome-art" aria-hidden>
           {WELCOME_THEMES.map((theme) => (
             <img
@@ -59,7 +60,7 @@ export function WelcomePage({
                 type="button"
                 aria-label={copy[theme].title}
                 aria-current={theme === selectedTheme}
-                onClick={() => onThemeChange(theme)}
+                onClick={() => onThemeChange?.(theme)}
               />
             ))}
           </div>

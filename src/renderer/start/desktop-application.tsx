@@ -1,7 +1,7 @@
 import type { UiLocale } from '@quorl/ui-shared/i18n'
 import { useEffect, useState } from 'react'
 import type { ApplicationIdentity, DesktopGlobals, WindowSnapshot } from '../../bridge/index.ts'
-import { LoginApplication } from '../login/index.ts'
+import { DeviceRemovedPage, LoginApplication } from '../login/index.ts'
 import { DesktopWorkspace } from '../workspace/index.ts'
 import { bindApplication } from './application-binding.ts'
 import { WORKSPACE } from './features.ts'
@@ -14,12 +14,24 @@ interface DesktopApplicationProps {
 
 /** The page's root: one screen, by who is signed in. */
 export function DesktopApplication({ bridge, platform, systemLocale }: DesktopApplicationProps) {
-  const { desktopApp, desktopWindow, desktopPairLogin } = bridge
+  const { desktopApp, desktopWindow } = bridge
   const [identity, setIdentity] = useState<ApplicationIdentity>()
   useEffect(() => bindApplication(desktopApp, setIdentity), [desktopApp])
 
   if (!identity) return null
   const { session, status } = identity
+  if (status === 'device-removed') {
+    return (
+      <DeviceRemovedPage
+        key={session.generation}
+        session={session}
+        accounts={bridge.desktopAccounts}
+        windowControls={desktopWindow}
+        platform={platform}
+        locale={systemLocale}
+      />
+    )
+  }
   if (status === 'authenticated' && session.account !== null) {
     return (
       <DesktopWorkspace
@@ -37,7 +49,8 @@ export function DesktopApplication({ bridge, platform, systemLocale }: DesktopAp
     <LoginApplication
       systemLocale={systemLocale}
       platform={platform}
-      pairLoginApi={desktopPairLogin}
+      pairLoginApi={bridge.desktopPairLogin}
+      externalLoginApi={bridge.desktopExternalLogin}
       windowControls={desktopWindow}
     />
   )

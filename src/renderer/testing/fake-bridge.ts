@@ -10,6 +10,7 @@ import type { ProfilesClient } from '../../bridge/profile/index.ts'
 import { fakeChat } from './fake-chat.ts'
 import { fakeContacts } from './fake-contacts.ts'
 import { fakeConversations } from './fake-conversations.ts'
+import { fakeExternalLogin } from './fake-external-login.ts'
 import { fakeGroupCreation } from './fake-group-creation.ts'
 import { fakeGroupInfo } from './fake-group-info.ts'
 import { fakeGroupInvites } from './fake-group-invites.ts'
@@ -86,10 +87,41 @@ function fakeWindow() {
   return client
 }
 
+/** The account lets this device go, and the user has to hear of it. */
+function fakeRemoval() {
+  const confirmed: string[] = []
+  let isPending = false
+  let tell = () => {}
+
+  return {
+    isPending: () => isPending,
+    /** What the user's confirmations were asked under. */
+    confirmed,
+    follow(listener: () => void): void {
+      tell = listener
+    },
+    happen(): void {
+      isPending = true
+      tell()
+    },
+    openAccounts: () => ({
+      async execute({ requestId }: { readonly requestId: string }) {
+        confirmed.push(requestId)
+        // The first time, the program is busy.
+        if (confirmed.length === 1) return { ok: false, error: { code: 'ERR_BUSY' } } as const
+        isPending = false
+        tell()
+        return DONE
+      },
+    }),
+  }
+}
+
 /** A program behind the page that is the page's own. Nobody is signed in unless an account is given. */
 export function createFakeBridge({ account = null }: { account?: string | null } = {}) {
   const session: DesktopSession = { account, generation: 1 }
   const pairLogin = fakePairLogin(session)
+  const externalLogin = fakeExternalLogin(session)
   const conversations = fakeConversations(session)
   const chat = fakeChat(session, conversations.setDraft)
   const contacts = fakeContacts(session)
@@ -99,12 +131,17 @@ export function createFakeBridge({ account = null }: { account?: string | null }
   const groupMembers = fakeGroupMembers(session)
   const groups = fakeGroups(session, chat)
   const available = { available: true } as const
+  const removal = fakeRemoval()
 
   const desktopApp: Pick<DesktopClient, 'getIdentity' | 'subscribe'> = {
     async getIdentity() {
       return {
         session,
-        status: account === null ? 'unauthenticated' : 'authenticated',
+        status: removal.isPending()
+          ? 'device-removed'
+          : account === null
+            ? 'unauthenticated'
+            : 'authenticated',
         capabilities: {
           pairLogin: available,
           googleLogin: available,
@@ -114,6 +151,7 @@ export function createFakeBridge({ account = null }: { account?: string | null }
       }
     },
     async subscribe(listener) {
+      removal.follow(() => listener({ kind: 'invalidated', connection: 'fake' }))
       listener({
         kind: 'snapshot',
         connection: 'fake',
@@ -133,6 +171,8 @@ export function createFakeBridge({ account = null }: { account?: string | null }
     desktopApp,
     desktopWindow: fakeWindow(),
     desktopPairLogin: pairLogin.client,
+    desktopExternalLogin: externalLogin.client,
+    desktopAccounts: removal.openAccounts,
     desktopConversations: conversations.client,
     desktopChat: chat.client,
     desktopMessages: chat.messages,
@@ -155,6 +195,8 @@ export function createFakeBridge({ account = null }: { account?: string | null }
   return {
     bridge,
     pairLogin: pairLogin.query,
+    externalLogin,
+    removal,
     conversations,
     chat,
     contacts,
