@@ -19,10 +19,14 @@ interface ListProps {
 
 const SHORT: Readonly<Record<string, string>> = { DOCX: 'DOC', XLSX: 'XLS' }
 
-/** What a file is, as its name says it. */
-function badgeOf(name: string, locale: UiLocale): string {
+/** What a file is, as the end of its name says it. */
+function Badge({ name, locale }: { name: string; locale: UiLocale }) {
   const extension = splitFileNameDisplay(name).extension.slice(1).toUpperCase()
-  return SHORT[extension] ?? (extension || text(locale, '文件'))
+  return (
+    <span className="group-media-badge" data-word={extension === ''}>
+      {SHORT[extension] ?? (extension || text(locale, '文件'))}
+    </span>
+  )
 }
 
 const sizeOf = (bytes: number): string => formatBytes(bytes).replace('.0 ', ' ')
@@ -67,7 +71,7 @@ export const GroupFileList = ({
               if (!isBusy) actions.onOpenFile(assetId)
             }}
           >
-            <span className="group-media-badge">{badgeOf(shown, locale)}</span>
+            <Badge name={shown} locale={locale} />
             <span>
               <bdi title={shown}>{shown}</bdi>
               <small>
