@@ -1,6 +1,7 @@
 import { PrimaryButton } from '@quorl/ui-shared/components'
 import { languageOf, type UiLocale } from '@quorl/ui-shared/i18n'
 import { R } from '@quorl/ui-shared/theme'
+import type { KeyboardEvent } from 'react'
 import { DesktopModal } from '../product-ui/index.ts'
 import './login-failure-dialog.css'
 
@@ -13,6 +14,13 @@ interface LoginFailureDialogProps {
   /** Only the button ends it. */
   stays?: boolean
   onDismiss: () => void
+}
+
+/** The engine would lead from the only button to nothing. */
+function stayOnButton(event: KeyboardEvent<HTMLDialogElement>): void {
+  if (event.key !== 'Tab') return
+  event.preventDefault()
+  event.currentTarget.querySelector<HTMLElement>('[role=button]')?.focus()
 }
 
 export const LoginFailureDialog = ({
@@ -32,6 +40,7 @@ export const LoginFailureDialog = ({
     aria-describedby="failure-message"
     {...languageOf(locale)}
     data-testid={testId}
+    onKeyDownCapture={stayOnButton}
     onCancel={stays ? () => {} : onDismiss}
   >
     <h2 id="failure-title">{title}</h2>
