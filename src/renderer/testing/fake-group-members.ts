@@ -58,10 +58,10 @@ export function fakeGroupMembers(session: DesktopSession) {
   const commands: GroupMembersCommand[] = []
   let query = openQuery()
 
-  function openQuery(view?: 'requests') {
+  function openQuery(view?: 'requests', kind: GroupMembersSnapshot['kind'] = 'group') {
     const muted = ROSTER.filter(({ mute }) => mute)
     return fakeQuery<GroupMembersSnapshot>(session, {
-      kind: 'group',
+      kind,
       role: 'owner',
       query: '',
       roster: view ? null : { status: 'ready', value: { items: ROSTER, total: ROSTER.length } },
@@ -139,7 +139,7 @@ export function fakeGroupMembers(session: DesktopSession) {
   }
 
   const open: GroupManagementClient['members'] = async (scope) => {
-    query = openQuery(scope.view)
+    query = openQuery(scope.view, scope.conversationId === '5' ? 'privacy' : 'group')
     const opened = query
     return {
       ok: true,

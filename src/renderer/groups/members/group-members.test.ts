@@ -6,7 +6,7 @@ import { browserForTests } from '../../testing/browser-for-tests.ts'
 const browser = browserForTests({ entry: join(import.meta.dirname, 'testing/page.tsx') })
 
 /** The group's chat is open, and one of the screens that its panel leads to. */
-async function open(screen: Parameters<typeof panel.open>[0]) {
+async function open(screen?: Parameters<typeof panel.open>[0], group = /徒步/) {
   const complaints: string[] = []
   const page = await browser.open('usual', { locale: 'en' }, (line) => {
     if (!line.includes('_failed')) complaints.push(line) // the page says what was refused
@@ -15,9 +15,9 @@ async function open(screen: Parameters<typeof panel.open>[0]) {
     await page.close()
     expect(complaints).toEqual([])
   })
-  await page.getByRole('button', { name: /徒步/ }).click()
+  await page.getByRole('button', { name: group }).click()
   await page.locator('.message').first().waitFor()
-  await page.evaluate((screen) => panel.open(screen), screen)
+  await page.evaluate((screen) => screen && panel.open(screen), screen)
 
   const sent = (action: GroupMembersCommand['action']) =>
     page.evaluate(
@@ -156,4 +156,26 @@ it('mutes everybody after a question, and somebody for the time that was pressed
     .toEqual({ action: 'mute-members', memberKeys: ['key of Person 1'], duration: '7d' })
   await settle({ status: 'succeeded' })
   await page.getByRole('switch', { name: 'Mute All' }).waitFor()
+})
+
+it('asks before the author of a message is removed from a privacy group', async () => {
+  const { page, sent, change, refuse, button } = await open(undefined, /匿名树洞/)
+  const author = button('k3f7a').first()
+  const entry = page.getByRole('menuitem', { name: 'Remove' })
+  await author.click()
+  await page.getByRole('menuitem', { name: 'Cancel' }).click()
+  await expect.poll(() => entry.count()).toBe(0)
+  expect(await sent('request-remove-author')).toEqual([])
+
+  await author.click()
+  await refuse('ERR_FORBIDDEN')
+  await entry.click()
+  await expect.poll(async () => (await sent('request-remove-author')).length).toBe(1)
+  await refuse()
+  await entry.click()
+  await page.getByText('Remove k3f7a from the group?').waitFor()
+  await button('Remove').click()
+  await expect.poll(async () => (await sent('confirm-remove')).length).toBe(1)
+  await change({ removal: { status: 'closed' } })
+  await expect.poll(() => page.getByRole('alertdialog').count()).toBe(0)
 })
