@@ -1,6 +1,8 @@
 import { UI_LOCALES, type UiLocale } from '@quorl/ui-shared/i18n'
 import type { Page } from 'playwright-core'
+import { groupInfo } from './group-info-shots.ts'
 import { groupInvite } from './group-invite-shots.ts'
+import { groupMedia } from './group-shots.ts'
 import { ACCOUNT, type Browser } from './open-page.ts'
 import { findTroubledTexts } from './troubled-texts.ts'
 
@@ -56,6 +58,8 @@ export async function shootLanguages(
     for (const [visit, options] of [
       [login, {}],
       [settings, { account: ACCOUNT }],
+      [groupMedia, { account: ACCOUNT }],
+      [groupInfo, { account: ACCOUNT }],
       [groupInvite, { account: ACCOUNT }],
     ] as const) {
       const page = await browser.open('least', { locale: code, ...options })

@@ -8,6 +8,7 @@ import type { ConversationListData } from '../../bridge/conversations/index.ts'
 import type { PairLoginState } from '../../bridge/login/index.ts'
 import { fakeMessage } from './fake-chat.ts'
 import { groupJoining } from './group-invite-shots.ts'
+import { groupChats } from './group-shots.ts'
 import { media } from './media-shots.ts'
 import { openChat } from './open-chat.ts'
 import { ACCOUNT, openBrowser } from './open-page.ts'
@@ -315,6 +316,7 @@ const VISITS = [
   [cards, { account: ACCOUNT }],
   [media, { account: ACCOUNT }],
   [groupCreation, { account: ACCOUNT }],
+  [groupChats, { account: ACCOUNT }],
   [groupJoining, { account: ACCOUNT }],
 ] as const
 
