@@ -15,7 +15,7 @@ export function ReadOnlyNotice({
     <div className="read-only-notice">
       <p role="status" data-passing={isPassing}>
         {reason === 'muted' && <Picture {...shellAsset('groupMuteLock')} />}
-        {waitingText(refusalText(refusal))}
+        <span>{waitingText(refusalText(refusal))}</span>
       </p>
     </div>
   )
