@@ -78,6 +78,7 @@ export function fakeGroupInfo(session: DesktopSession) {
     /** Gives the code with which a command is refused. */
     refuse: (_: GroupInfoCommand | GroupNotesCommand): ErrorCode | undefined => undefined,
     view: () => info.get(),
+    texts: () => notes.get(),
     change: (changes: Partial<GroupInfoSnapshot>) => info.publish({ ...info.get(), ...changes }),
     write: (changes: Partial<GroupNotesState>) => notes.publish({ ...notes.get(), ...changes }),
     invalidate: () => info.emit({ kind: 'invalidated' }),
