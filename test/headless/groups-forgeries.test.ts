@@ -6,7 +6,7 @@ import type { PhoneAccount, ServiceNetwork } from '@quorl/dev-network'
 import { expect, it } from 'vitest'
 import { inboxTopic } from '../../dev-network/src/lib/addresses.ts'
 import { genGk } from '../../packages/app-core/src/crypto/index.ts'
-import { stepChain } from '../../packages/app-core/src/domains/group/keys/key-chain.ts'
+import { stepChain } from '../../packages/app-core/src/domains/group/key-chain.ts'
 import { buildGroupBundle } from '../../packages/app-core/src/domains/group/traffic/bundle.ts'
 import {
   groupWireMessage,

@@ -1,10 +1,6 @@
 import { messageStateOf } from '@quorl/app-core/api'
-import { createGroupEngine } from '@quorl/app-core/domains/group'
-import {
-  createGroupKeys,
-  createRecoveryGate,
-  firstReadableEpoch,
-} from '@quorl/app-core/domains/group/keys'
+import { createGroupEngine, firstReadableEpoch } from '@quorl/app-core/domains/group'
+import { createGroupKeys, createRecoveryGate } from '@quorl/app-core/domains/group/keys'
 import {
   createGroupTraffic,
   createIncomingGroupMessages,

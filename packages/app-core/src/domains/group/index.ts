@@ -1,5 +1,6 @@
 /** The groups of an account: what it keeps of them, and how it takes part in them. */
 export { createGroupEngine, type GroupEngine, type GroupSender, groupSenderOf } from './engine.ts'
+export { firstReadableEpoch } from './key-chain.ts'
 export type {
   GroupKey,
   GroupKind,

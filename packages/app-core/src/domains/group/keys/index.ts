@@ -1,13 +1,5 @@
 /** Which key each epoch of a group has, who may have it, and how it gets there. */
 
 export { createGroupKeys, type GroupKeys } from './group-keys.ts'
-export {
-  adoptByProof,
-  chainPosition,
-  firstReadableEpoch,
-  heldMessageDisposition,
-  isJoinSource,
-  type Membership,
-} from './key-chain.ts'
 export type { AnnouncementWork, GroupKeyPorts } from './ports.ts'
 export { createRecoveryGate, type RecoveryGate } from './recovery-gate.ts'

@@ -1,10 +1,10 @@
 import { bytesToHex, didKey, messageOf } from '../../../lib/index.ts'
 import { MSG_TYPE } from '../../../lib/proto/index.ts'
 import type { DeviceSession } from '../../identity/device/index.ts'
+import { chainPosition, isJoinSource, type Membership } from '../key-chain.ts'
 import { groupKindOf } from '../records/index.ts'
 import { decodeKeyReqFrame, encodeKeyReqFrame } from '../traffic/index.ts'
 import type { KeyDistribution } from './distribution.ts'
-import { chainPosition, isJoinSource, type Membership } from './key-chain.ts'
 import type { GroupKeyPorts } from './ports.ts'
 import { isSameAccount, joinEpochsOf, type KeyServing, membershipOf } from './serving.ts'
 

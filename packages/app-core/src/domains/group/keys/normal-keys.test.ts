@@ -4,9 +4,8 @@ import { didKey } from '../../../lib/index.ts'
 import { MSG_TYPE } from '../../../lib/proto/index.ts'
 import { mortal } from '../../../storage/testing/life.ts'
 import { quiet as silence } from '../../message/chat/receive/testing/scenes.ts'
+import { adoptByProof, stepChain } from '../key-chain.ts'
 import { encodeKeyDistFrame } from '../traffic/index.ts'
-import { adoptByProof } from './index.ts'
-import { stepChain } from './key-chain.ts'
 import { type Device, groupPeople } from './testing/members.ts'
 
 beforeEach(silence)

@@ -4,8 +4,8 @@ import { bytesToHex, hexToBytes } from '../../../lib/index.ts'
 import { MSG_TYPE } from '../../../lib/proto/index.ts'
 import { mortal } from '../../../storage/testing/life.ts'
 import { quiet as silence } from '../../message/chat/receive/testing/scenes.ts'
+import { adoptByProof } from '../key-chain.ts'
 import type { PrivacyGroupIdentity } from '../membership.ts'
-import { adoptByProof } from './index.ts'
 import { type Device, groupPeople } from './testing/members.ts'
 
 beforeEach(silence)

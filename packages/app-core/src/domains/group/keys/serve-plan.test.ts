@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest'
+import { adoptByProof, stepChain } from '../key-chain.ts'
 import type { GroupKey, GroupKind } from '../membership.ts'
-import { adoptByProof, stepChain } from './key-chain.ts'
 import { planServe } from './serve-plan.ts'
 
 const GROUP = '0a'.repeat(16)

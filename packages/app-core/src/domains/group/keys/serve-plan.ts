@@ -1,5 +1,5 @@
+import { chainPosition, firstReadableEpoch, type Membership, stepChain } from '../key-chain.ts'
 import type { GroupKey, GroupKind } from '../membership.ts'
-import { chainPosition, firstReadableEpoch, type Membership, stepChain } from './key-chain.ts'
 
 export interface ServeRequest {
   readonly kind: GroupKind

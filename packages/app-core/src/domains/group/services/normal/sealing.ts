@@ -6,7 +6,7 @@ import {
   encodeGroupBundle,
   type GroupBundle,
 } from '../../../../lib/proto/index.ts'
-import { adoptByProof } from '../../keys/index.ts'
+import { adoptByProof } from '../../key-chain.ts'
 import type { GroupKey } from '../../membership.ts'
 import type { GroupKeyring, GroupsStore } from '../../records/index.ts'
 import {

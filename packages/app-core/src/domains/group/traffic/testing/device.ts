@@ -13,7 +13,8 @@ import {
   createReceiptApplication,
 } from '../../../message/flows/index.ts'
 import type { createInstallation } from '../../../message/testing/account.ts'
-import { createGroupKeys, createRecoveryGate, firstReadableEpoch } from '../../keys/index.ts'
+import { firstReadableEpoch } from '../../key-chain.ts'
+import { createGroupKeys, createRecoveryGate } from '../../keys/index.ts'
 import {
   createAnnouncedJoinState,
   createGroupKeyring,

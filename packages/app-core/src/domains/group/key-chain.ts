@@ -1,5 +1,5 @@
-import { stepGroupKey } from '../../../crypto/index.ts'
-import type { GroupKey, GroupKind } from '../membership.ts'
+import { stepGroupKey } from '../../crypto/index.ts'
+import type { GroupKey, GroupKind } from './membership.ts'
 
 /** A member who came in so brought the next key, which the others derive. */
 export const JOIN_SOURCES: readonly string[] = ['owner-add', 'invite-v2', 'apply-v2']
