@@ -3,6 +3,7 @@ import type { Page } from 'playwright-core'
 import { beforeEach, expect, it } from 'vitest'
 import { browserForTests } from '../testing/browser-for-tests.ts'
 import { keyboardOf } from '../testing/keyboard.ts'
+import { followToasts } from '../testing/toasts.ts'
 
 const browser = browserForTests({ entry: join(import.meta.dirname, 'testing/forms.tsx') })
 let page: Page
@@ -16,6 +17,7 @@ const row = (name: string) => page.getByRole('checkbox', { name, exact: true })
 
 it('finds, chooses and goes on by keyboard, and gives the focus back', async () => {
   const { press, focused, reach } = keyboardOf(page)
+  const told = await followToasts(page)
   await reach('people')
   await press('Enter')
   expect(await focused()).toBe('Search DID / username')
@@ -25,7 +27,7 @@ it('finds, chooses and goes on by keyboard, and gives the focus back', async () 
   await press('Tab', 'ArrowDown', 'ArrowDown', 'Space', 'End', 'Space')
   expect(await page.getByRole('checkbox', { checked: true }).count()).toBe(2)
   await press('Tab', 'Tab', 'Enter')
-  expect(await page.getByTestId('desktop-toast').textContent()).toBe('2 selected')
+  await told('2 selected')
 
   await press('Escape')
   await page.getByRole('dialog').waitFor({ state: 'detached' })

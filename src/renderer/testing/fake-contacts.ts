@@ -17,6 +17,7 @@ import type {
   StrangerBannerState,
 } from '../../bridge/contacts/index.ts'
 import type { CommandReceipt, DesktopSession, ErrorCode } from '../../bridge/index.ts'
+import { ENTRIES } from '../../main/features/contacts/profile-entries.ts'
 import { fakeQuery } from './fake-query.ts'
 
 export interface FakePerson {
@@ -70,33 +71,17 @@ const PEOPLE: readonly FakePerson[] = [
 /** Whom some of the conversations are with. Of the others, nobody has a profile. */
 const PEERS = { 1: 'b2', 2: 'a1', 6: 'c3', 7: 'f6' }
 
-const available = { state: 'available' } as const
-const hidden = { state: 'hidden' } as const
-const unavailable = { state: 'unavailable', message: '暂未开放' } as const
-
 const titleOf = ({ remark, nickname, username, did }: FakePerson): string =>
   remark || nickname || (username ? `@${username}` : did.slice(0, 6))
 
 const presenceOf = ({ online }: FakePerson): ContactPresence =>
   online ? { kind: 'seen', bucket: 'online' } : { kind: 'unknown' }
 
-const BLOCKED = {
-  message: hidden,
-  call: hidden,
-  mute: hidden,
-  search: hidden,
-  add: hidden,
-  editRemark: hidden,
-  remove: hidden,
-  block: hidden,
-  unblock: unavailable,
-}
-
 const profileOf = (person: FakePerson): ContactProfile => {
   const { did, nickname, username, remark, muted = false, isContact, blocked } = person
-  const forContacts = isContact ? available : hidden
+  const relation = blocked ? 'blocked' : isContact ? 'contact' : 'stranger'
   return {
-    relation: blocked ? 'blocked' : isContact ? 'contact' : 'stranger',
+    relation,
     contactId: isContact ? did : undefined,
     title: titleOf(person),
     nickname,
@@ -105,19 +90,7 @@ const profileOf = (person: FakePerson): ContactProfile => {
     did,
     presence: presenceOf(person),
     muted,
-    entries: blocked
-      ? BLOCKED
-      : {
-          message: available,
-          call: unavailable,
-          mute: available,
-          search: unavailable,
-          add: isContact ? hidden : available,
-          editRemark: forContacts,
-          remove: forContacts,
-          block: unavailable,
-          unblock: hidden,
-        },
+    entries: ENTRIES[relation],
   }
 }
 

@@ -2,6 +2,7 @@ import { expect, it } from 'vitest'
 import { browserForTests } from '../testing/browser-for-tests.ts'
 import { keyboardOf } from '../testing/keyboard.ts'
 import { ACCOUNT } from '../testing/open-page.ts'
+import { followToasts } from '../testing/toasts.ts'
 
 const browser = browserForTests()
 
@@ -10,12 +11,13 @@ it('leads through the workspace by keyboard, and the console stays silent', asyn
   const page = await browser.open('usual', { account: ACCOUNT }, (line) => complaints.push(line))
   const { press, focused, reach } = keyboardOf(page)
   const selected = page.getByRole('button', { pressed: true })
-  const toast = page.getByTestId('desktop-toast')
+  const told = await followToasts(page)
+  const toldInDialog = await followToasts(page, 'dialog')
 
   await reach('搜索')
   await page.keyboard.type('x')
   await press('Enter')
-  expect(await toast.textContent()).toBe('暂未开放')
+  await told('暂未开放')
   await press('Escape')
   expect(await page.getByRole('textbox').inputValue()).toBe('')
 
@@ -32,10 +34,8 @@ it('leads through the workspace by keyboard, and the console stays silent', asyn
   expect(await focused()).toBe('关闭')
   await reach('我的')
   await press('ArrowDown', 'ArrowDown', 'Enter')
-  expect([await focused(), await dialog.getByTestId('desktop-toast').textContent()]).toEqual([
-    '语言',
-    '暂未开放',
-  ])
+  await toldInDialog('暂未开放')
+  expect(await focused()).toBe('语言')
   await press('Escape')
   await dialog.waitFor({ state: 'detached' })
   expect(await focused()).toBe('设置')

@@ -4,6 +4,7 @@ import { browserForTests } from '../testing/browser-for-tests.ts'
 import { fakeHistory, fakeMessage } from '../testing/fake-chat.ts'
 import { keyboardOf } from '../testing/keyboard.ts'
 import { openChat } from '../testing/open-chat.ts'
+import { followToasts } from '../testing/toasts.ts'
 
 const browser = browserForTests({ entry: join(import.meta.dirname, 'testing/parts.tsx') })
 
@@ -24,7 +25,7 @@ async function open(count = 3) {
   await openChat(page, [...fakeHistory(count), card])
   return {
     page,
-    notice: () => page.getByTestId('desktop-toast').textContent(),
+    told: await followToasts(page),
     press: (name: string) => page.getByRole('button', { name, exact: true }).click(),
     chat: () =>
       page.evaluate(() => ({
@@ -35,7 +36,7 @@ async function open(count = 3) {
 }
 
 it('draws what a part adds to a chat, each at its place, until the chat is left', async () => {
-  const { page, press, notice } = await open()
+  const { page, press, told } = await open()
   const pane = page.getByRole('region', { name: 'Around' })
   for (const text of ['A banner', 'Below card', 'Card of Bob', 'Facts', 'An overlay']) {
     expect(await page.getByText(text).count()).toBe(1)
@@ -58,11 +59,11 @@ it('draws what a part adds to a chat, each at its place, until the chat is left'
   expect(await pane.getByRole('region', { name: 'Top' }).count()).toBe(0)
 
   await page.getByRole('button', { name: /李雷/ }).click()
-  expect(await notice()).toBe('left')
+  await told('left')
 })
 
 it('opens the menu of a body by mouse and by keyboard, and tells what came of it', async () => {
-  const { page, notice } = await open()
+  const { page, told } = await open()
   const { press, focused } = keyboardOf(page)
   const bubble = page.locator('[data-kind=contact]')
   const menu = page.getByRole('menu', { name: 'Card' })
@@ -80,7 +81,7 @@ it('opens the menu of a body by mouse and by keyboard, and tells what came of it
     edge && edge.y + edge.height,
   ])
   await press('Enter')
-  expect(await notice()).toBe('已复制')
+  await told('已复制')
   expect(await focused()).toMatch(/^Card of Bob/)
 })
 
@@ -118,11 +119,11 @@ it('goes to another tab and back, with the chat as it was and nothing read meanw
 })
 
 it('offers to create what a part can create', async () => {
-  const { page, press, notice } = await open()
+  const { page, press, told } = await open()
   await press('新建聊天')
   expect(await page.getByRole('menuitem', { disabled: true }).count()).toBe(2)
   await page.getByRole('menuitem', { name: '新建联系人' }).click()
-  expect(await notice()).toBe('created')
+  await told('created')
 })
 
 it('covers everything but the title bar', async () => {
