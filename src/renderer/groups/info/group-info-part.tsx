@@ -49,6 +49,8 @@ function waysFrom(
   }
 }
 
+const NOBODY_OPEN = createStore({ isOpen: false })
+
 function Details(props: OfGroup) {
   const { info } = useStore(props.group.view)
   return info && <OpenPanel {...props} info={info} />
@@ -60,6 +62,8 @@ function OpenPanel({ info, ...place }: OfGroup & { info: GroupInfo }) {
   const { conversation } = chat.place
   const { data } = useStore(info.view)
   const { exit, isDeciding, requestCount } = useStore(group.view)
+  const members = workspace.parts.find((part) => part.groupMembers)?.groupMembers
+  const { isOpen: isAmongMembers } = useStore(members?.view ?? NOBODY_OPEN)
   const { data: texts } = useStore(notes.view)
   const profile = data && latest(data.profile)
   const canEdit = data?.profile.status === 'ready' && profile?.entries.edit.state === 'available'
@@ -68,8 +72,8 @@ function OpenPanel({ info, ...place }: OfGroup & { info: GroupInfo }) {
 
   return (
     <DetailsPanel
-      // A question that leads out of the group stands alone.
-      open={!exit && !isDeciding}
+      // What it leads to stands alone.
+      open={!exit && !isDeciding && !isAmongMembers}
       variant="group-info"
       title={labels.title}
       closeLabel={labels.close}

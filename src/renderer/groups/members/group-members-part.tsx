@@ -17,6 +17,7 @@ type Entry =
   | { readonly kind: 'author'; readonly senderKey: string; readonly anchor: MenuAnchor }
 
 interface Opened {
+  /** A dialog is, which is more than an author's menu. */
   readonly isOpen: boolean
   readonly scope?: ChatScope
   readonly entry?: Entry
@@ -134,11 +135,11 @@ export const groupMembersPart: CreateWorkspacePart = (workspace) => {
   let current: ChatScope | undefined
 
   function open(entry: Entry): void {
-    if (current) opened.update({ isOpen: true, scope: current, entry })
+    if (current) opened.update({ isOpen: entry.kind !== 'author', scope: current, entry })
   }
 
   const unfollow = workspace.view.subscribe(() => {
-    if (opened.get().isOpen && workspace.view.get().tab !== 'conversations') close()
+    if (opened.get().scope && workspace.view.get().tab !== 'conversations') close()
   })
 
   return {

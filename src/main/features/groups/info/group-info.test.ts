@@ -41,6 +41,8 @@ it.each([
   await form.shows({ profile: { status: 'ready', value: { kind, role: 'owner' } } })
   await others.shows({ profile: { status: 'ready', value: { role: 'member' } } })
   expect(await others.run({ action: 'begin-edit' })).toEqual(refused('ERR_FORBIDDEN'))
+  await others.run({ action: 'set-muted', value: true })
+  await others.shows({ profile: { value: { muted: true } } })
 
   await form.run({ action: 'begin-edit' })
   const picked = given(await form.avatars.pick())
