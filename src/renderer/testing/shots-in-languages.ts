@@ -2,6 +2,7 @@ import { UI_LOCALES, type UiLocale } from '@quorl/ui-shared/i18n'
 import type { Page } from 'playwright-core'
 import { groupInfo } from './group-info-shots.ts'
 import { groupInvite } from './group-invite-shots.ts'
+import { groupMembers } from './group-members-shots.ts'
 import { groupMedia } from './group-shots.ts'
 import { ACCOUNT, type Browser } from './open-page.ts'
 import { findTroubledTexts } from './troubled-texts.ts'
@@ -61,6 +62,7 @@ export async function shootLanguages(
       [groupMedia, { account: ACCOUNT }],
       [groupInfo, { account: ACCOUNT }],
       [groupInvite, { account: ACCOUNT }],
+      [groupMembers, { account: ACCOUNT }],
     ] as const) {
       const page = await browser.open('least', { locale: code, ...options })
       await visit(page, async (name) => {
