@@ -29,11 +29,14 @@ import {
 export interface AccountsData {
   readonly identities: LoadState<readonly AccountRow[]>
   readonly dialog: AccountsDialog
-  readonly notice?: {
-    readonly kind: 'switch-failed' | 'remove-failed' | 'sign-out-failed'
-    readonly requestId: string
-    readonly error: { readonly code: ErrorCode }
-  }
+  readonly notice?: AccountsNotice
+}
+
+/** What became of the last action, where it has failed. */
+export interface AccountsNotice {
+  readonly kind: 'switch-failed' | 'remove-failed' | 'sign-out-failed'
+  readonly requestId: string
+  readonly error: { readonly code: ErrorCode }
 }
 
 export interface AccountRow {

@@ -6,6 +6,7 @@ export {
   type AccountsData,
   type AccountsDialog,
   type AccountsEvent,
+  type AccountsNotice,
   type AccountsRequest,
   parseAccountsRequest,
 } from './accounts.ts'

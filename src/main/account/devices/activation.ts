@@ -177,7 +177,7 @@ export function createActivation({ accounts, device, storage }: ActivationPorts)
      * The user has seen that this device was removed: the program goes on with another saved account,
      * if there is one. After a failure it has to be confirmed again.
      */
-    async leaveRemovedDevice({ owner, transition }: DesktopIdentity): Promise<void> {
+    async confirmDeviceRemoval({ owner, transition }: DesktopIdentity): Promise<void> {
       const removed = accounts.removedDevice()
       if (removed === null || owner.session().account !== null) {
         throw new DesktopSessionError('ERR_STALE_SESSION')

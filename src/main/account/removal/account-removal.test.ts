@@ -4,11 +4,18 @@ import type { Desk } from '../../../../test/headless/desk.ts'
 import { createMachine } from '../../../../test/headless/machine.ts'
 import { startProgram } from '../../../../test/headless/program.ts'
 
-/** The user comes back to the window, which looks whether the account still has this device. */
-function comeBack({ window }: Desk): void {
-  window.turn(false)
-  window.turn(true)
-}
+/**
+ * The user comes back to the window, which looks whether the account still has this device. Who comes
+ * back while it looks already learns what that look finds.
+ */
+const comeBackUntil = ({ window }: Desk, check: () => void) =>
+  eventually(() => {
+    window.turn(false)
+    window.turn(true)
+    check()
+  })
+
+const hasLeft = (desk: Desk) => () => expect(desk.owner.ready && desk.account()).toBeNull()
 
 it('leaves an account that has removed this device, also while its texts wait', async () => {
   const net = await openNetwork()
@@ -17,8 +24,7 @@ it('leaves an account that has removed this device, also while its texts wait', 
   net.faults.on({ push: true }, 'cut')
   await chat.write('hello')
   net.phone.unlink(phone)
-  comeBack(desk)
-  await eventually(() => expect(desk.owner.ready && desk.account()).toBeNull())
+  await comeBackUntil(desk, hasLeft(desk))
   expect(desk.login.accounts.removedDevice()).toBe(did)
   expect([...desk.disk.secrets.keys()].join()).not.toContain('device.session.v1.')
 
@@ -33,7 +39,7 @@ it('leaves an account that exists no more, as soon as a text is refused for it',
   const chat = await chatWith(desk, net.phone.createAccount().did)
   net.phone.revoke(phone)
   await chat.write('hello')
-  await eventually(() => expect(desk.owner.ready && desk.account()).toBeNull())
+  await eventually(hasLeft(desk))
   const { accounts } = desk.login
   expect([accounts.removedDevice(), desk.savedAccounts()]).toEqual([null, [did]])
   expect(await accounts.hasSavedDevice(did)).toBe(false)
@@ -48,11 +54,11 @@ it.each([
   const faults = ['/v1/devices', '/v1/users/account-ik'].map((path) =>
     net.faults.on({ path, account: did }, trouble),
   )
-  comeBack(desk)
   for (const fault of faults) {
-    await eventually(() => expect(fault.hits).toBeGreaterThan(0))
+    await comeBackUntil(desk, () => expect(fault.hits).toBeGreaterThan(0))
     fault.lift()
   }
-  expect(await desk.login.accounts.checkSavedDevice(did)).toMatchObject({ did })
+  const { checkSavedDevice } = desk.login.accounts
+  await eventually(async () => expect(await checkSavedDevice(did)).toMatchObject({ did }))
   expect(desk.account()).toBe(did)
 })

@@ -10,7 +10,7 @@ export interface AccountActionsPorts {
   readonly identity: DesktopIdentity
   readonly login: Pick<
     LoginServices,
-    'accounts' | 'leaveRemovedDevice' | 'signOut' | 'switchAccount'
+    'accounts' | 'confirmDeviceRemoval' | 'signOut' | 'switchAccount'
   >
   readonly findData: FindData
 }
@@ -30,7 +30,7 @@ export function createAccountActions({ identity, login, findData }: AccountActio
 
   return {
     removedDevice: accounts.removedDevice,
-    leaveRemovedDevice: () => login.leaveRemovedDevice(identity),
+    confirmDeviceRemoval: () => login.confirmDeviceRemoval(identity),
 
     rows: (session: DesktopSession, changed: () => void) =>
       openAccountRows({ owner, findData, listAccounts }, session, changed),

@@ -4,6 +4,7 @@ import type {
   AccountsCommand,
   AccountsData,
   AccountsDialog,
+  AccountsNotice,
 } from '../../../bridge/accounts/index.ts'
 import type { DesktopSession, FlowSnapshot, SnapshotChange } from '../../../bridge/index.ts'
 import { oncePerTurn } from '../../account/data/index.ts'
@@ -15,15 +16,13 @@ import { type AccountRows, rowIdOf } from './account-rows.ts'
 import { accountsCode, refuse } from './failures.ts'
 import { createTransferQuestion } from './transfer-question.ts'
 
-type Notice = AccountsData['notice']
-
 export interface AccountStayPorts {
   readonly owner: DesktopOwner<AppCore>
   readonly actions: AccountActions
   readonly session: DesktopSession
   emit(change: SnapshotChange<AccountsData>): void
   /** The account is still there, but perhaps in a new session. */
-  onFailure(notice: Notice): Promise<void>
+  onFailure(notice: AccountsNotice): Promise<void>
 }
 
 interface Wish {
@@ -132,11 +131,11 @@ export function createAccountStay(ports: AccountStayPorts) {
   async function fulfil(wish: Wish, did: string): Promise<void> {
     const { action, identityId, isConfirmed } = wish
     const change = await prepare(wish, did)
-    const dialog = change
-      ? await objection(wish)
-      : ({ kind: 'reauth-required', identityId } as const)
     owner.assertSession(session)
-    if (!change || dialog) return open(dialog ?? CLOSED)
+    if (!change) return open({ kind: 'reauth-required', identityId })
+    const dialog = await objection(wish)
+    owner.assertSession(session)
+    if (dialog) return open(dialog)
     open({ kind: 'working', action, identityId })
     if (isConfirmed && action !== 'remove') await actions.cancelTransfers(session)
     await change()
@@ -175,7 +174,7 @@ export function createAccountStay(ports: AccountStayPorts) {
     if (question.isOpen()) return question.answer(action)
     if (isActing || kind === 'working') refuse('ERR_BUSY')
     if (kind === 'device-removed') {
-      return action === 'confirm' ? acting(actions.leaveRemovedDevice) : refuse('ERR_BUSY')
+      return action === 'confirm' ? acting(actions.confirmDeviceRemoval) : refuse('ERR_BUSY')
     }
     if (action === 'cancel') {
       return kind === 'none'
@@ -199,7 +198,7 @@ export function createAccountStay(ports: AccountStayPorts) {
         return undefined
       }),
 
-    async tellOfFailure(notice: Notice): Promise<void> {
+    async tellOfFailure(notice: AccountsNotice): Promise<void> {
       show({ dialog: CLOSED, notice })
       await refresh()
     },

@@ -194,8 +194,11 @@ it('stays with the account when the store cannot confirm the other one', async (
 it('shows that this device was removed until the user has seen it', async () => {
   const { desk, alice, bob } = await atHome()
   dropDevices(net, alice)
-  desk.window.turn(false)
-  desk.window.turn(true)
+  await eventually(() => {
+    desk.window.turn(false)
+    desk.window.turn(true)
+    expect(desk.login.accounts.removedDevice()).toBe(alice.did)
+  })
   await isWith(desk, null)
   const settings = settingsOf(desk)
   expect(await settings.view()).toEqual({
