@@ -1,7 +1,21 @@
+import type { Page } from 'playwright-core'
 import { expect, it, onTestFinished } from 'vitest'
-import { openNetwork, signedIn } from '../headless/chats.ts'
+import { eventually, openNetwork, signedIn } from '../headless/chats.ts'
+import { groupsOf, memberOf } from '../headless/groups.ts'
 import { PATIENCE } from './screen.ts'
 import { seat } from './two-people.ts'
+
+/** Makes a group with somebody whom the account knows, and opens its panel. */
+async function makeGroup(page: Page, contact: string): Promise<void> {
+  await page.getByRole('button', { name: '新建聊天' }).click()
+  await page.getByRole('menuitem', { name: '新建群组' }).click()
+  await page.getByRole('checkbox', { name: contact }).click()
+  await page.getByRole('button', { name: '下一步' }).click()
+  await page.getByRole('textbox', { name: '群名称' }).fill('周末')
+  await page.getByRole('button', { name: '创建', exact: true }).click()
+  await page.getByRole('dialog').waitFor({ state: 'detached' })
+  await page.locator('.chat-header button[aria-expanded=false]').last().click()
+}
 
 it('lets an owner bring people into a group, silence it, and remove somebody', async () => {
   const net = await openNetwork()
@@ -14,16 +28,8 @@ it('lets an owner bring people into a group, silence it, and remove somebody', a
   const row = (id: string) => page.locator(`[data-group-info-row=${id}]`)
   const noDialog = () => page.getByRole('dialog').waitFor({ state: 'detached' })
 
-  await button('新建聊天').click()
-  await page.getByRole('menuitem', { name: '新建群组' }).click()
-  await page.getByRole('checkbox', { name: 'Bob' }).click()
-  await button('下一步').click()
-  await page.getByRole('textbox', { name: '群名称' }).fill('周末')
-  await button('创建').click()
-  await noDialog()
+  await makeGroup(page, 'Bob')
   await alice.write('hello') // a group is listed once somebody writes there
-  await page.locator('.chat-header button[aria-expanded=false]').last().click()
-
   await row('add-members').click()
   expect(await page.getByRole('checkbox', { name: 'Bob' }).isDisabled()).toBe(true)
   await page.getByRole('checkbox', { name: 'Carol' }).click()
@@ -59,4 +65,39 @@ it('lets an owner bring people into a group, silence it, and remove somebody', a
   await input.waitFor({ state: 'detached', ...PATIENCE })
   await page.getByRole('switch', { name: 'Mute All', checked: true }).click()
   await input.waitFor(PATIENCE)
+}, 180_000)
+
+it('lets an owner decide who joins', async () => {
+  const net = await openNetwork()
+  const { page, account } = await seat(net, onTestFinished)
+  const [bob, carol] = [await signedIn(net), await signedIn(net)]
+  net.phone.addContact(account, bob.did, 'Bob')
+  await makeGroup(page, 'Bob')
+  const dialog = page.getByRole('dialog')
+  await page.getByRole('button', { name: 'Edit' }).click()
+  await dialog.getByRole('switch').click()
+  await dialog.locator('footer button').last().click()
+  await dialog.waitFor({ state: 'detached' })
+  await page.locator('[data-group-info-row=invite]').click()
+  await page.getByTestId('group-invite').getByRole('img').waitFor()
+  await page.keyboard.press('Escape')
+
+  const { groupId = '' } = await eventually(() => {
+    const found = bob.desk
+      .core()
+      .messages.snapshot()
+      .find((chat) => chat.groupId)
+    if (found) return found
+    throw new Error('he is in no group')
+  })
+  const { normal, relayPorts: store } = groupsOf(carol.desk).services
+  const group = await store.getGroup(groupId)
+  await normal.applyToJoin(groupId, group?.inviteVer ?? 0, 'It is me')
+
+  await page.locator('[data-group-info-row=join-requests]').click()
+  await dialog.getByText('It is me').waitFor()
+  await dialog.getByRole('button', { name: /^Approve .* request/ }).click()
+  await dialog.getByText('No join requests').waitFor()
+  const member = memberOf(carol.desk, groupId)
+  await eventually(() => expect(member.membership()?.role).toBe('member'))
 }, 180_000)

@@ -115,9 +115,10 @@ export function createGroupMembersFeature({ owner, findData, resolveSender }: Gr
     /** For the profiles of members. */
     people: (window: DesktopWindow, session: DesktopSession): GroupPeople => ({
       requireGroup(groupId) {
-        const { groups } = accountOf(session).groups.services
+        const { groups, info } = accountOf(session).groups.services
         if (!groups.isMyGroupsReady()) throw new DesktopSessionError('ERR_BUSY')
-        if (groups.getMyGroup(groupId) && !groups.isGroupDissolved(groupId)) return
+        const record = groups.getMyGroup(groupId)
+        if (record && !groups.isGroupDissolved(groupId) && !info.hasExited(record)) return
         throw new DesktopSessionError('ERR_NOT_MEMBER')
       },
       resolveMember: (conversationId, memberKey) =>

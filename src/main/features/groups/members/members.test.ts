@@ -101,7 +101,7 @@ it('lets the owner add, mute and remove people, and shows when a mute ends', asy
   const isOff = { moderation: { status: { kind: 'off' }, muted: { value: [] } } }
   expect(await form.view()).toMatchObject(isOff)
   const { normal } = groupsOf(group.desk).services
-  await normal.setGroupMuteMember(groupId, bob.desk.data().accountDid, Date.now() + 1500)
+  await normal.setGroupMuteMember(groupId, bob.desk.data().accountDid, Date.now() + 4000)
   await form.shows({ moderation: { status: { kind: 'members', count: 1 } } })
   await form.shows(isOff)
 
