@@ -87,6 +87,16 @@ it('opens a chat with a contact that the list has only later', () => {
   expect(chat()).toBe('Robert')
 })
 
+it('opens a group that has no message yet, for as long as the list has none of it', () => {
+  const { list, select, chat } = openWorkspace()
+  select('1', { kind: 'group', name: 'Friends' })
+  expect(chat()).toBe('Friends')
+  list({ kind: 'group', name: 'Old friends' })
+  expect(chat()).toBe('Old friends')
+  list()
+  expect(chat()).toBeUndefined()
+})
+
 it.each([
   ['a code that everybody may see', 'ERR_UNAUTHENTICATED', 'ERR_UNAUTHENTICATED'],
   ['anything else', 'ERR_SOCKET 10.0.0.1', 'ERR_WORKSPACE_SUBSCRIBE'],

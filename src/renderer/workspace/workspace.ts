@@ -55,6 +55,11 @@ const NO_LIST = {
   searchQuery: '',
 } as const
 
+type KnownChat = Pick<ConversationEntry, 'name' | 'avatarUrl'> & Partial<ChatPlace['conversation']>
+
+/** Groups are listed only with a message, but those of privacy groups have no preview. */
+const isBare = ({ kind, preview }: ConversationEntry): boolean => kind === 'direct' && !preview
+
 /** The conversation in the chat's place, if there is one. */
 export function selectedChat({ conversations, selectedId, unlisted }: WorkspaceView) {
   return latest(conversations)?.find(({ id }) => id === selectedId) ?? unlisted
@@ -102,7 +107,7 @@ export function createWorkspace({
     const { connection, accountAvatarUrl, conversations } = data
     const isListed =
       conversations.status === 'ready' &&
-      conversations.value.some(({ id, preview }) => id === before.unlisted?.id && preview)
+      conversations.value.some((row) => row.id === before.unlisted?.id && !isBare(row))
     view.update({
       // The same record, so that nothing is taken for another session's.
       session: isSame ? before.session : session,
@@ -142,12 +147,11 @@ export function createWorkspace({
     showTab: (tab: WorkspaceTab) =>
       view.update({ tab, createMenu: undefined, conversationMenu: undefined }),
 
-    /** The contact must be given where the list may not have the chat yet. */
-    select(id: string, contact?: Pick<ConversationEntry, 'name' | 'avatarUrl'>): void {
+    /** Where the list may not have the chat, it must be given whose it is: a person's, or a group's. */
+    select(id: string, known?: KnownChat): void {
       const row = latest(view.get().conversations)?.find((entry) => entry.id === id)
-      const chat = row ?? (contact && { id, kind: 'direct' as const, ...contact })
-      const isBare = chat?.kind === 'direct' && !row?.preview
-      view.update({ selectedId: id, unlisted: isBare ? chat : undefined })
+      const unlisted = row ?? (known && { kind: 'direct', ...known, id })
+      view.update({ selectedId: id, unlisted: row && !isBare(row) ? undefined : unlisted })
     },
 
     refreshProfile(conversationId: string): void {

@@ -1,7 +1,7 @@
 import type { UiLocale } from '@quorl/ui-shared/i18n'
 import { useMemo } from 'react'
 import type { ChatScope } from '../../../bridge/chat/index.ts'
-import type { OpenChat } from '../../chat/index.ts'
+import { type OpenChat, useOpenedMessage } from '../../chat/index.ts'
 import { WORKSPACE_LOCALE } from '../../product-ui/index.ts'
 import { createStore, type Store, useController, useStore } from '../../state/index.ts'
 import type { CreateWorkspacePart, OpenWorkspace } from '../../workspace/index.ts'
@@ -24,6 +24,16 @@ interface WorkspaceGroupJoinProps {
 /** Follows the invitation in a message. Another key is another one. */
 function WorkspaceGroupJoin({ workspace, chat, messageId, onClose }: WorkspaceGroupJoinProps) {
   const { session, conversation } = chat.place
+  const { message } = useOpenedMessage(chat, 'join-group') ?? {}
+  /** Without a message in it, the group's chat is not in the list. */
+  function open(conversationId: string): void {
+    const card = message?.body.kind === 'group-invite' ? message.body : undefined
+    const kind = card?.privacy ? 'privacy' : 'group'
+    workspace.select(
+      conversationId,
+      card && { kind, name: card.name, avatarUrl: card.avatarUrl, groupId: card.groupId },
+    )
+  }
   const control = useController(() =>
     createGroupJoin({
       open: workspace.bridge.desktopGroupManagement.join,
@@ -31,7 +41,7 @@ function WorkspaceGroupJoin({ workspace, chat, messageId, onClose }: WorkspaceGr
       source: { kind: 'invite-card', conversationId: conversation.id, messageId },
       labels: joinLabels,
       onClose,
-      onJoined: workspace.select,
+      onJoined: open,
       onError: workspace.onError,
     }),
   )
