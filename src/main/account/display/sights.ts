@@ -29,7 +29,7 @@ export function seePerson({ people }: Sights, did: string, ref?: string): void {
 
 function seeInvites({ groups }: Sights, messages: readonly ChatMessage[]): void {
   for (const { undecryptable, text } of messages) {
-    const invited = undecryptable ? undefined : parseInviteCard(text)?.gid
+    const invited = undecryptable ? undefined : parseInviteCard(text)?.gid.toLowerCase()
     if (invited && GROUP_ID.test(invited)) groups.add(invited)
   }
 }

@@ -142,7 +142,8 @@ it('asks the owner where that is needed, and opens the chat once there is an ans
   const group = await found(alice.desk, 'group')
   const { groupId } = group
   const { services, resolveApplication } = groupsOf(alice.desk)
-  await services.normal.updateGroupMeta(groupId, { confirmJoin: true })
+  const avatarRef = 'builtin:animals-05'
+  await services.normal.updateGroupMeta(groupId, { confirmJoin: true, avatarRef })
   const { ver } = await services.invites.loadGroupInvite({
     groupId,
     selfDid: alice.did,
@@ -155,7 +156,9 @@ it('asks the owner where that is needed, and opens the chat once there is an ans
   alice.desk.data().actions?.sendText(conversationId, frameInviteCard(shouted))
 
   const card = await openCard(bob)
-  await card.shows({ phase: 'preview', preview: { name: 'Friends', mode: 'apply' }, message: '' })
+  const avatarUrl = expect.stringContaining('animals-05')
+  const preview = { name: 'Friends', mode: 'apply', avatarUrl }
+  await card.shows({ phase: 'preview', preview, message: '' })
   await Promise.all(
     ['H', 'He', 'Hello '].map((message) => card.run({ action: 'set-message', message })),
   )

@@ -27,6 +27,7 @@ export function createGroupJoinData(ports: GroupJoinPorts) {
   const { ready, restore, joinWith, services } = groups
   const { relayPorts: store, gk, keys, privacy, normal, inviteCards, avatars } = services
   let firstText: string | undefined
+  let shownGroup = ''
 
   /** The message may be gone or changed since. */
   function readCard(): InviteCard {
@@ -43,7 +44,8 @@ export function createGroupJoinData(ports: GroupJoinPorts) {
     if (!card || !isGroupId(card.gid) || row.text !== firstText) {
       throw new DesktopSessionError('ERR_INVITE_INVALID')
     }
-    return { ...card, gid: card.gid.toLowerCase() }
+    shownGroup = card.gid.toLowerCase()
+    return { ...card, gid: shownGroup }
   }
 
   /** What can be done with the card, and what the group itself says of its name. */
@@ -106,7 +108,6 @@ export function createGroupJoinData(ports: GroupJoinPorts) {
         kind: link ? 'privacy' : 'group',
         name,
         ...(!link && { memberCount: { status: 'ready', value: count } }),
-        avatarUrl: display?.groupAvatarUrl(groupId),
         mode: needsApproval ? 'apply' : 'direct',
       }
       const isSent = isPending || inviteCards.inviteCardLocalStatus(messageId) === 'pending'
@@ -143,7 +144,10 @@ export function createGroupJoinData(ports: GroupJoinPorts) {
       return key && conversation.id
     },
 
-    /** Tells when the account may have been let in. */
+    /** The group's picture, which has to be fetched first. */
+    avatarUrl: () => display?.groupAvatarUrl(shownGroup),
+
+    /** Tells when the account may have been let in, or the group looks different. */
     watch: (listener: () => void): (() => void) =>
       data.subscribe((isWriting) => isWriting || listener()),
   }

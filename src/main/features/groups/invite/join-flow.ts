@@ -28,7 +28,6 @@ export function createGroupJoinFlow(options: GroupJoinFlowOptions): FormFlow<Gro
   const { session, handle, data } = options
   const flow = createFlowState<GroupJoinState>(session, { phase: 'loading' }, handle.emit)
   let message = ''
-  let leave: (() => void) | undefined
   let isChecking = false
   let isOutdated = false
 
@@ -50,23 +49,16 @@ export function createGroupJoinFlow(options: GroupJoinFlowOptions): FormFlow<Gro
     isChecking = false
   }
 
-  function unwatch(): void {
-    leave?.()
-    leave = undefined
-  }
-
   function show(state: GroupJoinState): void {
     try {
       handle.assertForm()
     } catch {
       return // nobody looks any more
     }
-    flow.publish(state)
-    if (state.phase !== 'submitted') {
-      unwatch()
-      return
-    }
-    leave ??= data.watch(() => void check())
+    const preview = 'preview' in state && state.preview
+    flow.publish(
+      preview ? { ...state, preview: { ...preview, avatarUrl: data.avatarUrl() } } : state,
+    )
     void check()
   }
 
@@ -112,7 +104,7 @@ export function createGroupJoinFlow(options: GroupJoinFlowOptions): FormFlow<Gro
     busy: () => flow.data.phase === 'submitting',
 
     start() {
-      flow.onClose(unwatch)
+      flow.onClose(data.watch(() => show(flow.data)))
       void read()
     },
 
