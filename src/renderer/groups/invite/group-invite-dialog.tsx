@@ -86,6 +86,8 @@ function InviteDialog({ control, data, labels, locale, onClose }: InviteDialogPr
   const { kind, name, avatarUrl, canManage, saveQr } = data
   const link = latest(data.link)
   const isActive = link?.status === 'active'
+  /** Nothing else can be done with the link while the user looks for a place. */
+  const isSaving = saveQr.status === 'saving'
 
   return (
     <DesktopDialog
@@ -98,12 +100,12 @@ function InviteDialog({ control, data, labels, locale, onClose }: InviteDialogPr
       returnFocus={INVITE_ROW}
       secondary={{
         label: labels.saveQr,
-        disabled: !isActive || saveQr.status === 'saving',
+        disabled: !isActive || isSaving,
         onPress: () => control.send({ action: 'save-qr' }),
       }}
       primary={{
         label: labels.forward,
-        disabled: !isActive,
+        disabled: !isActive || isSaving,
         onPress: () => control.send({ action: 'begin-forward' }),
       }}
       onClose={onClose}
@@ -135,7 +137,9 @@ function InviteDialog({ control, data, labels, locale, onClose }: InviteDialogPr
             </div>
           </>
         )}
-        {canManage && <InviteManagement control={control} link={link} labels={labels} />}
+        {canManage && (
+          <InviteManagement control={control} link={link} labels={labels} disabled={isSaving} />
+        )}
       </div>
       <DialogToast toasts={control.toasts} locale={locale} />
     </DesktopDialog>
@@ -189,10 +193,11 @@ interface InviteManagementProps {
   control: GroupInvite
   link?: InviteLinkView
   labels: GroupInviteText
+  disabled: boolean
 }
 
 /** What only the owner does with the link. */
-function InviteManagement({ control, link, labels }: InviteManagementProps) {
+function InviteManagement({ control, link, labels, disabled }: InviteManagementProps) {
   const row = (
     <>
       <span>{labels.expiry}</span>
@@ -204,7 +209,11 @@ function InviteManagement({ control, link, labels }: InviteManagementProps) {
   return (
     <div className="group-invite-management">
       {link?.status === 'active' ? (
-        <button type="button" onClick={() => control.send({ action: 'open-expiry' })}>
+        <button
+          type="button"
+          disabled={disabled}
+          onClick={() => control.send({ action: 'open-expiry' })}
+        >
           {row}
           <Picture {...shellAsset('groupEditChevron')} />
         </button>
@@ -213,7 +222,7 @@ function InviteManagement({ control, link, labels }: InviteManagementProps) {
       )}
       <button
         type="button"
-        disabled={!link}
+        disabled={!link || disabled}
         onClick={() => control.send({ action: 'request-regenerate' })}
       >
         {labels.regenerate}

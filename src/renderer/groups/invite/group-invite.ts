@@ -45,7 +45,8 @@ export function createGroupInvite({ open, scope, labels, onClose, onError }: Gro
     refused: onError,
     ended(code) {
       if (code && !isSessionOver(code)) {
-        console.warn('[desktop-group-invite] open_failed', { code })
+        // The main process looks for this very line.
+        console.warn(`[desktop-group-invite] open_failed ${code}`)
         onError(code)
       }
       onClose()

@@ -1,11 +1,12 @@
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
-import { expect, it, onTestFinished } from 'vitest'
+import { expect, it, onTestFinished, vi } from 'vitest'
 import type { GroupJoinState } from '../../../bridge/groups/index.ts'
 import { browserForTests } from '../../testing/browser-for-tests.ts'
 import { fakeMessage } from '../../testing/fake-chat.ts'
 import { keyboardOf } from '../../testing/keyboard.ts'
 import { openChat } from '../../testing/open-chat.ts'
+import { createGroupInvite } from './group-invite.ts'
 
 const browser = browserForTests({ entry: join(import.meta.dirname, 'testing/page.tsx') })
 
@@ -59,6 +60,22 @@ it.each([
   await press('Escape')
   await page.getByRole('dialog').waitFor({ state: 'detached' })
   expect(await focused()).toBe('Invite')
+})
+
+it('tells the log in its own words why an invitation cannot be shown', async () => {
+  const warn = vi.spyOn(console, 'warn').mockReturnValue()
+  onTestFinished(() => warn.mockRestore())
+  const onClose = vi.fn()
+  createGroupInvite({
+    open: async () => ({ ok: false, error: { code: 'ERR_NOT_MEMBER' } }),
+    scope: { session: { account: 'did:vq:alice', generation: 1 }, conversationId: '1' },
+    labels: { qrSaved: '', saveFailed: '' },
+    onClose,
+    onError() {},
+  })
+  await vi.waitFor(() => expect(onClose).toHaveBeenCalled())
+  // The main process records no other line.
+  expect(warn.mock.calls).toEqual([['[desktop-group-invite] open_failed ERR_NOT_MEMBER']])
 })
 
 it('asks for a group with a message, and can be left only when the answer is there', async () => {

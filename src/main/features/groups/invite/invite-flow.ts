@@ -53,19 +53,30 @@ const IDLE = { status: 'idle' } as const
  */
 export function createGroupInviteFlow(options: GroupInviteFlowOptions): GroupInviteFlow {
   const { session, handle, groupId, info, invites, openCards, saveQr, serverTimeNow } = options
-  const shown = createShownInvite({
-    groupId,
-    selfDid: session.account ?? '',
-    info,
-    invites,
-    assertLive: handle.assertForm,
-    serverTimeNow,
-  })
+  const shown = openShown()
   const { access, requireActive, requireOwner, isOutdated } = shown
   const { kind, role } = shown.profile
   let recount: NodeJS.Timeout | undefined
   let isReading = false
   let isLocked = false
+
+  function openShown() {
+    try {
+      const opened = createShownInvite({
+        groupId,
+        selfDid: session.account ?? '',
+        info,
+        invites,
+        assertLive: handle.assertForm,
+        serverTimeNow,
+      })
+      trace('open', { result: 'ok' })
+      return opened
+    } catch (error) {
+      traceFailure('open', error)
+      throw error
+    }
+  }
 
   const withClock = (data: Shown): GroupInviteSnapshot => ({
     ...data,
@@ -212,7 +223,7 @@ export function createGroupInviteFlow(options: GroupInviteFlowOptions): GroupInv
       throw new DesktopSessionError('ERR_INVALID_STATE')
     } catch (error) {
       if (isAccessLost(error)) flow.invalidate()
-      else traceFailure('verify-share', error, read.ver)
+      else if (!flow.isClosed) traceFailure('verify-share', error, read.ver)
       throw error
     }
   }
@@ -294,6 +305,7 @@ export function createGroupInviteFlow(options: GroupInviteFlowOptions): GroupInv
       assertLive()
       show({ saveQr: { status } })
     } catch {
+      if (flow.isClosed) return
       const error = { code: 'ERR_GROUP_INVITE_QR_SAVE' } as const
       console.warn('[desktop-group-invite] save_qr_failed', error)
       show({ saveQr: { status: 'failed', error } })
