@@ -2,7 +2,7 @@ import { memo } from 'react'
 import type { ContactListRow } from '../../bridge/contacts/index.ts'
 import { Avatar } from '../product-ui/index.ts'
 import { contactLabels } from './contacts-text.ts'
-import { lookupHighlight, splitHighlight } from './highlight.tsx'
+import { lookupHighlight, SearchHit, splitHighlight } from './highlight.tsx'
 import './contact-row.css'
 
 type Field = NonNullable<ContactListRow['match']>['field']
@@ -67,7 +67,7 @@ export const ContactRow = memo(function ContactRow({
           <span className="contact-row-line" dir={matchField === 'nickname' ? 'auto' : 'ltr'}>
             {PREFIXES[matchField]}
             {matchField === 'did' ? cutBefore(hit[0]) : hit[0]}
-            <mark>{hit[1]}</mark>
+            <SearchHit>{hit[1]}</SearchHit>
             {matchField === 'did' ? cutAfter(hit[2]) : hit[2]}
           </span>
         ) : (

@@ -1,9 +1,8 @@
 import { shellAsset } from '@quorl/ui-shared/assets'
-import { AppText, NotoTypography } from '@quorl/ui-shared/components'
+import { NotoTypography } from '@quorl/ui-shared/components'
 import type { ContactListSnapshot } from '../../bridge/contacts/index.ts'
-import { Picture } from '../product-ui/index.ts'
+import { EmptyState } from '../product-ui/index.ts'
 import { contactLabels } from './contacts-text.ts'
-import './contacts-empty-state.css'
 
 interface ContactsEmptyStateProps {
   list: ContactListSnapshot
@@ -19,16 +18,16 @@ export function ContactsEmptyState({
   if (unselectedLabel && total > 0) {
     return (
       <NotoTypography>
-        <p className="contacts-empty">{unselectedLabel}</p>
+        <EmptyState hint={unselectedLabel} />
       </NotoTypography>
     )
   }
   if (query !== '' || sections.status !== 'ready' || total > 0) return null
   return (
-    <div role="status" className="contacts-empty">
-      <Picture {...shellAsset('contactsEmpty')} width={240} height={240} />
-      <AppText as="p">{contactLabels.emptyTitle}</AppText>
-      <AppText as="p">{contactLabels.emptyDescription}</AppText>
-    </div>
+    <EmptyState
+      picture={{ ...shellAsset('contactsEmpty'), width: 240, height: 240 }}
+      title={contactLabels.emptyTitle}
+      hint={contactLabels.emptyDescription}
+    />
   )
 }

@@ -37,7 +37,7 @@ it('finds, adds and names somebody by keyboard, and opens the chat', async () =>
   await reach('对话')
   await press('Enter')
   await reach('新建聊天')
-  await press('Enter')
+  await press('Enter', 'End')
   expect(await focused()).toBe('新建联系人')
   await press('Enter')
   expect(await focused()).toBe('搜索 DID / 用户名')

@@ -14,6 +14,10 @@ export function splitHighlight(
   return [text.slice(0, found.index), found[0], text.slice(end)]
 }
 
+export const SearchHit = ({ children }: { children: string }) => (
+  <mark className="search-hit">{children}</mark>
+)
+
 /** The text with its hit marked. */
 export function lookupHighlight(text: string, keyword: string): ReactNode {
   const parts = splitHighlight(text, keyword)
@@ -22,7 +26,7 @@ export function lookupHighlight(text: string, keyword: string): ReactNode {
   return (
     <>
       {before}
-      <mark>{hit}</mark>
+      <SearchHit>{hit}</SearchHit>
       {after}
     </>
   )

@@ -17,6 +17,7 @@ export {
 } from './dialog-text.ts'
 export { DialogToast } from './dialog-toast.tsx'
 export { drawQr } from './draw-qr.ts'
+export { EmptyState } from './empty-state.tsx'
 export { GroupAvatar } from './group-avatar.tsx'
 export { IconButton } from './icon-button.tsx'
 export { MenuIcon, type MenuIconName } from './menu-icon.tsx'

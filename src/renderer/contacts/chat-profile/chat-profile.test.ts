@@ -5,12 +5,12 @@ import type {
   ContactProfileTarget,
 } from '../../../bridge/contacts/index.ts'
 import type { ErrorCode, LoadState } from '../../../bridge/index.ts'
+import { ENTRIES } from '../../../main/features/contacts/profile-entries.ts'
 import { fakeQuery } from '../../testing/fake-query.ts'
 import { createChatProfile, pageOf } from './chat-profile.ts'
 import { createStrangerBanner } from './stranger-banner.ts'
 
 const session = { account: 'did:vq:alice', generation: 1 }
-const hidden = { state: 'hidden' } as const
 
 const bob = (relation: ContactProfile['relation']): ContactProfile => ({
   relation,
@@ -18,17 +18,7 @@ const bob = (relation: ContactProfile['relation']): ContactProfile => ({
   did: 'b0b',
   presence: { kind: 'unknown' },
   muted: false,
-  entries: {
-    message: hidden,
-    call: hidden,
-    mute: hidden,
-    search: hidden,
-    add: hidden,
-    editRemark: hidden,
-    remove: hidden,
-    block: hidden,
-    unblock: hidden,
-  },
+  entries: ENTRIES[relation],
 })
 
 const snapshotOf = (profile: LoadState<ContactProfile>): ContactProfileSnapshot => ({
