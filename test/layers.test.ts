@@ -102,7 +102,9 @@ const LAYERS: Readonly<Record<string, Layer>> = {
   'src/renderer/diagnostics': page('start'),
   'src/renderer/workspace': page('conversations', 'chat'),
   'src/renderer/login': page(),
-  'src/renderer/settings': page('workspace'),
+  'src/renderer/accounts': page('login'),
+  'src/renderer/profile': page('forward', 'login'),
+  'src/renderer/settings': page('workspace', 'accounts', 'profile'),
   'src/renderer/forward': page('workspace', 'chat'),
   'src/renderer/contacts': page('workspace', 'conversations', 'chat'),
   'src/renderer/groups': page(

@@ -112,7 +112,7 @@ describe('the window of the real program', { timeout: 300_000 }, () => {
 
     await hands.press(button(page, '设置'))
     const settings = page.getByRole('dialog', { name: 'Me' })
-    await settings.getByText('Not available yet').waitFor()
+    await settings.getByText(me.did.slice('did:vq:'.length)).waitFor()
     await hands.leaveDialog(page)
     await settings.waitFor({ state: 'detached' })
 

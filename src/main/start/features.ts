@@ -48,4 +48,9 @@ export function createFeatures(ports: FeaturePorts): WindowFeature[] {
 }
 
 /** Start the page with the clients of these features; without its switch, a client is unavailable. */
-export const FEATURE_SWITCHES = ['--quorl-pair-login', '--quorl-conversations', '--quorl-messages']
+export const FEATURE_SWITCHES = [
+  '--quorl-pair-login',
+  '--quorl-conversations',
+  '--quorl-messages',
+  '--quorl-profiles',
+]

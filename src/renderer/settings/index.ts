@@ -1,2 +1,2 @@
 /** The dialog in which the user sees to the account and to this program. */
-export { settingsPart } from './settings-part.tsx'
+export { createSettingsPart } from './settings-part.tsx'

@@ -2,6 +2,13 @@ import { loginAsset, shellAsset } from '@quorl/ui-shared/assets'
 import { AppText, PrimaryButton } from '@quorl/ui-shared/components'
 import { languageOf, type UiLocale } from '@quorl/ui-shared/i18n'
 import { R } from '@quorl/ui-shared/theme'
+import { useLayoutEffect, useRef } from 'react'
+import {
+  AccountLoginPane,
+  AccountLoginTitle,
+  AccountsPane,
+  type AccountsText,
+} from '../accounts/index.ts'
 import {
   Avatar,
   DesktopModal,
@@ -11,15 +18,29 @@ import {
   useScrollIndicators,
   waitingText,
 } from '../product-ui/index.ts'
+import {
+  editorTitle,
+  isProfileBusy,
+  type OwnProfile,
+  OwnProfilePane,
+  type ProfileText,
+} from '../profile/index.ts'
 import { latest, useStore } from '../state/index.ts'
-import type { Settings, SettingsSection, SettingsView } from './settings.ts'
+import type { Settings, SettingsSection } from './settings.ts'
 import type { SettingsText } from './settings-text.ts'
 import './settings-dialog.css'
 
+export interface SettingsLabels {
+  readonly settings: SettingsText
+  readonly profile: ProfileText
+  readonly accounts: AccountsText
+}
+
 interface SettingsDialogProps {
   control: Settings
-  labels: SettingsText
+  labels: SettingsLabels
   locale: UiLocale
+  /** The account's picture, until the profile brings its own. */
   fallbackAvatar?: string
   onClose: () => void
 }
@@ -27,10 +48,16 @@ interface SettingsDialogProps {
 const SECTIONS: readonly string[] = ['profile', 'card', 'accounts'] satisfies SettingsSection[]
 const isSection = (category: string): category is SettingsSection => SECTIONS.includes(category)
 
-function titleOf({ editor, section }: SettingsView, labels: SettingsText): string {
-  if (editor.status === 'avatar') return labels.changeAvatar
-  if (editor.status !== 'closed') return labels.editTitle[editor.status]
-  return section === 'profile' ? labels.title : labels[section]
+/** An editor leads back to the button that has opened it, unless the user has gone on already. */
+function useEditorFocus(field: ReturnType<OwnProfile['view']['get']>['editor']['status']): void {
+  const last = useRef(field)
+  useLayoutEffect(() => {
+    const before = last.current
+    last.current = field
+    if (before === field || document.activeElement !== document.body) return
+    const place = field === 'closed' ? `[data-testid=settings-edit-${before}]` : '.avatar-catalog'
+    document.querySelector<HTMLElement>(place)?.focus()
+  }, [field])
 }
 
 export function SettingsDialog({
@@ -40,17 +67,17 @@ export function SettingsDialog({
   fallbackAvatar,
   onClose,
 }: SettingsDialogProps) {
-  const view = useStore(control.view)
-  const { profile, editor, section } = view
+  const { accounts, profile: own, toasts, choose, leave } = control
+  const { settings: texts } = labels
+  const place = useStore(control.place)
+  const { login, dialog } = useStore(accounts.view)
+  const view = useStore(own.view)
+  const { profile, editor } = view
   const known = latest(profile)
+  const section = login ? 'accounts' : place.section
   const isEditing = editor.status !== 'closed'
-  const isBusy = view.cardBusy || (isEditing && editor.phase === 'saving')
-
-  function leave(): void {
-    if (isBusy) return
-    if (isEditing) void control.cancelEdit()
-    else onClose()
-  }
+  const isBusy = isProfileBusy(view)
+  useEditorFocus(editor.status)
 
   return (
     <DesktopModal
@@ -60,12 +87,13 @@ export function SettingsDialog({
       insetBackdrop
       aria-labelledby="settings-title"
       aria-busy={isBusy}
+      data-undimmed={dialog.kind === 'working' && dialog.action !== 'remove'}
       {...languageOf(locale)}
-      onCancel={leave}
+      onCancel={() => void leave()}
       onBackdrop={isBusy ? undefined : onClose}
       onScrollCapture={useScrollIndicators()}
     >
-      <nav aria-label={labels.settings} onKeyDown={(event) => stepByArrows(event)}>
+      <nav aria-label={texts.settings} onKeyDown={(event) => stepByArrows(event)}>
         <div className="settings-owner">
           <Avatar url={known?.avatarUrl ?? fallbackAvatar} size={40} />
           {known && (
@@ -77,7 +105,7 @@ export function SettingsDialog({
             </div>
           )}
         </div>
-        {Object.entries(labels.categories).map(([category, label]) => (
+        {Object.entries(texts.categories).map(([category, label]) => (
           <button
             key={category}
             type="button"
@@ -85,8 +113,8 @@ export function SettingsDialog({
             aria-current={category === section}
             disabled={isBusy}
             onClick={() => {
-              if (isSection(category)) void control.choose(category)
-              else control.onUnavailable()
+              if (isSection(category)) void choose(category)
+              else toasts.show(texts.unavailable)
             }}
           >
             {label}
@@ -95,52 +123,68 @@ export function SettingsDialog({
       </nav>
       <section>
         <header className="settings-header">
-          {isEditing && (
+          {(isEditing || login) && (
             <IconButton
               className="settings-back"
-              label={labels.back}
+              label={texts.back}
               icon={loginAsset('loginBack')}
               size={28}
               disabled={isBusy}
-              onClick={() => void control.cancelEdit()}
+              onClick={() => void leave()}
             />
           )}
-          <h2 id="settings-title">{titleOf(view, labels)}</h2>
+          <h2 id="settings-title">
+            {login ? (
+              <AccountLoginTitle login={login} labels={labels.accounts} />
+            ) : (
+              (editorTitle(editor, labels.profile) ?? texts.categories[section])
+            )}
+          </h2>
           <IconButton
-            label={labels.close}
+            label={texts.close}
             icon={shellAsset('panelClose')}
             data-settings-close
             disabled={isBusy}
             onClick={onClose}
           />
         </header>
-        <div className="settings-body">
-          {section === 'accounts' ? (
-            <AppText as="p">{labels.unavailable}</AppText>
-          ) : (
-            <ProfileStatus profile={profile} labels={labels} onRetry={control.retry} />
-          )}
-        </div>
+        {login ? (
+          <AccountLoginPane login={login} locale={locale} />
+        ) : section === 'accounts' ? (
+          <AccountsPane control={accounts} labels={labels.accounts} locale={locale} />
+        ) : (
+          <>
+            {!isEditing && <ProfileStatus profile={profile} labels={texts} onRetry={own.retry} />}
+            <OwnProfilePane
+              control={own}
+              section={section}
+              labels={labels.profile}
+              fallbackAvatar={fallbackAvatar}
+            />
+          </>
+        )}
       </section>
-      <DialogToast toasts={control.toasts} locale={locale} />
+      {dialog.kind === 'none' && <DialogToast toasts={toasts} locale={locale} />}
     </DesktopModal>
   )
 }
 
 interface ProfileStatusProps {
-  profile: SettingsView['profile']
+  profile: ReturnType<OwnProfile['view']['get']>['profile']
   labels: SettingsText
   onRetry: () => Promise<void>
 }
 
 function ProfileStatus({ profile, labels, onRetry }: ProfileStatusProps) {
   if (profile.status === 'ready') return null
-  if (profile.status === 'loading') return <p role="status">{waitingText(labels.loading)}</p>
-  const isMissing = profile.error.code === 'ERR_CAPABILITY_UNAVAILABLE'
+  const isFailed = profile.status === 'failed'
+  const isMissing = isFailed && profile.error.code === 'ERR_CAPABILITY_UNAVAILABLE'
   return (
-    <>
-      <p role="status">{isMissing ? labels.unavailable : labels.failed}</p>
-      {!isMissing && (
+    <div className="settings-status">
+      <p role="status">
+        {isMissing ? labels.unavailable : isFailed ? labels.failed : waitingText(labels.loading)}
+      </p>
+      {isFailed && !isMissing && (
         <PrimaryButton
           label={labels.retry}
           height={36}
@@ -149,6 +193,6 @@ function ProfileStatus({ profile, labels, onRetry }: ProfileStatusProps) {
           onPress={() => void onRetry()}
         />
       )}
-    </>
+    </div>
   )
 }

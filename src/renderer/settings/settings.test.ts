@@ -1,174 +1,111 @@
-import { expect, it, onTestFinished, vi } from 'vitest'
-import type { BridgeResult, ErrorCode } from '../../bridge/index.ts'
-import type {
-  MyProfileCommand,
-  MyProfileData,
-  MyProfileHandle,
-} from '../../bridge/profile/index.ts'
-import { fakeQuery } from '../testing/fake-query.ts'
-import { createSettings } from './settings.ts'
-import { settingsText } from './settings-text.ts'
+import type { Page } from 'playwright-core'
+import { expect, it, onTestFinished } from 'vitest'
+import { browserForTests } from '../testing/browser-for-tests.ts'
+import { keyboardOf } from '../testing/keyboard.ts'
+import { ACCOUNT } from '../testing/open-page.ts'
+import { followToasts } from '../testing/toasts.ts'
 
-const session = { account: 'did:vq:alice', generation: 1 }
-const labels = settingsText('en')
-const failure = (code: ErrorCode) => ({ ok: false, error: { code } }) as const
+const browser = browserForTests()
 
-const ALICE: MyProfileData = {
-  profile: {
-    status: 'ready',
-    value: { did: 'a1', shortDid: 'a…1', title: 'Alice', owner: null, cardQr: 'quorl://did/a1' },
-  },
-  editor: { status: 'closed' },
-  share: { status: 'closed' },
+async function openSettings() {
+  const complaints: string[] = []
+  const options = { account: ACCOUNT, locale: 'en' }
+  const page = await browser.open('least', options, (line) => complaints.push(line))
+  onTestFinished(async () => {
+    await page.close()
+    expect(complaints).toEqual([])
+  })
+  await page.getByTestId('nav-settings').click()
+  await page.getByRole('dialog').waitFor()
+  const title = (text: string) => page.getByRole('heading', { name: text, exact: true }).waitFor()
+  const category = (name: string) =>
+    page.getByRole('navigation').getByRole('button', { name, exact: true }).click()
+  return { page, complaints, title, category, told: await followToasts(page), ...keyboardOf(page) }
 }
 
-/** Settings over a profile that opens and takes every command, unless a test refuses some. */
-function openSettings(refusal?: ErrorCode) {
-  const warn = vi.spyOn(console, 'warn').mockReturnValue()
-  onTestFinished(() => warn.mockRestore())
-  const query = fakeQuery<MyProfileData>(session, ALICE)
-  const sent: { requestId: string; command: MyProfileCommand }[] = []
-  const refused = new Map<MyProfileCommand['action'], ErrorCode>()
-  const close = vi.fn()
-  const save = vi.fn<MyProfileHandle['saveCardQr']>()
-  const handle: MyProfileHandle = {
-    session,
-    ...query,
-    close,
-    saveCardQr: save,
-    avatars: { catalog: vi.fn(), pick: vi.fn(), release: vi.fn() },
-    targets: vi.fn(),
-    async execute(input) {
-      sent.push(input)
-      const code = refused.get(input.command.action)
-      if (code) return failure(code)
-      return { ok: true, value: { outcome: 'accepted', requestId: input.requestId } }
-    },
-  }
-  const mine = vi.fn(
-    async (): Promise<BridgeResult<MyProfileHandle>> =>
-      refusal ? failure(refusal) : { ok: true, value: handle },
+const profileCommands = (page: Page) =>
+  page.evaluate(() => program.profile.commands.splice(0).map(({ action }) => action))
+
+it('saves a name by keyboard, but not while it is composed, and leads back to its row', async () => {
+  const { page, press, focused, reach, title, told } = await openSettings()
+  await reach('李雷Name')
+  await press('Enter')
+  await title('Edit nickname')
+  await page.locator('.profile-edit input:focus').waitFor()
+
+  const input = await page.context().newCDPSession(page)
+  await profileCommands(page)
+  await press('Control+a')
+  await input.send('Input.imeSetComposition', { text: 'mei', selectionStart: 3, selectionEnd: 3 })
+  expect(await profileCommands(page)).toEqual([])
+  await input.send('Input.insertText', { text: '梅' })
+  await page.keyboard.type('a'.repeat(25))
+  await page.waitForFunction(
+    (value) => document.querySelector<HTMLInputElement>('.profile-edit input')?.value === value,
+    `梅${'a'.repeat(19)}`,
   )
-  const onClose = vi.fn()
-  const api = { capability: { available: true }, mine } as const
-  const settings = createSettings({ api, session, labels, onClose })
-  onTestFinished(settings.close)
-  return {
-    ...settings,
-    query,
-    sent,
-    refused,
-    handleClosed: close,
-    save,
-    mine,
-    onClose,
-    warn,
-    profile: () => settings.view.get().profile,
-    toast: () => settings.toasts.view.get().request?.message,
-    loaded: () => vi.waitFor(() => expect(settings.view.get().profile.status).toBe('ready')),
-  }
-}
 
-it('tells of a success once, when the program does', async () => {
-  const { copyDid, query, sent, loaded, toasts, toast } = openSettings()
-  await loaded()
-  query.publish({ ...ALICE, notice: { kind: 'did-copied', requestId: 'of an earlier visit' } })
-  expect(await copyDid()).toBe(true)
-  expect(toast()).toBeUndefined()
+  await press('Enter')
+  await told('Name saved')
+  await title('Me')
+  expect(await focused()).toBe(`梅${'a'.repeat(19)}Name`)
+}, 60_000)
 
-  const requestId = sent[0]?.requestId ?? ''
-  query.publish({ ...ALICE, notice: { kind: 'did-copied', requestId } })
-  toasts.dismiss('of an earlier message')
-  expect(toast()).toBe('DID copied')
+it('leads out of the settings step by step, and never past an editor that stays open', async () => {
+  const { page, complaints, press, title, category } = await openSettings()
+  await page.getByTestId('settings-edit-username').click()
+  await title('Edit username')
+  await page.evaluate(() => program.profile.refused.set('cancel-editor', 'ERR_BUSY'))
+  await category('My card')
+  await page.getByText("That didn't work").waitFor()
+  await title('Edit username')
+  expect(complaints.splice(0)).toHaveLength(1)
+  await page.evaluate(() => program.profile.refused.clear())
+  await category('Accounts')
 
-  toasts.dismiss(requestId)
-  query.publish({ ...ALICE, notice: { kind: 'did-copied', requestId } })
-  expect(toast()).toBeUndefined()
-})
+  await page.getByTestId('accounts-add').click()
+  await title('Add Identity')
+  await page.getByRole('button', { name: 'Google' }).click()
+  await title('Sign in with Google')
+  await press('Escape')
+  await title('Add Identity')
+  await press('Escape')
+  await title('Accounts')
+  expect(await page.evaluate(() => program.pairLogin.get().phase)).toBe('idle')
+  await press('Escape')
+  await page.getByRole('dialog').waitFor({ state: 'detached' })
+}, 60_000)
 
-it('sends commands in their order, and leaves it to an editor to say that it failed', async () => {
-  const { edit, draft, submitEdit, query, sent, refused, loaded, toast } = openSettings()
-  await loaded()
-  refused.set('submit-editor', 'ERR_BUSY')
-  const editor = { status: 'nickname', phase: 'editing', value: 'Al' } as const
+it('goes to another account from the menu beside the chats, and removes one in the settings', async () => {
+  const { page, press, category, told, focused } = await openSettings()
+  await category('Accounts')
+  await page.getByRole('button', { name: 'More' }).first().click()
+  await page.getByRole('menuitem', { name: 'Remove Identity' }).press('Enter')
+  const question = page.getByTestId('account-remove-confirm')
+  await question.waitFor()
+  expect(await focused()).toBe('Cancel')
+  await question.getByRole('button', { name: 'Remove', exact: true }).click()
+  await press('Escape')
+  await expect(question.getAttribute('aria-busy')).resolves.toBe('true')
+  await page.evaluate(() => {
+    const { change, query } = program.accounts
+    const { identities } = query.get()
+    if (identities.status !== 'ready') return
+    const value = identities.value.filter(({ id }) => id !== 'account-1')
+    change({ dialog: { kind: 'none' }, identities: { status: 'ready', value } })
+  })
+  await told('Identity removed')
+  await press('Escape')
 
-  const opened = edit('nickname')
-  const accepted = draft('nickname', 'Alice in Wonderland')
-  const submitted = submitEdit()
-  await opened
-  query.publish({ ...ALICE, editor })
-
-  expect([await accepted, await submitted, toast()]).toEqual(['Al', false, undefined])
-  expect(sent.map(({ command }) => command.action)).toEqual([
-    'begin-edit',
-    'set-nickname',
-    'submit-editor',
+  await page.getByTestId('nav-accounts').click()
+  const menu = page.getByRole('menu', { name: 'Accounts' })
+  await menu.getByRole('menuitemradio').last().press('Enter')
+  await page.getByRole('dialog', { name: 'Switching to' }).waitFor()
+  await press('Escape')
+  const sent = await page.evaluate(() => program.accounts.commands.map(({ command }) => command))
+  expect(sent).toEqual([
+    { action: 'request-remove', identityId: 'account-1' },
+    { action: 'confirm' },
+    { action: 'switch', identityId: 'account-2' },
   ])
-
-  refused.set('begin-edit', 'ERR_BUSY')
-  await edit('username')
-  expect(toast()).toBe("That didn't work")
-})
-
-it('leaves an editor for another section only when the program has closed it', async () => {
-  const { choose, query, refused, loaded, view } = openSettings()
-  await loaded()
-  query.publish({ ...ALICE, editor: { status: 'nickname', phase: 'editing', value: '' } })
-  refused.set('cancel-editor', 'ERR_BUSY')
-  await choose('card')
-  expect(view.get().section).toBe('profile')
-
-  refused.clear()
-  await choose('card')
-  expect(view.get().section).toBe('card')
-})
-
-it('opens the profile anew after it was lost, and asks anew when it could not be read', async () => {
-  const { query, retry, mine, sent, loaded, profile, handleClosed } = openSettings()
-  await loaded()
-  query.emit({ kind: 'error', error: { code: 'ERR_PROFILE_QUERY' } })
-  expect(profile()).toEqual({ status: 'failed', error: { code: 'ERR_PROFILE_QUERY' } })
-  expect(handleClosed).toHaveBeenCalledOnce()
-
-  await retry()
-  expect([profile().status, mine.mock.calls.length]).toEqual(['ready', 2])
-
-  await retry()
-  expect(sent.map(({ command }) => command.action)).toEqual(['refresh'])
-})
-
-it.each<[ErrorCode, { warned: number; closed: number }]>([
-  ['ERR_PROFILE_LOAD', { warned: 1, closed: 0 }],
-  ['ERR_CAPABILITY_UNAVAILABLE', { warned: 0, closed: 0 }],
-  ['ERR_STALE_SESSION', { warned: 0, closed: 1 }],
-])('says why it has no profile, if that is news: %s', async (code, { warned, closed }) => {
-  const { mine, warn, onClose } = openSettings(code)
-  await vi.waitFor(() => expect(mine).toHaveResolved())
-  await Promise.resolve()
-  expect([warn.mock.calls.length, onClose.mock.calls.length]).toEqual([warned, closed])
-})
-
-it('closes with its session', async () => {
-  const { query, loaded, onClose } = openSettings()
-  await loaded()
-  query.emit({ kind: 'invalidated' })
-  expect(onClose).toHaveBeenCalledOnce()
-})
-
-it('saves the card once at a time, and says nothing when the user thinks better of it', async () => {
-  const { save, saveCardQr, loaded, view, toast } = openSettings()
-  await loaded()
-  const answer = Promise.withResolvers<Awaited<ReturnType<typeof save>>>()
-  save.mockReturnValueOnce(answer.promise)
-  const first = saveCardQr()
-  await saveCardQr()
-  expect([save.mock.calls.length, view.get().cardBusy]).toEqual([1, true])
-
-  answer.resolve({ ok: true, value: { kind: 'cancelled' } })
-  await first
-  expect([toast(), view.get().cardBusy]).toEqual([undefined, false])
-
-  save.mockResolvedValueOnce({ ok: true, value: { kind: 'saved' } })
-  await saveCardQr()
-  expect(toast()).toBe('QR code saved')
-})
+}, 60_000)

@@ -12,7 +12,7 @@ import {
   groupThreads,
 } from '../groups/index.ts'
 import { FILE_MESSAGE, mediaPart, VISUAL_MESSAGE, VOICE_MESSAGE } from '../media/index.ts'
-import { settingsPart } from '../settings/index.ts'
+import { createSettingsPart } from '../settings/index.ts'
 import { conversationsPart, type WorkspaceMake } from '../workspace/index.ts'
 
 /** What an account's page is made of. A new capability adds its folder, and here its lines. */
@@ -42,7 +42,7 @@ export const WORKSPACE: WorkspaceMake = {
     cardsPart,
     forwardPart,
     mediaPart,
-    settingsPart,
+    createSettingsPart(),
     groupChatPart,
     groupCreationPart,
     groupInfoPart,

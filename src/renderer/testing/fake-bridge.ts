@@ -1,12 +1,11 @@
 import type {
-  Capability,
   DesktopClient,
   DesktopGlobals,
   DesktopSession,
   WindowSnapshot,
 } from '../../bridge/index.ts'
 import type { PairLoginClient, PairLoginState } from '../../bridge/login/index.ts'
-import type { ProfilesClient } from '../../bridge/profile/index.ts'
+import { fakeAccounts } from './fake-accounts.ts'
 import { fakeChat } from './fake-chat.ts'
 import { fakeContacts } from './fake-contacts.ts'
 import { fakeConversations } from './fake-conversations.ts'
@@ -16,9 +15,9 @@ import { fakeGroupInfo } from './fake-group-info.ts'
 import { fakeGroupInvites } from './fake-group-invites.ts'
 import { fakeGroupMembers } from './fake-group-members.ts'
 import { fakeGroups } from './fake-groups.ts'
+import { fakeProfile } from './fake-profile.ts'
 import { fakeQuery } from './fake-query.ts'
 
-const MISSING: Capability = { available: false, code: 'ERR_CAPABILITY_UNAVAILABLE' }
 const DONE = { ok: true, value: undefined } as const
 
 /** As long as a real one, which decides how fine the code is. */
@@ -132,6 +131,11 @@ export function createFakeBridge({ account = null }: { account?: string | null }
   const groups = fakeGroups(session, chat)
   const available = { available: true } as const
   const removal = fakeRemoval()
+  const profile = fakeProfile(session)
+  const accounts = fakeAccounts(session, {
+    pairLogin: pairLogin.client,
+    externalLogin: externalLogin.client,
+  })
 
   const desktopApp: Pick<DesktopClient, 'getIdentity' | 'subscribe'> = {
     async getIdentity() {
@@ -161,23 +165,18 @@ export function createFakeBridge({ account = null }: { account?: string | null }
     },
   }
 
-  const desktopProfiles: ProfilesClient = {
-    capability: MISSING,
-    mine: async () => ({ ok: false, error: { code: 'ERR_CAPABILITY_UNAVAILABLE' } }),
-  }
-
   // Calls that the page doesn't make yet are missing.
   const bridge = {
     desktopApp,
     desktopWindow: fakeWindow(),
     desktopPairLogin: pairLogin.client,
     desktopExternalLogin: externalLogin.client,
-    desktopAccounts: removal.openAccounts,
+    desktopAccounts: account === null ? removal.openAccounts : accounts.open,
     desktopConversations: conversations.client,
     desktopChat: chat.client,
     desktopMessages: chat.messages,
     desktopChatFiles: chat.files,
-    desktopProfiles,
+    desktopProfiles: profile.client,
     desktopContacts: contacts.client,
     desktopGroups: {
       capability: available,
@@ -197,6 +196,8 @@ export function createFakeBridge({ account = null }: { account?: string | null }
     pairLogin: pairLogin.query,
     externalLogin,
     removal,
+    profile,
+    accounts,
     conversations,
     chat,
     contacts,

@@ -1,0 +1,79 @@
+import { loginText, type UiLocale } from '@quorl/ui-shared/i18n'
+import {
+  ExternalLoginPage,
+  LoginFailureDialog,
+  LoginLayout,
+  PairLoginMethods,
+  PairLoginQrCard,
+} from '../login/index.ts'
+import { useStore } from '../state/index.ts'
+import type { AccountLogin } from './account-login.ts'
+import type { AccountsText } from './accounts-text.ts'
+import './account-login-pane.css'
+
+interface AccountLoginPaneProps {
+  login: AccountLogin
+  locale: UiLocale
+}
+
+interface AccountLoginTitleProps {
+  login: AccountLogin
+  labels: AccountsText
+}
+
+/** Stands above the pane: the way that is being taken, as long as it matters. */
+export function AccountLoginTitle({
+  login,
+  labels: { addIdentity, signInWith },
+}: AccountLoginTitleProps) {
+  const { channel, external } = useStore(login.view)
+  const isRestored =
+    external.phase === 'password' ||
+    (external.phase === 'failed' && external.reason === 'restore-failed')
+  return channel && !isRestored ? signInWith[channel] : addIdentity
+}
+
+/** The ways to another account, as the window shows them while nobody is signed in. */
+export function AccountLoginPane({ login, locale }: AccountLoginPaneProps) {
+  const { pair, external, channel } = useStore(login.view)
+  const labels = loginText(locale)
+  if (channel) {
+    return (
+      <ExternalLoginPage
+        state={external}
+        api={login.commands}
+        locale={locale}
+        onBack={login.showCode}
+      />
+    )
+  }
+  return (
+    <LoginLayout
+      locale={locale}
+      footer={
+        <PairLoginMethods
+          label={labels.pair.otherMethods}
+          appleUnavailableHint={
+            login.isAppleAvailable ? undefined : labels.browser.appleUnavailable
+          }
+          onOtherLogin={login.choose}
+        />
+      }
+    >
+      <div className="account-login" data-testid="account-login-entry">
+        <PairLoginQrCard login={pair} labels={labels.pair} onRefresh={login.refresh} />
+        <p>{labels.pair.scan}</p>
+        <p>{labels.pair.scanHint}</p>
+      </div>
+      {pair.failureOpen && (
+        <LoginFailureDialog
+          title={labels.pair.failureTitle}
+          message={labels.pair.failureFallback}
+          confirm={labels.pair.confirm}
+          locale={locale}
+          onDismiss={login.dismissFailure}
+        />
+      )}
+    </LoginLayout>
+  )
+}

@@ -1,0 +1,34 @@
+import { AppText } from '@quorl/ui-shared/components'
+import type { AccountRow } from '../../bridge/accounts/index.ts'
+import { Avatar } from '../product-ui/index.ts'
+import './identity-label.css'
+
+interface IdentityLabelProps {
+  identity: AccountRow
+  compact?: boolean
+}
+
+/** One of the saved accounts, by its name and whatever else tells it from others. */
+export function IdentityLabel({
+  identity: { title, username, shortDid, avatarUrl },
+  compact = false,
+}: IdentityLabelProps) {
+  const handle = username && `@${username}`
+  return (
+    <span className="identity-label">
+      <Avatar url={avatarUrl} size={compact ? 28 : 40} />
+      <span>
+        <AppText numberOfLines={1} dir="auto">
+          {title}
+        </AppText>
+        {handle && title !== handle ? (
+          <AppText numberOfLines={1} dir="auto">
+            {handle}
+          </AppText>
+        ) : (
+          title !== shortDid && <bdo dir="ltr">{shortDid}</bdo>
+        )}
+      </span>
+    </span>
+  )
+}
