@@ -4,9 +4,9 @@ import { didKey } from '../../../lib/index.ts'
 import { MSG_TYPE } from '../../../lib/proto/index.ts'
 import { mortal } from '../../../storage/testing/life.ts'
 import { quiet as silence } from '../../message/chat/receive/testing/scenes.ts'
-import { adoptByProof, stepChain } from '../key-chain.ts'
+import { stepChain } from '../key-chain.ts'
 import { encodeKeyDistFrame } from '../traffic/index.ts'
-import { type Device, groupPeople } from './testing/members.ts'
+import { type Device, groupPeople, reachesIn } from './testing/members.ts'
 
 beforeEach(silence)
 
@@ -40,17 +40,7 @@ async function add(owner: Device, groupId: string, did: string): Promise<void> {
 const newest = async (device: Device, groupId: string): Promise<string | undefined> =>
   Object.values(await device.keysOf(groupId)).at(-1)
 
-/** Whether somebody gets to the newest key of another one by what they have. */
-async function reaches(device: Device, groupId: string, other: Device): Promise<boolean> {
-  const goal = (await other.readGroupKeys(other.did, groupId)).at(-1)
-  const held = await device.readGroupKeys(device.did, groupId)
-  if (!goal) return false
-  const isGoal = (key: Uint8Array) => `${key}` === `${goal.key}`
-  return (
-    held.some(({ key }) => isGoal(key)) ||
-    adoptByProof(held, goal.epoch, 'normal', groupId, isGoal) !== null
-  )
-}
+const reaches = reachesIn('normal')
 
 it('shuts out whoever was removed, also as the first change, and lets the next one in', async () => {
   const { start, quiet } = await groupPeople()

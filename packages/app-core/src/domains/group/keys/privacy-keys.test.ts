@@ -4,9 +4,8 @@ import { bytesToHex, hexToBytes } from '../../../lib/index.ts'
 import { MSG_TYPE } from '../../../lib/proto/index.ts'
 import { mortal } from '../../../storage/testing/life.ts'
 import { quiet as silence } from '../../message/chat/receive/testing/scenes.ts'
-import { adoptByProof } from '../key-chain.ts'
 import type { PrivacyGroupIdentity } from '../membership.ts'
-import { type Device, groupPeople } from './testing/members.ts'
+import { type Device, groupPeople, reachesIn } from './testing/members.ts'
 
 beforeEach(silence)
 
@@ -52,16 +51,7 @@ async function sync(owner: Device, groupId: string): Promise<void> {
   await owner.distributePrivacyGroupKey(groupId)
 }
 
-async function reaches(device: Device, groupId: string, other: Device): Promise<boolean> {
-  const goal = (await other.readGroupKeys(other.did, groupId)).at(-1)
-  const held = await device.readGroupKeys(device.did, groupId)
-  if (!goal) return false
-  const isGoal = (key: Uint8Array) => `${key}` === `${goal.key}`
-  return (
-    held.some(({ key }) => isGoal(key)) ||
-    adoptByProof(held, goal.epoch, 'privacy', groupId, isGoal) !== null
-  )
-}
+const reaches = reachesIn('privacy')
 
 it.each(['before', 'after'] as const)(
   'gives a new key to those who stay although the owner dies %s any write of a removal',

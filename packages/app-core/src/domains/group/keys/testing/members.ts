@@ -3,7 +3,7 @@ import { gatewaysOver } from '../../../../gateways/testing/gateways.ts'
 import { testNetwork } from '../../../../gateways/testing/network.ts'
 import type { SignedIn } from '../../../../gateways/testing/signed-in.ts'
 import { signIn } from '../../../../gateways/testing/signed-in.ts'
-import { bytesToHex, didKey, groupTopic, hexToBytes } from '../../../../lib/index.ts'
+import { bytesToHex, didKey, groupTopic } from '../../../../lib/index.ts'
 import { decodeMessage, type Message, MSG_TYPE } from '../../../../lib/proto/index.ts'
 import { createDisk } from '../../../../storage/testing/disk.ts'
 import { immortal, type Life } from '../../../../storage/testing/life.ts'
@@ -15,25 +15,26 @@ import {
   type SendOptions,
 } from '../../../message/chat/send/index.ts'
 import { memoryStorage } from '../../../message/chat/session/testing/storage.ts'
+import { adoptByProof } from '../../key-chain.ts'
+import type { GroupKind } from '../../membership.ts'
 import {
   createAnnouncedJoinState,
   createGroupKeyring,
   createPrivacyGk,
 } from '../../records/index.ts'
 import { groupsInMemory } from '../../records/testing/groups-in-memory.ts'
+import {
+  createWay,
+  type Mail,
+  NO_ANNOUNCEMENTS,
+  receiveKeyMail,
+} from '../../testing/between-devices.ts'
 import { createGroupRelay, createGroupTransport } from '../../traffic/index.ts'
 import { createGroupKeys, createRecoveryGate, type GroupKeyPorts } from '../index.ts'
 
 const nothing = async () => {}
 const never = async (): Promise<never> => {
   throw new Error('not in this test')
-}
-
-interface Mail {
-  readonly from: string
-  readonly to: string
-  readonly messageType: number
-  readonly body: Uint8Array
 }
 
 interface Listener {
@@ -44,29 +45,30 @@ interface Listener {
 
 export type Device = ReturnType<Awaited<ReturnType<typeof groupPeople>>['start']>
 
+/** Tells whether a device gets to the newest key of another one by what it has. */
+export const reachesIn =
+  (kind: GroupKind) =>
+  async (device: Device, groupId: string, other: Device): Promise<boolean> => {
+    const goal = (await other.readGroupKeys(other.did, groupId)).at(-1)
+    const held = await device.readGroupKeys(device.did, groupId)
+    if (!goal) return false
+    const isGoal = (key: Uint8Array) => `${key}` === `${goal.key}`
+    return (
+      held.some(({ key }) => isGoal(key)) ||
+      adoptByProof(held, goal.epoch, kind, groupId, isGoal) !== null
+    )
+  }
+
 /** People over one service network, whose messages arrive at once, or when their device is there. */
 export async function groupPeople() {
   const net = await testNetwork()
   const devices = new Set<Listener>()
   const clock = { ahead: 0 }
-  /** What arrives just now, by device. */
-  const underWay = new Map<Promise<unknown>, Listener>()
+  const { begin, forget, quiet } = createWay<Listener>()
   /** Accounts that nothing can be sent to. */
   const unreachable = new Set<string>()
   const sent: Mail[] = []
   const heard: Message[] = []
-
-  function begin(device: Listener, work: Promise<unknown>): void {
-    const tracked = work
-      .catch((error) => console.warn(error))
-      .finally(() => underWay.delete(tracked))
-    underWay.set(tracked, device)
-  }
-
-  /** When nothing is on its way any more. */
-  async function quiet(): Promise<void> {
-    while (underWay.size > 0) await Promise.all(underWay.keys())
-  }
 
   function start(
     account: SignedIn['account'] = net.phone.createAccount(),
@@ -95,7 +97,7 @@ export async function groupPeople() {
         sent.push(mail)
         for (const device of devices) {
           if (device !== own && [didKey(to), didKey(self.did)].includes(device.account)) {
-            begin(device, device.receive(mail))
+            begin(device.receive(mail), device)
           }
         }
       })
@@ -106,7 +108,7 @@ export async function groupPeople() {
       life.write('group message', async () => {
         const message = { ...decodeMessage(payload), serverTimestamp: serverTimeNow() }
         heard.push(message)
-        for (const device of devices) begin(device, device.hear(message))
+        for (const device of devices) begin(device.hear(message), device)
       })
 
     const keyRecoveryGate = createRecoveryGate({ serverTimeNow })
@@ -142,13 +144,7 @@ export async function groupPeople() {
       ),
       conversationKind: (groupId: string) =>
         privacyConversations.has(groupId) ? ('privacy' as const) : undefined,
-      upgradeLegacyAnnouncement: nothing,
-      resealAnnouncementIfNeeded: nothing,
-      applyAnnouncement: nothing,
-      refreshAnnouncement: nothing,
-      announcementKeyToShare: async () => undefined,
-      acceptAnnouncementKey: async () => false,
-      getAnnouncement: () => ({ hasEnc: false, plain: null, metaVersion: 0 }),
+      ...NO_ANNOUNCEMENTS,
       confirmInviteApplication: nothing,
       addGroupConversation() {},
       memberLabel: (did: string) => didKey(did).slice(0, 3),
@@ -172,11 +168,7 @@ export async function groupPeople() {
 
     const own: Listener = {
       account: didKey(self.did),
-      async receive({ from, to, messageType, body }: Mail): Promise<void> {
-        const sender = hexToBytes(didKey(from))
-        if (messageType === MSG_TYPE.GROUP_KEY_DIST) await keys.ingestGroupKey(sender, body)
-        else if (didKey(to) === own.account) await keys.onGroupKeyReq(sender, body)
-      },
+      receive: (mail) => receiveKeyMail(self.did, keys, mail),
       async hear(message: Message): Promise<void> {
         if (message.messageType === MSG_TYPE.PRIVACY_KEY_UPDATE) {
           state.notePrivacyKeyUpdateSeen(message)
@@ -202,7 +194,7 @@ export async function groupPeople() {
       /** The program has ended. What it still waits for never comes. */
       leaveNetwork(): void {
         devices.delete(own)
-        for (const [work, device] of underWay) if (device === own) underWay.delete(work)
+        forget(own)
       },
       /** By epoch, in hex. */
       async keysOf(groupId: string): Promise<Record<number, string>> {

@@ -23,6 +23,7 @@ import {
 } from '../../records/index.ts'
 import { groupsInMemory } from '../../records/testing/groups-in-memory.ts'
 import { createGroupSealing } from '../../services/normal/sealing.ts'
+import { NO_ANNOUNCEMENTS } from '../../testing/between-devices.ts'
 import {
   createGroupRelay,
   createGroupTraffic,
@@ -124,13 +125,7 @@ export async function createGroupDevice(surroundings: Surroundings) {
     waitForBlockList: async () => true,
     transport: () => transport,
     sendPlaintext,
-    upgradeLegacyAnnouncement: nothing,
-    resealAnnouncementIfNeeded: nothing,
-    applyAnnouncement: nothing,
-    refreshAnnouncement: nothing,
-    announcementKeyToShare: async () => undefined,
-    acceptAnnouncementKey: async () => false,
-    getAnnouncement: () => ({ hasEnc: false, plain: null, metaVersion: 0 }),
+    ...NO_ANNOUNCEMENTS,
     confirmInviteApplication: nothing,
     refreshGroupState: nothing,
     flushPrivacyLeaves: nothing,

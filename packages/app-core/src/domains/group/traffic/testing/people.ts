@@ -9,14 +9,13 @@ import {
 import { gatewaysOver } from '../../../../gateways/testing/gateways.ts'
 import { testNetwork } from '../../../../gateways/testing/network.ts'
 import { signIn } from '../../../../gateways/testing/signed-in.ts'
-import { bytesToB64, bytesToHex, didKey, hexToBytes, normalizeDid } from '../../../../lib/index.ts'
-import { MSG_TYPE } from '../../../../lib/proto/index.ts'
+import { bytesToB64, bytesToHex, didKey, normalizeDid } from '../../../../lib/index.ts'
 import { createDisk } from '../../../../storage/testing/disk.ts'
 import type { DeviceSession } from '../../../identity/device/index.ts'
 import { createMessageDeps, createMessageEngine } from '../../../message/chat/runtime/index.ts'
 import { memoryStorage } from '../../../message/chat/session/testing/storage.ts'
 import { temporaryInstallation } from '../../../message/testing/temporary.ts'
-
+import { createWay, type Mail, receiveKeyMail } from '../../testing/between-devices.ts'
 import { createGroupDevice } from './device.ts'
 
 /** What outlives a run of a device's program. */
@@ -37,18 +36,8 @@ export async function groupPeople() {
   }
   const intake = createIntake({ state: net.state, now: () => clock.now })
   const listeners = new Set<{ topic: string; take(payload: Uint8Array): unknown }>()
-  const inboxes = new Map<
-    object,
-    (from: string, to: string, type: number, body: Uint8Array) => Promise<void>
-  >()
-  const underWay = new Set<Promise<unknown>>()
-
-  function begin(work: unknown): void {
-    const tracked = Promise.resolve(work)
-      .catch((error) => console.warn(error))
-      .finally(() => underWay.delete(tracked))
-    underWay.add(tracked)
-  }
+  const inboxes = new Map<object, (mail: Mail) => Promise<void>>()
+  const { begin, quiet } = createWay()
 
   /** Puts bytes on a topic, as anybody can. */
   function publish(topic: string, payload: Uint8Array): void {
@@ -96,17 +85,14 @@ export async function groupPeople() {
       isOnline: () => isOnline,
       isFull: () => disk.isFull,
       async sendPlaintext(to, body, { messageType = 0 } = {}) {
-        for (const [device, receive] of inboxes) {
-          if (device !== own) begin(receive(self.did, to, messageType, body))
-        }
+        const mail = { from: self.did, to, messageType, body }
+        for (const [device, receive] of inboxes) if (device !== own) begin(receive(mail))
         return 1
       },
     })
-    inboxes.set(own, async (from, to, type, body) => {
-      const sender = hexToBytes(didKey(from))
-      if (!isOnline || ![to, from].map(didKey).includes(didKey(self.did))) return
-      if (type === MSG_TYPE.GROUP_KEY_DIST) await keys.ingestGroupKey(sender, body)
-      else if (didKey(to) === didKey(self.did)) await keys.onGroupKeyReq(sender, body)
+    inboxes.set(own, async (mail) => {
+      const isHere = isOnline && [mail.to, mail.from].map(didKey).includes(didKey(self.did))
+      if (isHere) await receiveKeyMail(self.did, keys, mail)
     })
     onTestFinished(async () => {
       traffic.forgetTraffic()
@@ -150,11 +136,6 @@ export async function groupPeople() {
     }
   }
   type Device = Awaited<ReturnType<typeof start>>
-
-  /** When nothing is on its way any more. */
-  async function quiet(): Promise<void> {
-    while (underWay.size > 0) await Promise.all(underWay)
-  }
 
   return {
     net,
