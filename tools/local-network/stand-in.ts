@@ -8,8 +8,8 @@ import type { ContactEvent } from './first-contact.ts'
 import { arrivalFileIn } from './local-network.ts'
 
 /** In the window as it opens. */
-const GET_STARTED = { x: 640, y: 700 }
-const REFRESH_CODE = { x: 640, y: 454 }
+const GET_STARTED = { x: 640, y: 672 }
+const REFRESH_CODE = { x: 640, y: 387 }
 const FIRST_CONVERSATION = { x: 220, y: 130 }
 const COMPOSER = { x: 800, y: 766 }
 
@@ -37,7 +37,7 @@ export async function standIn(launcher: Launcher, dir: string, { isSignedIn = fa
   }
 
   if (!isSignedIn) {
-    // Where the one button is, the other page has nothing to press.
+    // Where these buttons are, none of the other pages on the way has anything to press.
     await repeatUntil('greeted', async () => {
       await click(GET_STARTED)
       await click(REFRESH_CODE)
