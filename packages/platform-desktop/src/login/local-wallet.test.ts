@@ -1,29 +1,12 @@
-import { startServiceNetwork } from '@quorl/dev-network'
-import { expect, it, onTestFinished, vi } from 'vitest'
+import { expect, it } from 'vitest'
 import { createWalletConnect } from './index.ts'
-import { startSignClient } from './sign-client.ts'
-
-const projectId = 'a'.repeat(32)
-const metadata = { name: 'test', description: '', url: 'https://example.org', icons: [] }
+import { PROJECT, walletNetwork } from './testing/wallet-network.ts'
 
 it('has the wallet of the local network sign, until its owner refuses', async () => {
-  const net = await startServiceNetwork()
-  onTestFinished(net.close)
-  vi.stubGlobal('fetch', vi.fn().mockRejectedValue(new Error('offline')))
-  onTestFinished(() => {
-    vi.unstubAllGlobals()
-  })
-  const relayUrl = `ws://${net.loginProxy}`
+  const { net, startClient } = await walletNetwork()
   const connector = createWalletConnect(
-    { projectId, metadata, optionalChains: ['eip155:137'] },
-    async () => async (settings) => {
-      const client = await startSignClient({ ...settings, relayUrl })
-      onTestFinished(async () => {
-        client.core.heartbeat.stop()
-        await client.core.relayer.transportClose()
-      })
-      return client
-    },
+    { ...PROJECT, optionalChains: ['eip155:137'] },
+    async () => startClient,
   )
   const { uri, approval } = await connector.begin(new AbortController().signal)
   await net.wallet.pair(uri)

@@ -1,35 +1,14 @@
 import { once } from 'node:events'
 import { type AddressInfo, createServer } from 'node:net'
-import { startServiceNetwork } from '@quorl/dev-network'
 import { expect, it, onTestFinished, vi } from 'vitest'
 import { createWalletConnect } from './index.ts'
 import { startSignClient } from './sign-client.ts'
+import { PROJECT, walletNetwork } from './testing/wallet-network.ts'
 
 const ADDRESS = '0x52908400098527886E0F7030069857D2E4169EE7'
-const projectId = 'a'.repeat(32)
-const metadata = { name: 'test', description: '', url: 'https://example.org', icons: [] }
-
-type Settings = Parameters<typeof startSignClient>[0]
-
 it('pairs with a wallet, has it sign, and says goodbye', async () => {
-  const net = await startServiceNetwork()
-  onTestFinished(net.close)
-  vi.stubGlobal('fetch', vi.fn().mockRejectedValue(new Error('offline')))
-  onTestFinished(() => {
-    vi.unstubAllGlobals()
-  })
-  const relayUrl = `ws://${net.loginProxy}`
-
-  async function startClient(settings: Settings) {
-    const client = await startSignClient({ ...settings, relayUrl })
-    onTestFinished(async () => {
-      client.core.heartbeat.stop()
-      await client.core.relayer.transportClose()
-    })
-    return client
-  }
-
-  const wallet = await startClient({ projectId, metadata, customStoragePrefix: 'wallet' })
+  const { startClient } = await walletNetwork()
+  const wallet = await startClient({ ...PROJECT, customStoragePrefix: 'wallet' })
   wallet.on('session_proposal', async ({ id }) => {
     const eip155 = {
       accounts: [`eip155:1:${ADDRESS}`, `eip155:137:${ADDRESS}`],
@@ -45,7 +24,7 @@ it('pairs with a wallet, has it sign, and says goodbye', async () => {
   const left = new Promise((done) => wallet.on('session_delete', done))
 
   const connector = createWalletConnect(
-    { projectId, metadata, optionalChains: ['eip155:137'] },
+    { ...PROJECT, optionalChains: ['eip155:137'] },
     async () => startClient,
   )
   const { uri, approval } = await connector.begin(new AbortController().signal)
@@ -75,8 +54,7 @@ it('asks a relay that hangs up no more than once at a time', async () => {
   const { port } = relay.address() as AddressInfo
   const relayUrl = `ws://127.0.0.1:${port}`
   const client = await startSignClient({
-    projectId,
-    metadata,
+    ...PROJECT,
     relayUrl,
     customStoragePrefix: 'alone',
     logger: 'silent',
