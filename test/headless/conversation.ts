@@ -153,6 +153,17 @@ export async function aliceAndBob(options?: MachineOptions) {
   return { net, alice, bob }
 }
 
+/** Bob is back after his device has lost its sessions: nothing that Alice writes opens at first. */
+export async function afterLostSessions() {
+  const { net, alice, bob } = await aliceAndBob()
+  alice.write(bob.did, 'hello')
+  await areAll(alice, bob, 'delivered', ['hello'])
+  await bob.stop()
+  const { secrets } = bob.disk
+  for (const key of secrets.keys()) if (key.startsWith('dr.')) secrets.delete(key)
+  return { net, alice, bob: await comeBack(net, bob) }
+}
+
 /** Until the program ends, or `makeRoom`, its database refuses new rows of this table. */
 export async function fillDisk(
   { database }: ConversationData,

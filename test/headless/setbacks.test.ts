@@ -3,6 +3,7 @@ import { asList, asRecord, bytesToB64 } from '@quorl/app-core/lib'
 import type { RequestAction, ServiceNetwork } from '@quorl/dev-network'
 import { expect, it, onTestFinished } from 'vitest'
 import {
+  afterLostSessions,
   aliceAndBob,
   areAll,
   arrive,
@@ -133,17 +134,10 @@ it('loses only the first two texts each way to a profile that is put back from a
 })
 
 it('starts a new session with somebody who has lost theirs', async () => {
-  const { net, alice, bob } = await aliceAndBob()
-  alice.write(bob.did, 'hello')
-  await areAll(alice, bob, 'delivered', ['hello'])
-  await bob.stop()
-  const { secrets } = bob.disk
-  for (const key of secrets.keys()) if (key.startsWith('dr.')) secrets.delete(key)
-
-  const back = await comeBack(net, bob)
-  await writeInVain(net, alice, back, 2)
-  await tell(alice, back)
-  await tell(back, alice)
+  const { net, alice, bob } = await afterLostSessions()
+  await writeInVain(net, alice, bob, 2)
+  await tell(alice, bob)
+  await tell(bob, alice)
 })
 
 /** The store answers the next request for prekeys with this one-time prekey. */

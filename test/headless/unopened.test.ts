@@ -2,6 +2,7 @@ import { setTimeout as sleep } from 'node:timers/promises'
 import type { Fault } from '@quorl/dev-network'
 import { expect, it, onTestFinished } from 'vitest'
 import {
+  afterLostSessions,
   aliceAndBob,
   areAll,
   arrive,
@@ -31,19 +32,12 @@ function movableDate(): (ms: number) => void {
 
 it('never tells that a text was read which its reader cannot open', async () => {
   const pass = movableDate()
-  const { net, alice, bob } = await aliceAndBob()
-  alice.write(bob.did, 'hello')
-  await areAll(alice, bob, 'delivered', ['hello'])
-  await bob.stop()
-  const { secrets } = bob.disk
-  for (const key of secrets.keys()) if (key.startsWith('dr.')) secrets.delete(key)
-
-  const back = await comeBack(net, bob)
+  const { net, alice, bob } = await afterLostSessions()
   for (const text of ['lost', 'lost too']) alice.write(bob.did, text)
   await eventually(async () => expect(handshakes(net)).toBe(2))
   const seen = ['hello', '?', '?']
   const states = ['read', 'delivered', 'delivered']
-  const convId = back.messages.addConversation(alice.did)
+  const convId = bob.messages.addConversation(alice.did)
   for (const text of ['again', 'after the stores have forgotten them']) {
     await alice.caughtUp()
     alice.write(bob.did, text)
@@ -51,16 +45,16 @@ it('never tells that a text was read which its reader cannot open', async () => 
     states.push('read')
     await eventually(async () => {
       pass(MINUTE) // until those are tried again
-      await back.caughtUp()
-      expect((await back.received(alice.did)).map((line) => line.text)).toEqual(seen)
+      await bob.caughtUp()
+      expect((await bob.received(alice.did)).map((line) => line.text)).toEqual(seen)
     })
-    back.messages.markRead(convId)
+    bob.messages.markRead(convId)
     await eventually(async () =>
       expect((await alice.written(bob.did)).map(({ status }) => status)).toEqual(states),
     )
     pass(15 * DAY)
-    await back.caughtUp()
-    expect(await back.waiting()).toBe(0)
+    await bob.caughtUp()
+    expect(await bob.waiting()).toBe(0)
   }
 }, 60_000)
 
