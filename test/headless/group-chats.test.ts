@@ -1,75 +1,14 @@
 import { shortDid } from '@quorl/app-core/lib'
 import { describe, expect, it, vi } from 'vitest'
-import type { ThreadCommand } from '../../src/bridge/chat/index.ts'
-import { unpackThread } from '../../src/bridge/chat/index.ts'
-import type {
-  GroupCommand,
-  GroupMediaCommand,
-  GroupRow,
-  GroupThreadSnapshot,
-  MentionCandidate,
-} from '../../src/bridge/groups/index.ts'
+import type { GroupMediaCommand, MentionCandidate } from '../../src/bridge/groups/index.ts'
 import { eventually, openNetwork, refused } from './chats.ts'
 import type { Desk } from './desk.ts'
+import { type GroupMessage, openGroup } from './group-chat.ts'
 import { groupsOf, type Member, threeIn } from './groups.ts'
-
-type Message = Extract<GroupRow, { kind: 'message' }>
-
-const codeOf = ({ author }: Message) => 'code' in author && author.code
 
 let requests = 0
 
-function scopeOf({ desk, conversation }: Member) {
-  const { account, generation } = desk.session()
-  return {
-    session: { account: account ?? '', generation },
-    conversationId: conversation()?.id ?? '',
-  }
-}
-
-/** The group's chat as the page drives it. */
-async function openGroup(member: Member) {
-  const { groups, management } = member.desk.groupClients
-  const scope = scopeOf(member)
-  const opened = await groups.chat(scope)
-  if (!opened.ok) throw new Error(opened.error.code)
-  const thread = { ...opened.value, ...unpackThread<GroupThreadSnapshot>(opened.value) }
-  const run = (command: ThreadCommand | GroupCommand) =>
-    thread.execute({ requestId: `group request ${requests++}`, command })
-
-  async function view() {
-    const answer = await thread.getSnapshot()
-    if (answer.ok) return answer.value.data
-    throw new Error(answer.error.code)
-  }
-  async function rows(): Promise<readonly Message[]> {
-    const { messages } = await view()
-    const all = messages.status === 'ready' ? messages.value : []
-    return all.filter((row): row is Message => row.kind === 'message')
-  }
-  async function find(text: string): Promise<Message> {
-    const all = await rows()
-    const row = all.find(({ message: { body } }) => body.kind === 'text' && body.text === text)
-    if (row) return row
-    throw new Error(`nobody has written ${text}`)
-  }
-
-  return {
-    scope,
-    thread,
-    run,
-    view,
-    rows,
-    find,
-    mentions: () => management.mentions(scope),
-    media: () => management.media(scope),
-    shows: (text: string) => eventually(() => find(text)),
-    async write(text: string) {
-      await run({ action: 'set-text', text })
-      return run({ action: 'submit-composer' })
-    },
-  }
-}
+const codeOf = ({ author }: GroupMessage) => 'code' in author && author.code
 
 const keysAndAccounts = (...others: readonly Member[]) =>
   others.flatMap(({ desk, groupId }: { desk: Desk; groupId: string }) => {

@@ -14,6 +14,8 @@ class TestWindow extends EventEmitter<WindowEvents> {
   maximized = false
   fullScreen = false
   focused = true
+  /** Gets all that the page is told. */
+  hears?: (text: string) => void
 
   turn(focused: boolean): void {
     this.focused = focused
@@ -26,17 +28,23 @@ export function createTestWindow(): { window: TestWindow; ipc: Ipc; host: Host }
   const window = new TestWindow()
   const handlers = new Map<string, Parameters<Ipc['handle']>[1]>()
   const events = new EventEmitter().setMaxListeners(0)
+
+  function tell<T>(value: T): T {
+    window.hears?.(JSON.stringify(value) ?? '')
+    return copy(value)
+  }
+
   return {
     window,
     ipc: {
       handle: (channel, handler) => void handlers.set(channel, handler),
       remove: (channel) => void handlers.delete(channel),
-      post: (_, channel, event) => void events.emit(channel, copy(event)),
+      post: (_, channel, event) => void events.emit(channel, tell(event)),
     },
     host: {
       async invoke(channel, request) {
         const frame: Frame = window.page.mainFrame
-        return copy(await handlers.get(channel)?.(frame, copy(request)))
+        return tell(await handlers.get(channel)?.(frame, copy(request)))
       },
       listen(channel, listener) {
         events.on(channel, listener)
