@@ -24,6 +24,7 @@ it.each(KINDS)('lets three people live with a group of the kind "%s"', async (ki
   await eventually(() => expect(bob.rows().at(-1)?.status).toBe('read'))
 
   await manage.rename('Best friends')
+  if (kind === 'group') await eventually(() => expect(carol.name()).toBe('Best friends'))
   await manage.announce('We meet on Monday')
   for (const member of [bob, carol]) {
     await eventually(async () => {

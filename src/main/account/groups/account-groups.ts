@@ -28,6 +28,9 @@ import { createDesktopGroupServices, type GroupSurroundings } from './group-serv
 
 const { ACCOUNT_SYNC_SCOPE_CONV_PREFS } = AccountSyncScope
 
+/** Who brings people into a group one by one tells of each. */
+const NOTICES_PAUSE_MS = 1_000
+
 export type AccountGroupsPart = ReturnType<typeof createAccountGroups>
 /** What windows ask of the account's groups, and what they do there. */
 export type GroupDirectory = AccountGroupsPart['directory']
@@ -99,6 +102,18 @@ export function createAccountGroups(
     refreshActive: core.appState() === 'active',
     serverTimeNow,
   })
+
+  const noticed = new Map<string, NodeJS.Timeout>()
+  /** Lists have the group's new name then, also where nobody opens its chat. */
+  function refreshAfterNotices(groupId: string): void {
+    function refresh(): void {
+      noticed.delete(groupId)
+      if (!isStopped) inBackground(groups.facts.refresh(groupId))
+    }
+    clearTimeout(noticed.get(groupId))
+    noticed.set(groupId, setTimeout(refresh, NOTICES_PAUSE_MS).unref())
+  }
+
   const messages = createGroupMessages({
     ...ports,
     surroundings,
@@ -106,6 +121,7 @@ export function createAccountGroups(
     facts: groups,
     people: contacts,
     calls,
+    onNotice: refreshAfterNotices,
   })
   const { traffic, keys, groupState } = messages
 
@@ -134,7 +150,7 @@ export function createAccountGroups(
         .filter((id) => groups.facts.mySignPub(id) && !groups.isWatched(id)),
     countMembers: (groupId) => group.roster.refreshPrivacyMemberCount(accountDid, groupId),
     checkMemberships: groupState.reconcilePrivacyMembership,
-    readPrivacyGroup: group.readPrivacyGroup,
+    refreshPrivacyGroup: (groupId) => group.privacy.refreshPrivacyGroupState(groupId, accountDid),
     retryPendingIndex: () => restore.retryPendingGroupIndex(accountDid),
     inBackground,
   })

@@ -8,7 +8,8 @@ export interface GroupListPorts {
   countMembers(groupId: string): Promise<unknown>
   /** Looks in which privacy groups the account still is. */
   checkMemberships(): Promise<unknown>
-  readPrivacyGroup(groupId: string): Promise<unknown>
+  /** Nobody tells the members of a privacy group that it has another name. */
+  refreshPrivacyGroup(groupId: string): Promise<unknown>
   /** Groups of which nobody could tell whether the account is in them. */
   retryPendingIndex(): Promise<unknown>
   /** Nobody waits for it, but the end of the account. */
@@ -25,7 +26,7 @@ export function createGroupList(ports: GroupListPorts) {
   async function checkOtherGroups(): Promise<void> {
     for (const groupId of ports.otherPrivacyGroups()) {
       if (!timer) return
-      await ports.readPrivacyGroup(groupId).catch(() => {}) // noted with the group
+      await ports.refreshPrivacyGroup(groupId).catch(() => {}) // noted with the group
     }
   }
 

@@ -24,6 +24,8 @@ export interface GroupMessagesPorts extends PartPorts {
   >
   readonly calls: Pick<CallPorts, 'callEventIngress'>
   readonly people: Pick<AccountContacts['contacts'], 'getContact'>
+  /** A group's owner has told its members what was changed. */
+  onNotice(groupId: string): void
 }
 
 export type GroupMessages = ReturnType<typeof createGroupMessages>
@@ -53,6 +55,10 @@ export function createGroupMessages(ports: GroupMessagesPorts) {
     ...group.relayPorts,
     ...facts,
     ...rows,
+    appendIncomingGroupMessage(...[groupId, message, ...rest]) {
+      rows.appendIncomingGroupMessage(groupId, message, ...rest)
+      if (message.system) ports.onNotice(groupId)
+    },
     ...records,
     ...deferred(texts, 'applyIncomingGroupEdit', 'applyIncomingGroupReaction', 'markGroupSentRead'),
     isPersistReady: storage.isPersistReady,
