@@ -77,8 +77,8 @@ export interface WorkspacePart {
   manageAuthor?(senderKey: string, trigger: Element): void
   /** Shows what was shared in the group whose chat is open. */
   openGroupMedia?(): void
-  /** Shows the way into the group whose chat is open, for others. */
-  openGroupInvite?(): void
+  /** The way into the group whose chat is open, for others. */
+  readonly groupInvite?: { readonly view: Store<{ readonly isOpen: boolean }>; open(): void }
   /** The sidebar's button for accounts was pressed. */
   openAccounts?(button: Element): void
   close?(): void

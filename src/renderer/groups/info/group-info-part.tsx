@@ -32,15 +32,14 @@ function waysFrom(
   const isInside = role !== 'former-member'
   const exit = role === 'owner' ? 'dissolve' : 'leave'
   const can = (entry: keyof typeof entries) => groupEntryAvailable(entries[entry])
-  const placeOf = <Name extends 'groupMembers' | 'openGroupInvite' | 'openGroupMedia'>(
-    name: Name,
-  ) => parts.find((part) => part[name])?.[name]
+  const placeOf = <Name extends 'groupMembers' | 'groupInvite' | 'openGroupMedia'>(name: Name) =>
+    parts.find((part) => part[name])?.[name]
 
   return {
     onMedia: can('media') ? placeOf('openGroupMedia') : undefined,
     ...(isInside && {
       onMembers: placeOf('groupMembers')?.open,
-      onInvite: can('invite') ? placeOf('openGroupInvite') : undefined,
+      onInvite: can('invite') ? placeOf('groupInvite')?.open : undefined,
       onEditDescription: canWrite ? () => notes.edit('description') : undefined,
       onViewAnnouncement: canWrite ? () => void notes.read('panel') : undefined,
       onJoinRequests: view.get().requests?.openDialog,
@@ -49,7 +48,16 @@ function waysFrom(
   }
 }
 
-const NOBODY_OPEN = createStore({ isOpen: false })
+const NOT_OPEN = createStore({ isOpen: false })
+
+/** What the panel leads to stands alone. */
+function useOtherScreen({ parts }: OpenWorkspace): boolean {
+  const placeOf = (name: 'groupMembers' | 'groupInvite') =>
+    parts.find((part) => part[name])?.[name]?.view ?? NOT_OPEN
+  const members = useStore(placeOf('groupMembers'))
+  const invite = useStore(placeOf('groupInvite'))
+  return members.isOpen || invite.isOpen
+}
 
 function Details(props: OfGroup) {
   const { info } = useStore(props.group.view)
@@ -62,8 +70,7 @@ function OpenPanel({ info, ...place }: OfGroup & { info: GroupInfo }) {
   const { conversation } = chat.place
   const { data } = useStore(info.view)
   const { exit, isDeciding, requestCount } = useStore(group.view)
-  const members = workspace.parts.find((part) => part.groupMembers)?.groupMembers
-  const { isOpen: isAmongMembers } = useStore(members?.view ?? NOBODY_OPEN)
+  const isElsewhere = useOtherScreen(workspace)
   const { data: texts } = useStore(notes.view)
   const profile = data && latest(data.profile)
   const canEdit = data?.profile.status === 'ready' && profile?.entries.edit.state === 'available'
@@ -72,8 +79,7 @@ function OpenPanel({ info, ...place }: OfGroup & { info: GroupInfo }) {
 
   return (
     <DetailsPanel
-      // What it leads to stands alone.
-      open={!exit && !isDeciding && !isAmongMembers}
+      open={!exit && !isDeciding && !isElsewhere}
       variant="group-info"
       title={labels.title}
       closeLabel={labels.close}

@@ -87,9 +87,14 @@ function WorkspaceGroupInvite({ workspace, scope, locale, onClose }: WorkspaceGr
   return control && <GroupInviteDialog {...{ control, labels, locale, onClose }} />
 }
 
+interface Opened {
+  readonly isOpen: boolean
+  readonly conversationId?: string
+}
+
 interface InvitePlaceProps {
   workspace: OpenWorkspace
-  opened: Store<{ readonly conversationId?: string }>
+  opened: Store<Opened>
   onClose: () => void
 }
 
@@ -103,11 +108,14 @@ function InvitePlace({ workspace, opened, onClose }: InvitePlaceProps) {
 
 /** The ways into groups: those that the user is sent, and those that the user gives. */
 export const groupInvitesPart: CreateWorkspacePart = (workspace) => {
-  const opened = createStore<{ readonly conversationId?: string }>({})
-  const onClose = () => opened.update({ conversationId: undefined })
+  const opened = createStore<Opened>({ isOpen: false })
+  const onClose = () => opened.update({ isOpen: false, conversationId: undefined })
   const place = { workspace, opened, onClose }
   return {
-    openGroupInvite: () => opened.update({ conversationId: workspace.view.get().selectedId }),
+    groupInvite: {
+      view: opened,
+      open: () => opened.update({ isOpen: true, conversationId: workspace.view.get().selectedId }),
+    },
     overlays: { 'group-invite': () => <InvitePlace {...place} /> },
     chat: () => ({
       layers: { 'join-group': ({ chat }) => <JoinLayer workspace={workspace} chat={chat} /> },

@@ -180,14 +180,14 @@ it('asks before the author of a message is removed from a privacy group', async 
   await expect.poll(() => page.getByRole('alertdialog').count()).toBe(0)
 })
 
-it.each(['members', 'add-members'])(
+it.each(['members', 'add-members', 'invite'])(
   'gives the focus back to the row "%s" of the panel',
   async (id) => {
     const { page } = await open()
     await page.locator('.chat-header button').last().click()
     const row = page.locator(`[data-group-info-row=${id}]`)
     await row.press('Enter')
-    await page.getByRole('dialog').getByRole('textbox').waitFor()
+    await page.getByRole('dialog').waitFor()
     expect(await row.isVisible()).toBe(false)
     await page.keyboard.press('Escape')
     await page.locator(`[data-group-info-row=${id}]:focus`).waitFor()

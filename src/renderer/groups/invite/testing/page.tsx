@@ -17,7 +17,7 @@ const panel: CreateWorkspacePart = (workspace) => ({
         data-group-info-row="invite"
         style={{ position: 'fixed', insetBlockStart: 60, insetInlineEnd: 80 }}
         onClick={() => {
-          for (const part of workspace.parts) part.openGroupInvite?.()
+          for (const part of workspace.parts) part.groupInvite?.open()
         }}
       >
         Invite
