@@ -9,7 +9,6 @@ import { membersText } from './members-text.ts'
 interface AdditionsDialogProps {
   control: Additions
   locale: UiLocale
-  returnFocus?: string
   onClose: () => void
 }
 

@@ -73,7 +73,7 @@ function MuteManager({
       <h3 id={mutedId} className="mute-heading">
         {labels.muted}
       </h3>
-      {muted.status === 'ready' && (
+      {muted.status === 'ready' && muted.value.length > 0 && (
         <ul aria-labelledby={mutedId}>
           {muted.value.map((row) => (
             <MutedRow
