@@ -1,23 +1,23 @@
-import { generateKeyPairSync, randomBytes, sign, verify } from 'node:crypto'
 import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { monitorEventLoopDelay } from 'node:perf_hooks'
 import { setTimeout as sleep } from 'node:timers/promises'
-import { xchacha20poly1305 } from '@noble/ciphers/chacha.js'
 import { describeDevice } from '@quorl/app-core/domains/identity/device'
 import { createServerClock } from '@quorl/app-core/gateways'
-import { asRecord, bytesToB64, bytesToHex, didKey, sessionAddr, utf8 } from '@quorl/app-core/lib'
+import { asRecord, bytesToB64, bytesToHex, didKey, sessionAddr } from '@quorl/app-core/lib'
 import { decodeMessage, type Message } from '@quorl/app-core/lib/proto'
 import { signDeviceCert } from '@quorl/crypto-app-sdk'
 import { type PhoneAccount, startServiceNetwork } from '@quorl/dev-network'
 import { runMigrations } from '@quorl/persistence/migrations'
 import { createDesktopAvatarFileSystem } from '@quorl/platform-desktop/files'
 import { createDesktopSqlDriver } from '@quorl/platform-desktop/sql'
-import Database from 'better-sqlite3-multiple-ciphers'
 import { start } from '../../packages/app-core/src/domains/message/chat/receive/testing/installation.ts'
 import { memoryStorage } from '../../packages/app-core/src/domains/message/chat/session/testing/storage.ts'
-import { selectCipher } from '../../packages/platform-desktop/src/sql/cipher.ts'
+import {
+  createReceiveFloor,
+  FLOOR_BATCH,
+} from '../../packages/platform-desktop/src/sql/testing/receive-floor.ts'
 import { testEncryption } from '../../packages/platform-desktop/src/storage/testing/encryption.ts'
 import { createWakuTransport } from '../../packages/platform-desktop/src/waku/transport.ts'
 import { dataOf } from '../../src/main/account/data/index.ts'
@@ -28,7 +28,6 @@ import { openWindowless } from './windowless.ts'
 const PEERS = 50
 const TEXTS = 10_000
 const ROUNDS = 3
-const FLOOR_BATCH = 100
 const SET_KEY = `PRAGMA key = "x'${'5a'.repeat(32)}'"`
 const TEXT = 'Shall we meet at the station at seven, or is that too early for you?'
 
@@ -107,34 +106,6 @@ function createRelay() {
   }
   const connection = { start: done, stop: done, subscribe: done, unsubscribe: done, publish }
   return { listeners, createWaku: () => createWakuTransport(() => connection) }
-}
-
-/** The least that anybody would have to do: check, open and store each text, a hundred at a time. */
-function createFloor(directory: string) {
-  const db = new Database(join(directory, 'floor.db'))
-  selectCipher(db)
-  db.exec(SET_KEY)
-  db.exec(`PRAGMA journal_mode = WAL; PRAGMA synchronous = NORMAL;
-    CREATE TABLE message (id INTEGER PRIMARY KEY, text TEXT);
-    CREATE VIRTUAL TABLE search USING fts5(text, content = message, tokenize = trigram)`)
-  const insert = db.prepare('INSERT INTO message (text) VALUES (?)')
-  const index = db.prepare('INSERT INTO search (rowid, text) VALUES (?, ?)')
-
-  const { privateKey, publicKey } = generateKeyPairSync('ed25519')
-  const [key, nonce] = [randomBytes(32), randomBytes(24)]
-  const sealed = xchacha20poly1305(key, nonce).encrypt(utf8(TEXT))
-  const wrapped = xchacha20poly1305(key, nonce).encrypt(key)
-  const signature = sign(null, sealed, privateKey)
-
-  const receive = db.transaction(() => {
-    for (let i = 0; i < FLOOR_BATCH; i++) {
-      verify(null, sealed, publicKey, signature)
-      xchacha20poly1305(key, nonce).decrypt(wrapped)
-      const text = new TextDecoder().decode(xchacha20poly1305(key, nonce).decrypt(sealed))
-      index.run(insert.run(text).lastInsertRowid, text)
-    }
-  })
-  return { receive, close: () => db.close() }
 }
 
 /** Somebody whose only device is this phone. */
@@ -230,7 +201,7 @@ export default async function bench(): Promise<BenchRow[]> {
   console.info = console.log = console.warn = () => {}
   const directory = mkdtempSync(join(tmpdir(), 'quorl-catch-up-'))
   const { me, peers, store, messages, data, close } = await createScene(directory)
-  const leastWork = createFloor(directory)
+  const leastWork = createReceiveFloor(directory, TEXT, { wrapped: true })
   const figures: number[] = []
   const floors: number[] = []
   const stalls: number[] = []

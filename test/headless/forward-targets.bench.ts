@@ -1,13 +1,10 @@
-import { mkdtempSync, rmSync } from 'node:fs'
-import { tmpdir } from 'node:os'
-import { join } from 'node:path'
 import { setImmediate as turn } from 'node:timers/promises'
 import { startServiceNetwork } from '@quorl/dev-network'
 import { dataOf } from '../../src/main/account/data/index.ts'
 import { createChatForward } from '../../src/main/features/forward/index.ts'
 import { createForwardSearch } from '../../src/renderer/forward/forward-search.ts'
 import { type BenchRow, compare } from '../../tools/bench/compare.ts'
-import { openWindowless } from './windowless.ts'
+import { openMeasured } from './measured.ts'
 
 const CHATS = 1000
 const PAUSE_MS = 10
@@ -15,11 +12,7 @@ const PAUSE_MS = 10
 /** What the dialog for forwarding waits for, in an account with many chats. */
 export default async function forwardTargets(): Promise<BenchRow[]> {
   const net = await startServiceNetwork()
-  const profile = mkdtempSync(join(tmpdir(), 'quorl-forward-'))
-  const program = await openWindowless({ services: net.services, profile })
-  const phone = net.phone.createAccount()
-  await program.signIn((code) => net.phone.endorse(phone, code))
-  await program.until((messages) => messages.hasSynced())
+  const program = await openMeasured(net)
   const core = program.core()
   let received = 0
 
@@ -66,7 +59,6 @@ export default async function forwardTargets(): Promise<BenchRow[]> {
     floor: () => firstList(),
   })
   await program.close()
-  rmSync(profile, { recursive: true })
   await net.close()
   return [row]
 }

@@ -1,6 +1,3 @@
-import { mkdtempSync, rmSync } from 'node:fs'
-import { tmpdir } from 'node:os'
-import { join } from 'node:path'
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import { messageStateOf } from '@quorl/app-core/api'
 import type { ChatMessage } from '@quorl/app-core/domains/message'
@@ -12,11 +9,8 @@ import { createGroupsClients } from '../../src/bridge/groups/client.ts'
 import type { GroupThreadSnapshot } from '../../src/bridge/groups/index.ts'
 import type { BridgeResult } from '../../src/bridge/index.ts'
 import { dataOf } from '../../src/main/account/data/index.ts'
-import { ENTRY } from '../../src/main/ipc/testing/desktop.ts'
-import type { ShellWindow } from '../../src/shell/index.ts'
 import { type BenchRow, compare } from '../../tools/bench/compare.ts'
-import { createTestWindow } from './test-window.ts'
-import { openWindowless } from './windowless.ts'
+import { openMeasured } from './measured.ts'
 
 const LONG = 10_000
 const PAGE = 300
@@ -35,25 +29,15 @@ function given<T>(answer: BridgeResult<T>): T {
 
 /** Somebody who owns a group of each kind, and has a chat with one other person. */
 async function sitDown(net: ServiceNetwork) {
-  const profile = mkdtempSync(join(tmpdir(), 'quorl-group-chats-'))
-  const { window, ipc, host } = createTestWindow()
-  const program = await openWindowless({
-    services: net.services,
-    profile,
-    window: window as unknown as ShellWindow,
-    ipc,
-    entryUrl: ENTRY,
-  })
-  const phone = net.phone.createAccount()
-  await program.signIn((code) => net.phone.endorse(phone, code))
-  await program.until((messages) => messages.hasSynced())
+  const program = await openMeasured(net)
   const core = program.core()
   const session = program.owner.session()
   const { groups, accountDid: ownerDid } = dataOf(program.findData, core, session)
   if (!groups) throw new Error('the account has no groups')
   await groups.ready()
   const { services } = groups
-  const client = (channel: Parameters<typeof openTransport>[1]) => openTransport(host, channel)
+  const client = (channel: Parameters<typeof openTransport>[1]) =>
+    openTransport(program.host, channel)
   const { groups: chats, management } = createGroupsClients(client, () => 'en')
   const direct = createChatClient(client('chat'), { available: true })
   const picture = { uploadGroupAvatarUri: async (uri: string) => uri, onAvatarFailure() {} }
@@ -153,10 +137,7 @@ async function sitDown(net: ServiceNetwork) {
       }
     },
 
-    async close(): Promise<void> {
-      await program.close()
-      rmSync(profile, { recursive: true })
-    },
+    close: program.close,
   }
 }
 

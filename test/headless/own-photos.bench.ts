@@ -1,6 +1,5 @@
 import { randomBytes, randomUUID } from 'node:crypto'
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
-import { tmpdir } from 'node:os'
+import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { type ServiceNetwork, startServiceNetwork } from '@quorl/dev-network'
 import sharp from 'sharp'
@@ -8,11 +7,8 @@ import { createChatClient } from '../../src/bridge/chat/chat-client.ts'
 import { type ThreadSnapshot, unpackThread } from '../../src/bridge/chat/index.ts'
 import { openTransport } from '../../src/bridge/clients/transport.ts'
 import { dataOf } from '../../src/main/account/data/index.ts'
-import { ENTRY } from '../../src/main/ipc/testing/desktop.ts'
-import type { ShellWindow } from '../../src/shell/index.ts'
 import { type BenchRow, compare } from '../../tools/bench/compare.ts'
-import { createTestWindow } from './test-window.ts'
-import { openWindowless } from './windowless.ts'
+import { openMeasured } from './measured.ts'
 
 const PHOTOS = 30
 
@@ -27,19 +23,8 @@ const photo = (width: number, height: number): Promise<Buffer> => {
 
 /** Somebody who has sent that many photos, and opens their chat again and again. */
 async function photographer(net: ServiceNetwork, bytes: Buffer) {
-  const profile = mkdtempSync(join(tmpdir(), 'quorl-photos-'))
-  const { window, ipc, host } = createTestWindow()
-  const program = await openWindowless({
-    services: net.services,
-    profile,
-    window: window as unknown as ShellWindow,
-    ipc,
-    entryUrl: ENTRY,
-  })
-  const phone = net.phone.createAccount()
-  await program.signIn((code) => net.phone.endorse(phone, code))
-  await program.until((messages) => messages.hasSynced())
-  const { owner, core, chatFiles } = program
+  const program = await openMeasured(net)
+  const { owner, core, chatFiles, profile, host } = program
   const { attachmentMedia } = dataOf(program.findData, core(), owner.session())
   if (!attachmentMedia) throw new Error('the account keeps no files')
 
@@ -76,10 +61,7 @@ async function photographer(net: ServiceNetwork, bytes: Buffer) {
       await Promise.all(urls.map((url) => chatFiles.resource(url)))
       await opened.value.close()
     },
-    async close(): Promise<void> {
-      await program.close()
-      rmSync(profile, { recursive: true })
-    },
+    close: program.close,
   }
 }
 

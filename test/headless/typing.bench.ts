@@ -1,17 +1,11 @@
-import { mkdtempSync, rmSync } from 'node:fs'
-import { tmpdir } from 'node:os'
-import { join } from 'node:path'
 import { frameMedia } from '@quorl/app-core/domains/message'
 import { type ServiceNetwork, startServiceNetwork } from '@quorl/dev-network'
 import { createChatClient } from '../../src/bridge/chat/chat-client.ts'
 import { type ThreadSnapshot, unpackThread } from '../../src/bridge/chat/index.ts'
 import { openTransport } from '../../src/bridge/clients/transport.ts'
 import { createConversationsClient } from '../../src/bridge/conversations/client.ts'
-import { ENTRY } from '../../src/main/ipc/testing/desktop.ts'
-import type { ShellWindow } from '../../src/shell/index.ts'
 import { type BenchRow, compare } from '../../tools/bench/compare.ts'
-import { createTestWindow } from './test-window.ts'
-import { openWindowless } from './windowless.ts'
+import { openMeasured } from './measured.ts'
 
 const [MANY, FEW] = [1000, 10]
 const MESSAGES = 200
@@ -26,18 +20,7 @@ function photo(index: number): string {
 
 /** Somebody with that many chats, the first of which is open and begins with these messages. */
 async function typist(net: ServiceNetwork, chats: number, texts: readonly string[] = []) {
-  const profile = mkdtempSync(join(tmpdir(), 'quorl-typing-'))
-  const { window, ipc, host } = createTestWindow()
-  const program = await openWindowless({
-    services: net.services,
-    profile,
-    window: window as unknown as ShellWindow,
-    ipc,
-    entryUrl: ENTRY,
-  })
-  const phone = net.phone.createAccount()
-  await program.signIn((code) => net.phone.endorse(phone, code))
-  await program.until((messages) => messages.hasSynced())
+  const program = await openMeasured(net)
   const { messages } = program.core()
   for (let seq = 1; seq <= chats; seq++) {
     const dev = seq.toString(16).padStart(32, '0')
@@ -55,7 +38,7 @@ async function typist(net: ServiceNetwork, chats: number, texts: readonly string
   }
   const { account, generation } = program.owner.session()
   const session = { account: account ?? '', generation }
-  const opened = await createChatClient(openTransport(host, 'chat'), available).open({
+  const opened = await createChatClient(openTransport(program.host, 'chat'), available).open({
     session,
     conversationId,
   })
@@ -64,9 +47,10 @@ async function typist(net: ServiceNetwork, chats: number, texts: readonly string
   await unpackThread<ThreadSnapshot>(opened.value).subscribe((change) => {
     if (change.kind === 'snapshot') heard(change.snapshot.data.composer.text)
   })
-  await createConversationsClient(openTransport(host, 'conversations'), available).subscribe(
-    () => {},
-  )
+  await createConversationsClient(
+    openTransport(program.host, 'conversations'),
+    available,
+  ).subscribe(() => {})
   let keys = 0
 
   return {
@@ -79,10 +63,7 @@ async function typist(net: ServiceNetwork, chats: number, texts: readonly string
       void opened.value.execute({ requestId: text, command: { action: 'set-text', text } })
       await promise
     },
-    async close(): Promise<void> {
-      await program.close()
-      rmSync(profile, { recursive: true })
-    },
+    close: program.close,
   }
 }
 

@@ -1,14 +1,14 @@
-import { generateKeyPairSync, randomBytes, sign, verify } from 'node:crypto'
 import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { xchacha20poly1305 } from '@noble/ciphers/chacha.js'
 import { generateAccountIk, generateSignerKey, signGrant } from '@quorl/crypto-app-sdk'
-import Database from 'better-sqlite3-multiple-ciphers'
 import { type BenchRow, compare, median } from '../../../../../../tools/bench/compare.ts'
-import { selectCipher } from '../../../../../platform-desktop/src/sql/cipher.ts'
+import {
+  createReceiveFloor,
+  FLOOR_BATCH,
+} from '../../../../../platform-desktop/src/sql/testing/receive-floor.ts'
 import { genGk } from '../../../crypto/index.ts'
-import { activate, bytesToB64, bytesToHex, didKey, hexToBytes, utf8 } from '../../../lib/index.ts'
+import { activate, bytesToB64, bytesToHex, didKey, hexToBytes } from '../../../lib/index.ts'
 import {
   decodeMessage,
   encodeGroupBundle,
@@ -30,7 +30,6 @@ const EPOCHS = 50
 const TEXTS = 10_000
 const RECEIPTS = 500
 const ROUNDS = 3
-const FLOOR_BATCH = 100
 const TEXT = 'Shall we meet at the station at seven, or is that too early for you?'
 const NORMAL = '0a'.repeat(16)
 const PRIVACY = '0b'.repeat(16)
@@ -94,30 +93,6 @@ type Stored = ReturnType<typeof toJson>
 interface PullRequest {
   readonly sessionId: string
   readonly startToPullIndex?: { readonly at: number }
-}
-
-/** The least that anybody would have to do: check, open and store each text, a hundred at a time. */
-function createFloor(directory: string) {
-  const db = new Database(join(directory, 'floor.db'))
-  selectCipher(db)
-  db.exec(`PRAGMA key = "x'${'5a'.repeat(32)}'"`)
-  db.exec(`PRAGMA journal_mode = WAL; PRAGMA synchronous = NORMAL;
-    CREATE TABLE message (id INTEGER PRIMARY KEY, text TEXT);
-    CREATE VIRTUAL TABLE search USING fts5(text, content = message, tokenize = trigram)`)
-  const insert = db.prepare('INSERT INTO message (text) VALUES (?)')
-  const index = db.prepare('INSERT INTO search (rowid, text) VALUES (?, ?)')
-  const { privateKey, publicKey } = generateKeyPairSync('ed25519')
-  const [key, nonce] = [randomBytes(32), randomBytes(24)]
-  const sealed = xchacha20poly1305(key, nonce).encrypt(utf8(TEXT))
-  const signature = sign(null, sealed, privateKey)
-  const receive = db.transaction(() => {
-    for (let i = 0; i < FLOOR_BATCH; i++) {
-      verify(null, sealed, publicKey, signature)
-      const text = new TextDecoder().decode(xchacha20poly1305(key, nonce).decrypt(sealed))
-      index.run(insert.run(text).lastInsertRowid, text)
-    }
-  })
-  return { receive, close: () => db.close() }
 }
 
 async function timeOf(work: () => unknown): Promise<number> {
@@ -265,7 +240,7 @@ export default async function bench(): Promise<BenchRow[]> {
   activate(bench, { config: {} as never, log: { trace() {} } })
   const directory = mkdtempSync(join(tmpdir(), 'quorl-groups-'))
   const scene = await createScene(directory)
-  const leastWork = createFloor(directory)
+  const leastWork = createReceiveFloor(directory, TEXT)
   const times = { normal: [], privacy: [], floor: [], receipts: [], few: [] } as Record<
     'normal' | 'privacy' | 'floor' | 'receipts' | 'few',
     number[]
