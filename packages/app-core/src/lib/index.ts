@@ -20,6 +20,7 @@ export {
 } from './active-core.ts'
 export { groupAddr, sessionAddr } from './addresses.ts'
 export { base64UrlToString } from './base64url.ts'
+export { isBehindFailure } from './behind-failure.ts'
 export {
   APPLE_WEB_LOGIN,
   GOOGLE_CLIENT_ID,

@@ -1,5 +1,5 @@
 import { ServiceError } from '../../../gateways/index.ts'
-import { isStorageFullError, messageOf } from '../../../lib/index.ts'
+import { isBehindFailure, isStorageFullError, messageOf } from '../../../lib/index.ts'
 import { SEAL_BYTES } from '../frames/index.ts'
 
 /** Every check of the free space leaves this much to the rest of the system. */
@@ -31,20 +31,8 @@ export class TransferStorageError extends ServiceError {
 const MISSING_FILE = /\bENOENT\b|no such file or directory/i
 
 /** Whether a file that should be there is behind this failure. What a server lacks is not. */
-export function isMissingFileError(error: unknown): boolean {
-  const seen = new Set<object>()
-  const open: unknown[] = [error]
-  while (open.length > 0) {
-    const value = open.pop()
-    if (typeof value === 'string' && MISSING_FILE.test(value)) return true
-    if (typeof value !== 'object' || value === null || seen.has(value)) continue
-    seen.add(value)
-    const { code, status, message, cause, nativeError, underlyingError } = Object(value)
-    if (typeof status === 'number' && status >= 400) continue
-    open.push(code, message, cause, nativeError, underlyingError)
-  }
-  return false
-}
+export const isMissingFileError = (error: unknown): boolean =>
+  isBehindFailure(error, (value) => typeof value === 'string' && MISSING_FILE.test(value))
 
 /** Says what a failure means for the disk. Any other failure stays what it is. */
 export function classifyTransferStorageError(error: unknown, storage: StorageContext): unknown {
