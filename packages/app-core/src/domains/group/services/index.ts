@@ -28,7 +28,6 @@ export {
 } from './invites/invite-expiry.ts'
 export {
   createGroupInviteJoin,
-  type GroupInviteCard,
   type GroupInviteJoin,
   type GroupInviteJoinInput,
   type GroupInviteJoinPorts,

@@ -42,11 +42,14 @@ export function parseReaction(text: string | undefined): { t: string; e: string 
   return typeof t === 'string' && typeof e === 'string' ? { t, e } : null
 }
 
+/** An invitation into a group, as a message carries it. */
 export interface InviteCard {
   readonly gid: string
   readonly ver: number
   readonly name: string
+  /** The members when it was sent. */
   readonly count: number
+  /** Into a privacy group. */
   readonly link?: string
   readonly expiry?: number
 }

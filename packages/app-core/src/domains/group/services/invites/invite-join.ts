@@ -1,20 +1,9 @@
 import type { GroupGateway, GroupRecord, PrivacyGroupGateway } from '../../../../gateways/index.ts'
 import { asRecord, asText, messageOf, parsePrivacyInvite } from '../../../../lib/index.ts'
+import type { InviteCard } from '../../../message/frames/index.ts'
 import type { PrivacyGroupIdentity } from '../../membership.ts'
 import type { createGroupAvatars, InviteCardState, PrivacyGk } from '../../records/index.ts'
 import { inBackground } from '../background.ts'
-
-/** An invitation as a message carries it. */
-export interface GroupInviteCard {
-  readonly gid: string
-  readonly ver: number
-  readonly name: string
-  /** The members when it was sent. */
-  readonly count: number
-  /** Into a privacy group. */
-  readonly link?: string
-  readonly expiry?: number
-}
 
 export interface GroupInvitePreview {
   readonly groupId: string
@@ -75,7 +64,7 @@ export interface InviteMembershipPorts
 
 /** Whether the account is in the card's group already. */
 export async function isMemberForInviteCard(
-  { gid, link }: Pick<GroupInviteCard, 'gid' | 'link'>,
+  { gid, link }: Pick<InviteCard, 'gid' | 'link'>,
   selfDid: string,
   { checkGroupMember, getGk, amIStillMember }: InviteMembershipPorts,
 ): Promise<boolean> {
@@ -99,7 +88,7 @@ export function createGroupInviteJoin(ports: GroupInviteJoinPorts) {
     }
   }
 
-  async function preparePrivacy(card: GroupInviteCard, link: string, cardId?: string) {
+  async function preparePrivacy(card: InviteCard, link: string, cardId?: string) {
     const { gid: groupId, ver, count } = card
     const invite = parsePrivacyInvite(link)
     if (invite?.gid !== groupId.toLowerCase()) return 'invalid'
@@ -131,7 +120,7 @@ export function createGroupInviteJoin(ports: GroupInviteJoinPorts) {
   return {
     /** 'approval': the owner decides who joins. */
     async prepareGroupInviteCard(
-      card: GroupInviteCard,
+      card: InviteCard,
       cardId?: string,
     ): Promise<'invalid' | 'approval' | 'preview'> {
       if (card.link) return await preparePrivacy(card, card.link, cardId)
