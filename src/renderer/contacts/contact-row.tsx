@@ -1,6 +1,6 @@
 import { memo } from 'react'
 import type { ContactListRow } from '../../bridge/contacts/index.ts'
-import { Avatar } from '../product-ui/index.ts'
+import { Avatar, ListRow } from '../product-ui/index.ts'
 import { contactLabels } from './contacts-text.ts'
 import { lookupHighlight, SearchHit, splitHighlight } from './highlight.tsx'
 import './contact-row.css'
@@ -49,11 +49,10 @@ export const ContactRow = memo(function ContactRow({
   const hit = matchField && splitHighlight(matchValue, query)
 
   return (
-    <button
-      type="button"
+    <ListRow
       className="contact-row"
-      aria-pressed={selected}
-      tabIndex={isTabStop ? 0 : -1}
+      selected={selected}
+      isTabStop={isTabStop}
       data-contact-id={id}
       onClick={() => onSelect(id)}
       onFocus={() => onFocus(id)}
@@ -78,7 +77,7 @@ export const ContactRow = memo(function ContactRow({
           )
         )}
       </span>
-    </button>
+    </ListRow>
   )
 })
 

@@ -1,6 +1,13 @@
 import { type ShellAssetName, shellAsset } from '@quorl/ui-shared/assets'
 import { memo, type RefCallback } from 'react'
-import { Avatar, GroupAvatar, isMenuKey, type MenuAnchor, Picture } from '../product-ui/index.ts'
+import {
+  Avatar,
+  GroupAvatar,
+  isMenuKey,
+  ListRow,
+  type MenuAnchor,
+  Picture,
+} from '../product-ui/index.ts'
 import type { ConversationListItem } from './conversation-items.ts'
 import type { ConversationsText } from './conversations-text.ts'
 import './conversation-row.css'
@@ -59,11 +66,10 @@ export const ConversationRow = memo(function ConversationRow({
       data-conversation-id={id}
       onFocus={() => onFocus(id)}
     >
-      <button
-        type="button"
+      <ListRow
         className="conversation-row"
-        aria-pressed={selected}
-        tabIndex={isTabStop ? 0 : -1}
+        selected={selected}
+        isTabStop={isTabStop}
         onClick={() => onSelect(id)}
         onContextMenu={(event) => {
           event.preventDefault()
@@ -110,7 +116,7 @@ export const ConversationRow = memo(function ConversationRow({
             )}
           </span>
         </span>
-      </button>
+      </ListRow>
     </li>
   )
 })
