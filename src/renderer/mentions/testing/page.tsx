@@ -1,10 +1,9 @@
 // A chat in whose composer members can be named, with a made-up group behind it.
 import type { MentionCandidate } from '../../../bridge/groups/index.ts'
 import { WORKSPACE } from '../../start/features.ts'
-import { mountRenderer } from '../../start/mount.tsx'
 import { createStore } from '../../state/index.ts'
-import { createFakeBridge } from '../../testing/fake-bridge.ts'
-import { type CreateWorkspacePart, DesktopWorkspace } from '../../workspace/index.ts'
+import { mountWorkspace } from '../../testing/mount-workspace.tsx'
+import type { CreateWorkspacePart } from '../../workspace/index.ts'
 import { ComposerMentions, type MentionSearch, type MentionSearchView } from '../index.ts'
 
 const MEMBERS: readonly MentionCandidate[] = [
@@ -44,8 +43,6 @@ function createStandIn() {
   }
 }
 
-const ACCOUNT = 'did:vq:alice'
-globalThis.program = createFakeBridge({ account: ACCOUNT })
 globalThis.group = createStandIn()
 
 const mentionsPart: CreateWorkspacePart = () => ({
@@ -58,12 +55,4 @@ const mentionsPart: CreateWorkspacePart = () => ({
   }),
 })
 
-mountRenderer(
-  <DesktopWorkspace
-    bridge={program.bridge}
-    session={{ account: ACCOUNT, generation: 1 }}
-    platform="linux"
-    locale="zh-Hans"
-    make={{ ...WORKSPACE, parts: [...WORKSPACE.parts, mentionsPart] }}
-  />,
-)
+mountWorkspace({ ...WORKSPACE, parts: [...WORKSPACE.parts, mentionsPart] })

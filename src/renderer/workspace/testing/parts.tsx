@@ -9,14 +9,8 @@ import {
 } from '../../chat/index.ts'
 import { DesktopMenu } from '../../product-ui/index.ts'
 import { WORKSPACE } from '../../start/features.ts'
-import { mountRenderer } from '../../start/mount.tsx'
-import { createFakeBridge } from '../../testing/fake-bridge.ts'
-import {
-  type CreateWorkspacePart,
-  conversationsPart,
-  DesktopWorkspace,
-  DetailsPanel,
-} from '../index.ts'
+import { mountWorkspace } from '../../testing/mount-workspace.tsx'
+import { type CreateWorkspacePart, conversationsPart, DetailsPanel } from '../index.ts'
 
 function ContactBubble({ chat, message }: BubbleProps<'contact'>) {
   return (
@@ -101,19 +95,8 @@ const madeUp: CreateWorkspacePart = (workspace) => ({
   }),
 })
 
-const ACCOUNT = 'did:vq:alice'
-globalThis.program = createFakeBridge({ account: ACCOUNT })
-
-mountRenderer(
-  <DesktopWorkspace
-    bridge={program.bridge}
-    session={{ account: ACCOUNT, generation: 1 }}
-    platform="linux"
-    locale="zh-Hans"
-    make={{
-      ...WORKSPACE,
-      bodies: { ...WORKSPACE.bodies, contact: { Bubble: ContactBubble, Menu: ContactMenu } },
-      parts: [conversationsPart, madeUp],
-    }}
-  />,
-)
+mountWorkspace({
+  ...WORKSPACE,
+  bodies: { ...WORKSPACE.bodies, contact: { Bubble: ContactBubble, Menu: ContactMenu } },
+  parts: [conversationsPart, madeUp],
+})
