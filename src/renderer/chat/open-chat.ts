@@ -53,6 +53,8 @@ export interface ChatPart {
   readonly attachmentControl?: Wrapper<InChat>
   /** Around the composer's text area. */
   readonly mentionInput?: Wrapper<InChat>
+  /** Around the viewer, for whoever leads through other pictures than the chat does. */
+  readonly viewer?: Wrapper<InChat>
   readonly layers?: { readonly [L in ChatLayer]?: ComponentType<InChat> }
   // These two are drawn ten thousand times over, so they follow no store that changes with a key.
   /** Before a message's bubble: a check box, or who wrote it. */

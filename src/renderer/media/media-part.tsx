@@ -1,7 +1,5 @@
-import { type ComponentProps, useCallback, useState } from 'react'
-import type { WindowSnapshot } from '../../bridge/index.ts'
-import { MessageNoticeDialog, type OpenChat, type ThreadPage, t } from '../chat/index.ts'
-import { DesktopModal } from '../product-ui/index.ts'
+import { MessageNoticeDialog, type OpenChat, t } from '../chat/index.ts'
+import { wrapped } from '../product-ui/index.ts'
 import { useStore } from '../state/index.ts'
 import type { CreateWorkspacePart, OpenWorkspace } from '../workspace/index.ts'
 import { createAttachments } from './attachments/attachments.ts'
@@ -10,71 +8,15 @@ import {
   AttachmentDialog,
   AttachmentDropZone,
 } from './attachments/workspace-attachments.tsx'
-import { matchViewerAsset } from './viewer/viewer-asset.ts'
-import { WorkspaceChatViewer } from './viewer/workspace-chat-viewer.tsx'
-import './media-part.css'
-
-interface InBoth {
-  chat: OpenChat
-  workspace: OpenWorkspace
-}
+import { ChatViewer } from './viewer/chat-viewer.tsx'
 
 /** What the user looks at or listens to, of the chat that is open. */
-function Viewer({ chat, workspace }: InBoth) {
+function Viewer({ chat, workspace }: { chat: OpenChat; workspace: OpenWorkspace }) {
   const { page } = useStore(chat.thread.view)
-  const { window: native } = useStore(workspace.view)
   const viewer = page?.viewer
-  if (!page || !native || !viewer || viewer.status === 'closed') return null
+  if (!viewer || viewer.status === 'closed') return null
   return (
-    <OpenViewer chat={chat} workspace={workspace} page={page} viewer={viewer} native={native} />
-  )
-}
-
-interface OpenViewerProps
-  extends InBoth,
-    Pick<ComponentProps<typeof WorkspaceChatViewer>, 'viewer'> {
-  page: ThreadPage
-  native: WindowSnapshot
-}
-
-function OpenViewer({ chat, workspace, page, viewer, native }: OpenViewerProps) {
-  const [host, setHost] = useState<HTMLElement | null>(null)
-  // Nothing but another dialog shows above one, and can be reached there.
-  const [isAboveDialog] = useState(() => document.querySelector('dialog:modal') !== null)
-  const [isOpen, setIsOpen] = useState(false)
-  const { cover } = workspace
-  const coverWith = useCallback(
-    (isOpen: boolean) => cover(isOpen ? <div ref={setHost} /> : undefined),
-    [cover],
-  )
-  const { execute } = chat.thread
-  const { asset, isVoice = false } = matchViewerAsset(page, viewer.assetId) ?? {}
-  return (
-    <>
-      {isAboveDialog && isOpen && (
-        <DesktopModal
-          className="viewer-modal"
-          insetBackdrop
-          aria-label={t('预览')}
-          initialFocus=".media-viewer"
-          onCancel={() => void execute({ action: 'close-viewer' })}
-        >
-          <div ref={setHost} />
-        </DesktopModal>
-      )}
-      <WorkspaceChatViewer
-        key={isVoice || viewer.status === 'voice' ? 'voice' : 'visual'}
-        viewer={viewer}
-        asset={asset}
-        isVoice={isVoice}
-        download={page.downloads[viewer.assetId]}
-        windowApi={workspace.bridge.desktopWindow}
-        native={native}
-        host={host ?? undefined}
-        setOverlay={isAboveDialog ? setIsOpen : coverWith}
-        execute={execute}
-      />
-    </>
+    <ChatViewer chat={chat} workspace={workspace} viewer={viewer} execute={chat.thread.execute} />
   )
 }
 
@@ -109,7 +51,12 @@ export const mediaPart: CreateWorkspacePart = (workspace) => ({
       ),
       attachmentControl: () => <AttachmentControl attachments={attachments} />,
       layers: {
-        viewer: ({ chat }) => <Viewer chat={chat} workspace={workspace} />,
+        viewer: ({ chat }) =>
+          wrapped(
+            <Viewer chat={chat} workspace={workspace} />,
+            chat.parts.map(({ viewer }) => viewer),
+            { chat },
+          ),
         'disk-full': DiskFull,
       },
       close: attachments.close,

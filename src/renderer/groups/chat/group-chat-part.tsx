@@ -1,10 +1,16 @@
 import type { ReactNode } from 'react'
+import type { GroupMediaItem } from '../../../bridge/groups/index.ts'
 import type { OpenChat } from '../../chat/index.ts'
 import { ComposerMentions } from '../../mentions/index.ts'
 import { createStore, useStore } from '../../state/index.ts'
 import type { CreateWorkspacePart } from '../../workspace/index.ts'
 import { GroupHeader } from './group-header.tsx'
 import { followPermission, readOnlyReason } from './group-writing.ts'
+import {
+  createGroupMediaGallery,
+  type GroupMediaState,
+  GroupMediaViewer,
+} from './media/group-media-gallery.tsx'
 import { GroupMediaLayer } from './media/group-media-layer.tsx'
 import { createMentionNames } from './mention-names.ts'
 import { MessageAuthor } from './message-author.tsx'
@@ -29,8 +35,12 @@ function followRole({ view }: OpenChat['thread']) {
 
 /** What the chat of a group has besides: its people, and who may write. */
 export const groupChatPart: CreateWorkspacePart = (workspace) => {
-  const media = createStore({ isOpen: false })
-  const closeMedia = () => media.update({ isOpen: false })
+  const media = createStore<GroupMediaState>({ isOpen: false })
+
+  function closeMedia(): void {
+    void media.get().gallery?.close()
+    media.update({ isOpen: false })
+  }
 
   return {
     openGroupMedia: () => media.update({ isOpen: true }),
@@ -44,6 +54,13 @@ export const groupChatPart: CreateWorkspacePart = (workspace) => {
       const { role, release } = followRole(chat.thread)
       const leave = followPermission(chat.thread)
       const inGroup = { workspace, names, role }
+
+      function preview(items: readonly GroupMediaItem[], first: GroupMediaItem): void {
+        const onClose = () => media.update({ gallery: undefined })
+        const gallery = createGroupMediaGallery({ thread: chat.thread, items, first, onClose })
+        media.update({ gallery })
+      }
+
       return {
         header: () => <GroupHeader workspace={workspace} chat={chat} />,
         composer: Composer,
@@ -53,13 +70,25 @@ export const groupChatPart: CreateWorkspacePart = (workspace) => {
           </ComposerMentions>
         ),
         besideMessage: (message) => <MessageAuthor {...inGroup} {...message} />,
+        viewer: ({ children }) => (
+          <GroupMediaViewer workspace={workspace} chat={chat} state={media}>
+            {children}
+          </GroupMediaViewer>
+        ),
         layers: {
           'group-media': () => (
-            <GroupMediaLayer workspace={workspace} chat={chat} state={media} onClose={closeMedia} />
+            <GroupMediaLayer
+              workspace={workspace}
+              chat={chat}
+              state={media}
+              onPreview={preview}
+              onClose={closeMedia}
+            />
           ),
         },
         close() {
           closeMedia()
+          media.update({ gallery: undefined })
           release()
           leave()
           names.close()

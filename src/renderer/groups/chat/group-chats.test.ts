@@ -80,13 +80,20 @@ it('leads from what was shared to its message, or says that it is gone', async (
 
   await opener.click()
   await dialog.getByRole('button', { name: 'Photo' }).first().click()
+  const viewer = page.locator('dialog .media-viewer')
+  await viewer.waitFor()
+  await page.keyboard.press('ArrowRight')
+  await expect
+    .poll(async () => (await sent()).at(-1))
+    .toEqual({ action: 'preview', assetId: 'm1/0' })
   await page.evaluate(() => {
-    const viewer = { status: 'thumbnail', assetId: 'm0/0' } as const
+    const viewer = { status: 'thumbnail', assetId: 'm1/0' } as const
     program.chat.thread('4').change({ viewer })
   })
-  await page.locator('dialog .media-viewer').waitFor()
+  await viewer.getByText('2 / 10').waitFor()
   await page.keyboard.press('Escape')
-  expect((await sent()).at(-1)).toEqual({ action: 'close-viewer' })
+  await expect.poll(async () => (await sent()).at(-1)).toEqual({ action: 'close-viewer' })
+  expect(await viewer.count()).toBe(0)
   await page.evaluate(() => program.chat.thread('4').change({ viewer: { status: 'closed' } }))
   await page.keyboard.press('Escape')
   await expect.poll(() => dialog.count()).toBe(0)

@@ -3,7 +3,7 @@ import { EmptyHint } from '@quorl/ui-shared/components'
 import { fill, localeTable, type TextKey, text, type UiLocale } from '@quorl/ui-shared/i18n'
 import { type ReactNode, useState } from 'react'
 import type { AssetDownload } from '../../../../bridge/chat/index.ts'
-import type { GroupMediaSnapshot } from '../../../../bridge/groups/index.ts'
+import type { GroupMediaItem, GroupMediaSnapshot } from '../../../../bridge/groups/index.ts'
 import {
   DesktopDialog,
   DesktopMenu,
@@ -34,7 +34,8 @@ export const groupMediaLocateText = localeTable('groupMediaLocateText')
 
 export interface GroupMediaActions {
   readonly downloads: Readonly<Record<string, AssetDownload>>
-  onPreview(assetId: string): void
+  /** Gets all pictures and films of the dialog, in their order. */
+  onPreview(items: readonly GroupMediaItem[], item: GroupMediaItem): void
   onOpenFile(assetId: string): void
   onOpenLink(url: string): void
 }
@@ -148,29 +149,28 @@ function Panel({ control, actions, locale, onOpenMenu }: PanelProps): ReactNode 
     return files.status === 'ready' && <GroupFileList files={files.value} {...shared} />
   if (tab === 'links')
     return links.status === 'ready' && <GroupLinkList links={links.value} {...shared} />
-  return (
-    media.status === 'ready' &&
-    media.value.map(({ month, items }) => (
-      <section key={month}>
-        <h3>
-          {fill(text(locale, '{y} 年 {mon} 月'), {
-            y: month.slice(0, 4),
-            mon: Number(month.slice(5)),
-          })}
-        </h3>
-        <div className="group-media-grid">
-          {items.map((item) => (
-            <GroupMediaCell
-              key={`${item.key} ${item.thumbnailUrl}`}
-              item={item}
-              locale={locale}
-              onOpen={() => actions.onPreview(item.assetId)}
-              onRetry={() => control.retryThumbnail(item.key)}
-              onOpenMenu={(anchor) => onOpenMenu(item.key, anchor)}
-            />
-          ))}
-        </div>
-      </section>
-    ))
-  )
+  if (media.status !== 'ready') return null
+  const all = media.value.flatMap(({ items }) => items)
+  return media.value.map(({ month, items }) => (
+    <section key={month}>
+      <h3>
+        {fill(text(locale, '{y} 年 {mon} 月'), {
+          y: month.slice(0, 4),
+          mon: Number(month.slice(5)),
+        })}
+      </h3>
+      <div className="group-media-grid">
+        {items.map((item) => (
+          <GroupMediaCell
+            key={`${item.key} ${item.thumbnailUrl}`}
+            item={item}
+            locale={locale}
+            onOpen={() => actions.onPreview(all, item)}
+            onRetry={() => control.retryThumbnail(item.key)}
+            onOpenMenu={(anchor) => onOpenMenu(item.key, anchor)}
+          />
+        ))}
+      </div>
+    </section>
+  ))
 }

@@ -2,12 +2,17 @@ import type { OpenChat } from '../../../chat/index.ts'
 import { type Store, useController, useStore } from '../../../state/index.ts'
 import type { OpenWorkspace } from '../../../workspace/index.ts'
 import { createGroupMedia, type GroupMedia } from './group-media.ts'
-import { GroupMediaDialog, groupMediaLocateText } from './group-media-dialog.tsx'
+import {
+  type GroupMediaActions,
+  GroupMediaDialog,
+  groupMediaLocateText,
+} from './group-media-dialog.tsx'
 
 interface GroupMediaLayerProps {
   workspace: OpenWorkspace
   chat: OpenChat
   state: Store<{ readonly isOpen: boolean }>
+  onPreview: GroupMediaActions['onPreview']
   onClose: () => void
 }
 
@@ -15,7 +20,8 @@ interface GroupMediaLayerProps {
 export const GroupMediaLayer = ({ state, ...rest }: GroupMediaLayerProps) =>
   useStore(state).isOpen && <WorkspaceGroupMedia {...rest} />
 
-function WorkspaceGroupMedia({ workspace, chat, onClose }: Omit<GroupMediaLayerProps, 'state'>) {
+function WorkspaceGroupMedia(props: Omit<GroupMediaLayerProps, 'state'>) {
+  const { workspace, chat, onClose } = props
   const { place, thread } = chat
   const { locale } = workspace
 
@@ -47,19 +53,20 @@ function WorkspaceGroupMedia({ workspace, chat, onClose }: Omit<GroupMediaLayerP
       onError: place.onError,
     }),
   )
-  return control && <Dialog control={control} workspace={workspace} chat={chat} onClose={onClose} />
+  return control && <Dialog control={control} {...props} />
 }
 
 function Dialog({
   control,
   workspace,
   chat: { thread },
+  onPreview,
   onClose,
 }: Omit<GroupMediaLayerProps, 'state'> & { control: GroupMedia }) {
   const { page } = useStore(thread.view)
   const actions = {
     downloads: page?.downloads ?? {},
-    onPreview: (assetId: string) => void thread.execute({ action: 'preview', assetId }),
+    onPreview,
     onOpenFile: (assetId: string) =>
       void thread.execute({ action: 'download', assetId, intent: 'open' }),
     onOpenLink: (url: string) => void thread.openLink(url),
