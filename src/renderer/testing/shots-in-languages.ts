@@ -4,41 +4,13 @@ import { groupInfo } from './group-info-shots.ts'
 import { groupInvite } from './group-invite-shots.ts'
 import { groupMembers } from './group-members-shots.ts'
 import { groupMedia } from './group-shots.ts'
+import { login } from './login-shots.ts'
 import { ACCOUNT, type Browser } from './open-page.ts'
 import { findTroubledTexts } from './troubled-texts.ts'
 
 type Shoot = (name: string) => Promise<unknown>
 
-/** The screens that speak the system's language. None is found by its texts. */
-async function login(page: Page, shoot: Shoot): Promise<void> {
-  const themes = await page.locator('.welcome-dots button').all()
-  for (const [index, theme] of themes.entries()) {
-    await theme.click()
-    await shoot(`welcome-${index}`)
-  }
-  await page.locator('.welcome-language').click()
-  await shoot('languages')
-  await page.keyboard.press('Escape')
-  await page.locator('.primary-button').click()
-  await page.locator('.branded-qr canvas').waitFor()
-  await shoot('code')
-  const attemptId = 'attempt-1'
-  await page.evaluate((attemptId) => {
-    program.pairLogin.publish({ phase: 'expired', attemptId })
-  }, attemptId)
-  await shoot('code-expired')
-  for (const code of ['ERR_PAIR_AUTHORIZATION', 'ERR_PAIR_TRANSPORT'] as const) {
-    await page.evaluate(
-      ([attemptId, code]) => {
-        program.pairLogin.publish({ phase: 'failed', attemptId, error: { code } })
-      },
-      [attemptId, code] as const,
-    )
-    await shoot(`code-${code.slice('ERR_PAIR_'.length).toLowerCase()}`)
-    await page.locator('.login-failure .primary-button').click()
-  }
-}
-
+/** None of the screens is found by its texts, which are in the system's language. */
 async function settings(page: Page, shoot: Shoot): Promise<void> {
   await page.getByTestId('nav-settings').click()
   const categories = await page.locator('.settings-category').all()

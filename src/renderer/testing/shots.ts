@@ -5,10 +5,10 @@ import { join } from 'node:path'
 import { parseArgs } from 'node:util'
 import type { Page } from 'playwright-core'
 import type { ConversationListData } from '../../bridge/conversations/index.ts'
-import type { PairLoginState } from '../../bridge/login/index.ts'
 import { fakeMessage } from './fake-chat.ts'
 import { groupJoining } from './group-invite-shots.ts'
 import { groupChats } from './group-shots.ts'
+import { login } from './login-shots.ts'
 import { media } from './media-shots.ts'
 import { openChat } from './open-chat.ts'
 import { ACCOUNT, openBrowser } from './open-page.ts'
@@ -55,25 +55,6 @@ const MESSAGES = [
 const FORWARD_TARGETS = ['李雷', '周末徒步小分队', '王芳']
 
 const press = (page: Page, name: string) => page.getByRole('button', { name, exact: true }).click()
-
-async function login(page: Page, shoot: Shoot): Promise<void> {
-  const publish = (state: PairLoginState) =>
-    page.evaluate((state) => program.pairLogin.publish(state), state)
-  for (const [index, theme] of ['一键登录', '私密对话', '身份自主', '多端同步'].entries()) {
-    await press(page, theme)
-    await shoot(`welcome-${index}`)
-  }
-  await press(page, '简体中文')
-  await shoot('languages')
-  await page.keyboard.press('Escape')
-  await press(page, '开始使用')
-  await shoot('code')
-  const attemptId = 'attempt-1'
-  await publish({ phase: 'expired', attemptId })
-  await shoot('code-expired')
-  await publish({ phase: 'failed', attemptId, error: { code: 'ERR_PAIR_AUTHORIZATION' } })
-  await shoot('code-refused')
-}
 
 /** All that can be done with the messages of an open chat. */
 async function messages(page: Page, shoot: Shoot): Promise<void> {
