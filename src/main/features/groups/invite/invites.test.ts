@@ -11,6 +11,7 @@ import {
   type Person,
   refused,
   signedIn,
+  skipTime,
 } from '../../../../../test/headless/chats.ts'
 import type { Desk } from '../../../../../test/headless/desk.ts'
 import {
@@ -207,6 +208,11 @@ it('changes until when a link holds, also where the answer is lost', async () =>
   await invite.run({ action: 'open-expiry' })
   await invite.run({ action: 'save-expiry' })
   expect([saves.hits, (await invite.view()).expiryEditor.status]).toEqual([0, 'closed'])
+
+  skipTime(7 * 24 * 3600_000 - 2000)
+  await alice.chat.write('it is another day')
+  await invite.run({ action: 'open-expiry' })
+  await invite.shows({ link: { value: { status: 'expired' } }, expiryEditor: { status: 'closed' } })
 })
 
 it('offers to try again where the store is slow, and sees what it has done unheard', async () => {
@@ -302,6 +308,12 @@ it('joins at the next try where the answer was lost, and says that a group is fu
   const invite = await inviteOf(await found(alice.desk, 'group'))
   await invite.shows({ link: { value: { status: 'active' } } })
   await forward(invite, alice.chat.conversationId)
+  const { id } = await eventually(async () => {
+    const sent = (await alice.chat.rows()).find(({ body }) => body.kind === 'group-invite')
+    return sent ?? Promise.reject(new Error('no card'))
+  })
+  const own = await joinFrom(alice.desk, alice.chat.conversationId, id)
+  await own.shows({ phase: 'failed', error: { code: 'ERR_GROUP_JOIN_LOAD' } })
   const path = '/v1/groups/join'
   const isFull = net.faults.on({ path }, { status: 409, code: 'ERR_MEMBER_CAP_EXCEEDED' })
   const first = await openCard(bob)
