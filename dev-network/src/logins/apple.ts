@@ -1,4 +1,4 @@
-import type { Page, PageCall } from './pages.ts'
+import type { Page, PageCall } from './page.ts'
 import { claimsAt } from './person.ts'
 import { APPLE } from './providers.ts'
 

@@ -1,5 +1,5 @@
 import { createHash, randomUUID } from 'node:crypto'
-import type { Page, PageCall } from './pages.ts'
+import type { Page, PageCall } from './page.ts'
 import { claimsAt } from './person.ts'
 import { GOOGLE } from './providers.ts'
 

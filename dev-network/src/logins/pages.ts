@@ -4,22 +4,8 @@ import type { State } from '../state.ts'
 import type { Claims } from '../store/gates.ts'
 import { authorizeApple, returnFromApple } from './apple.ts'
 import { createGoogle } from './google.ts'
-import type { BrowserAnswer } from './person.ts'
+import type { Page, PageCall } from './page.ts'
 import { APPLE, GOOGLE } from './providers.ts'
-
-/** A request to a provider, with the fields of its query or form. */
-export interface PageCall {
-  readonly fields: Readonly<Record<string, string | undefined>>
-  readonly state: State
-  readonly answer: BrowserAnswer
-  idToken(claims: Claims, nonce: string): string
-}
-
-export type Page = { readonly status: number } & (
-  | { readonly json: object }
-  | { readonly html: string }
-  | { readonly location: string }
-)
 
 interface PagesOptions {
   readonly state: State

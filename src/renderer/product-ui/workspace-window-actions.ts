@@ -1,5 +1,5 @@
 import type { BridgeResult, ErrorCode, WindowClient } from '../../bridge/index.ts'
-import type { WindowActions } from './index.ts'
+import type { WindowActions } from './title-bar.tsx'
 
 /** What the title bar's buttons do. Whether it worked shows in the window's next state. */
 export function workspaceWindowActions(

@@ -10,7 +10,7 @@ import {
 } from '../../../lib/index.ts'
 import type { SecretStore } from '../../../storage/index.ts'
 import { pendingGroupWork } from '../pending-group-work.ts'
-import type { GroupAnnouncement } from './announcement-state.ts'
+import type { GroupAnnouncement } from './announcement.ts'
 
 /** Digests stand for texts; an empty one for none. */
 interface Seen {

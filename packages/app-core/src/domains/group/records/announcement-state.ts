@@ -8,24 +8,9 @@ import {
 } from '../../../lib/index.ts'
 import type { SecretStore } from '../../../storage/index.ts'
 import type { GroupKey } from '../membership.ts'
+import type { GroupAnnouncement } from './announcement.ts'
 import { createAnnouncementSeen } from './announcement-seen.ts'
 import { parseSecret } from './parse-secret.ts'
-
-export interface AnnouncementText {
-  readonly text: string
-  /** Who wrote it, by the account's hex; empty in privacy groups. */
-  readonly by: string
-  readonly at: number
-}
-
-/** What is shown of a group's announcement. */
-export interface GroupAnnouncement {
-  /** The group has one, whether or not it can be read here. */
-  readonly hasEnc: boolean
-  readonly plain: AnnouncementText | null
-  /** Of the group's record. */
-  readonly metaVersion: number
-}
 
 const NO_ANNOUNCEMENT: GroupAnnouncement = { hasEnc: false, plain: null, metaVersion: 0 }
 

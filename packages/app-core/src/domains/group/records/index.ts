@@ -1,11 +1,7 @@
 /** What is kept of an account's groups, in its database, among its secrets and in its preferences. */
 export { createAnnouncedJoinState } from './announced-joins.ts'
-export {
-  type AnnouncementState,
-  type AnnouncementText,
-  createAnnouncementState,
-  type GroupAnnouncement,
-} from './announcement-state.ts'
+export type { AnnouncementText, GroupAnnouncement } from './announcement.ts'
+export { type AnnouncementState, createAnnouncementState } from './announcement-state.ts'
 export { type AvatarPreview, createGroupAvatars } from './group-avatars.ts'
 export {
   createGroupDescriptionRemote,

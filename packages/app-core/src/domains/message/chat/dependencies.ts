@@ -30,6 +30,20 @@ export interface JournalRow extends JournalEntry {
   readonly lastTry: number | null
 }
 
+/** The journal in an account's database. A queue key names the peer that the work is for. */
+export interface JournalStore {
+  /** Which of these are on a timeline, other than as placeholders; with a peer, on that peer's. */
+  existingMessageIds(ids: readonly string[], peerDid?: string): Promise<string[]>
+  /** All or none. Answers the ids that messages of other accounts hold. */
+  journalBatch(entries: readonly JournalEntry[]): Promise<string[]>
+  /** In the order of their numbers, like the next one. */
+  listByPeer(peerDid: string): Promise<JournalRow[]>
+  listByDevice(senderHex: string, deviceHex: string): Promise<JournalRow[]>
+  deleteMany(ids: readonly string[]): Promise<void>
+  notePendingFailure(id: string, reason: string, queueKey?: string): Promise<void>
+  noteMergeFailure(id: string, queueKey?: string): Promise<void>
+}
+
 export type DiagnosticLevel = 'info' | 'warn' | 'error'
 
 /** What the engine uses of the application around it. */

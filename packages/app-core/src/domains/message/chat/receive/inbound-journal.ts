@@ -1,7 +1,7 @@
 import { bytesToHex, messageOf } from '../../../../lib/index.ts'
 import { decodeMessage, encodeMessage, MSG_TYPE } from '../../../../lib/proto/index.ts'
 import type { DeviceSession } from '../../../identity/device/index.ts'
-import type { JournalEntry, JournalRow, MessageDeps } from '../dependencies.ts'
+import type { JournalEntry, JournalRow, JournalStore, MessageDeps } from '../dependencies.ts'
 import { hasWrapForDevice } from '../wire/index.ts'
 import type { DecryptorDeps } from './decryptor-deps.ts'
 import { MERGE_MAX } from './journal-policy.ts'
@@ -19,20 +19,6 @@ import { giveUpOn, type LossPorts } from './placeholder.ts'
 
 /** How a message came. */
 export type MessageSource = 'store' | 'waku' | 'push'
-
-/** The journal in an account's database. A queue key names the peer that the work is for. */
-export interface JournalStore {
-  /** Which of these are on a timeline, other than as placeholders; with a peer, on that peer's. */
-  existingMessageIds(ids: readonly string[], peerDid?: string): Promise<string[]>
-  /** All or none. Answers the ids that messages of other accounts hold. */
-  journalBatch(entries: readonly JournalEntry[]): Promise<string[]>
-  /** In the order of their numbers, like the next one. */
-  listByPeer(peerDid: string): Promise<JournalRow[]>
-  listByDevice(senderHex: string, deviceHex: string): Promise<JournalRow[]>
-  deleteMany(ids: readonly string[]): Promise<void>
-  notePendingFailure(id: string, reason: string, queueKey?: string): Promise<void>
-  noteMergeFailure(id: string, queueKey?: string): Promise<void>
-}
 
 export interface JournalPorts extends LossPorts, Pick<MessageDeps, 'chatDiag'> {
   /** Null while the account's database is not open. */

@@ -1,5 +1,4 @@
-import type { JournalEntry } from '../dependencies.ts'
-import type { JournalStore } from './inbound-journal.ts'
+import type { JournalEntry, JournalStore } from '../dependencies.ts'
 
 export interface LocalId {
   readonly id: string

@@ -1,7 +1,7 @@
 import { bytesToHex, messageOf } from '../../../../lib/index.ts'
 import { MSG_TYPE } from '../../../../lib/proto/index.ts'
 import type { DeviceSession, DeviceSessionManager } from '../../../identity/device/index.ts'
-import type { JournalRow, MessageDeps } from '../dependencies.ts'
+import type { JournalRow, JournalStore, MessageDeps } from '../dependencies.ts'
 import { encodeReceipt } from '../receipts/index.ts'
 import {
   type DecryptorDeps,
@@ -12,7 +12,6 @@ import {
   isHeldUp,
   isReceipt,
   isTerminal,
-  type JournalStore,
   type LossPorts,
   placeOwed,
   type RealtimeIngress,

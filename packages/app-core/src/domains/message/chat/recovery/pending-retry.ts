@@ -1,5 +1,5 @@
 import { messageOf } from '../../../../lib/index.ts'
-import type { JournalRow } from '../dependencies.ts'
+import type { JournalRow, JournalStore } from '../dependencies.ts'
 import {
   createPauses,
   type DecryptorDeps,
@@ -7,7 +7,6 @@ import {
   HOPELESS,
   isCountable,
   isHopeless,
-  type JournalStore,
   type OrderGate,
   prepareDecryptor,
   type ReceivedMessage,

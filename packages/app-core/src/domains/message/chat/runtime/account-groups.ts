@@ -3,7 +3,7 @@ import type { DeviceSession } from '../../../identity/device/index.ts'
 import type { DispatcherPorts } from '../receive/index.ts'
 import type { LinkPreview } from '../wire/index.ts'
 import type { GroupState } from './group-state.ts'
-import type { Route } from './senders.ts'
+import type { Route } from './route.ts'
 
 type SendReaction = (
   groupId: string,

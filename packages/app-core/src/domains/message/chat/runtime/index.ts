@@ -9,9 +9,9 @@ export type { HostPorts } from './host-ports.ts'
 export { createLaterPulls } from './later-pulls.ts'
 export type { Leave } from './reactions.ts'
 export { createRelayRuntime, type RelayService } from './relay-runtime.ts'
+export type { Route } from './route.ts'
 export type {
   ConversationRef,
-  Route,
   SenderSlots,
   SentMessage,
   TextSendOptions,

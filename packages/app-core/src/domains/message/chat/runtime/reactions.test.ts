@@ -3,7 +3,7 @@ import { b64ToHex } from '../../../../lib/index.ts'
 import type { DecryptorDeps } from '../receive/index.ts'
 import { quiet } from '../receive/testing/scenes.ts'
 import { createReactionReconciliation, type ReactionPorts } from './reactions.ts'
-import type { Route } from './senders.ts'
+import type { Route } from './route.ts'
 
 beforeEach(quiet)
 

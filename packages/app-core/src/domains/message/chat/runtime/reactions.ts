@@ -19,7 +19,7 @@ import {
 import type { DeviceSession } from '../../../identity/device/index.ts'
 import { type DecryptorDeps, parseReadable, type RealtimeIngress } from '../receive/index.ts'
 import type { AccountGroups } from './account-groups.ts'
-import type { Route } from './senders.ts'
+import type { Route } from './route.ts'
 
 export interface ReactionPorts
   extends Pick<MessageGateway, 'listReactions' | 'parsePulled'>,

@@ -8,6 +8,7 @@ import type { InboundRecovery } from '../recovery/index.ts'
 import type { PlaintextSender, SendOptions } from '../send/index.ts'
 import type { AccountGroups } from './account-groups.ts'
 import type { OfflinePulls } from './offline-pulls.ts'
+import type { Route } from './route.ts'
 import type { TargetedPulls } from './targeted-pulls.ts'
 
 /** What names a message from then on. */
@@ -17,13 +18,6 @@ export interface SentMessage {
 }
 
 export type TextSendOptions = Pick<SendOptions, 'reuseSeq' | 'rememberSeq' | 'noteClock'>
-
-/** How a conversation is reached. The first of these that is given counts. */
-export interface Route {
-  readonly privacyGroupId?: string
-  readonly groupId?: string
-  readonly peerDid?: string
-}
 
 export interface ConversationRef {
   readonly did?: string
