@@ -1,0 +1,69 @@
+import { newLogin, type PhoneAccount } from '@quorl/dev-network'
+import type { Page } from 'playwright-core'
+import { expect, it, onTestFinished } from 'vitest'
+import type { DesktopGlobals } from '../../src/bridge/index.ts'
+import { signIn } from './desk.ts'
+import { openLoginDesk } from './login-desk.ts'
+import { onScreen, PATIENCE } from './screen.ts'
+import { writeFirst } from './two-people.ts'
+
+/** The workspace of that account is there. */
+async function isWith(page: Page, { did }: PhoneAccount): Promise<void> {
+  const account = () =>
+    page.evaluate(async () => {
+      const { desktopApp } = globalThis as typeof globalThis & DesktopGlobals
+      return (await desktopApp.getSnapshot()).session.account
+    })
+  await expect.poll(account, PATIENCE).toBe(did)
+  await page.getByRole('textbox', { name: '搜索' }).waitFor()
+}
+
+it('adds an account beside the first, goes back and forth, and lets both write to each other', async () => {
+  const { net, program } = await openLoginDesk(onTestFinished)
+  const { page, openChat, composer, write, lines } = onScreen(await program.page())
+  const press = (name: string) => page.getByRole('button', { name, exact: true }).click()
+  const alice = net.phone.createAccount()
+  await signIn(net, alice, page)
+
+  const accounts = page.getByTestId('nav-accounts')
+  await accounts.click()
+  await page.getByRole('menuitem', { name: 'Add Identity' }).click()
+  const bob = net.phone.createAccount(newLogin('google', 'bob'), { password: 'horse' })
+  net.state.chosen = bob.did
+  await press('Google')
+  await page.getByRole('textbox', { name: 'Enter password' }).fill('horse')
+  await press('Log In')
+  await isWith(page, bob)
+
+  await writeFirst(net, alice, bob.did, 'hello Bob')
+  await openChat()
+  const held = net.faults.on({ push: true, account: bob.did }, 'cut')
+  await write('hello Alice')
+  const switchToOther = async () => {
+    await accounts.click()
+    await page.locator('.quick-accounts [aria-checked=false]').click()
+  }
+  await switchToOther()
+  const question = page.getByRole('alertdialog', { name: 'Transfers in progress' })
+  await question.getByRole('button', { name: 'Cancel' }).click()
+  held.lift()
+  await expect.poll(lines, PATIENCE).toContainEqual(['hello Alice', 'sent'])
+  await composer.fill('a draft')
+
+  await switchToOther()
+  await isWith(page, alice)
+  await openChat()
+  await expect.poll(lines, PATIENCE).toContainEqual(['hello Alice', 'theirs'])
+  expect(await composer.inputValue()).toBe('')
+
+  await page.getByTestId('nav-settings').click()
+  const settings = page.getByRole('dialog', { name: 'Me' })
+  await settings.getByRole('button', { name: 'Accounts' }).click()
+  await press('More')
+  await page.getByRole('menuitem', { name: 'Remove Identity' }).click()
+  await press('Remove')
+  await expect.poll(() => page.locator('[data-account-id]').count(), PATIENCE).toBe(1)
+  await press('Sign out')
+  await press('Get started')
+  expect(program.lines.join('\n')).not.toMatch(/eyJ|horse/)
+}, 240_000)
