@@ -33,8 +33,7 @@ it('lets an owner rename a group and write to it, a member leave, and the owner 
   await page.locator('.announcement-text', { hasText: 'Monday' }).waitFor()
   await page.keyboard.press('Escape')
 
-  // The list has the new name once somebody has looked at the group.
-  await bob.page.getByRole('button', { name: /周末|登山/ }).click()
+  await bob.page.getByRole('button', { name: /^登山/ }).click()
   await bob.page.getByRole('heading', { name: '登山' }).waitFor()
   const banner = bob.page.locator('.announcement-banner')
   await banner.getByRole('button').first().click()

@@ -1,3 +1,4 @@
+import { asRecord, type JsonRecord } from '@quorl/app-core/lib'
 import { expect, it, vi } from 'vitest'
 import { eventually, openNetwork, refused, signedIn } from '../../../../../test/headless/chats.ts'
 import { accountSession, given, openForm } from '../../../../../test/headless/forms.ts'
@@ -21,6 +22,11 @@ const notesOf = (member: Member) =>
 
 const PICTURE = Uint8Array.of(1, 2, 3)
 const accepted = expect.objectContaining({ ok: true })
+
+const ownedByAnother = (reply: JsonRecord) => ({
+  ...reply,
+  group: { ...asRecord(reply.group), ownerDid: Buffer.alloc(16, 1).toString('base64') },
+})
 
 /** Alice's group, with Bob in it. */
 async function start(kind: Kind) {
@@ -79,18 +85,25 @@ it.each([
   expect(bob.desk.data().groupAvatarRef?.(bob.groupId)).toMatch(/^avatar\//)
 })
 
-it('changes nothing for an owner whom the store does not know any more', async () => {
+it.each([
+  ['knows as a member', 'member', '/v1/groups/get', ownedByAnother],
+  [
+    'does not know any more',
+    'former-member',
+    '/v1/groups/members/check',
+    () => ({ isMember: false, status: 'MEMBER_STATUS_REMOVED' }),
+  ],
+] as const)('changes nothing for an owner whom the store %s', async (_, role, path, reply) => {
   const net = await openNetwork()
   const alice = await found((await signedIn(net)).desk, 'group')
   const form = await infoOf(alice)
   await form.shows({ profile: { value: { role: 'owner', settings: { confirmJoin: false } } } })
   await form.run({ action: 'begin-edit' })
   await form.run({ action: 'set-confirm-join', value: true })
-  const gone = { isMember: false, status: 'MEMBER_STATUS_REMOVED' }
-  net.faults.on({ path: '/v1/groups/members/check' }, { reply: () => gone })
+  net.faults.on({ path }, { reply })
 
   await form.run({ action: 'save-edit' })
-  await form.shows({ profile: { value: { role: 'former-member' } }, editor: { status: 'closed' } })
+  await form.shows({ profile: { value: { role } }, editor: { status: 'closed' } })
   expect(net.state.groups.get(alice.groupId)).toMatchObject({ about: { confirmJoin: undefined } })
 })
 
