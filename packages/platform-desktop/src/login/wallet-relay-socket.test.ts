@@ -14,10 +14,12 @@ async function listen(server: Server): Promise<number> {
 }
 
 /** A relay, and proxies that lead there alone and write down what they were asked for. */
-async function openRelay() {
+async function openRelay(messages = ['hello']) {
   const certificate = await createCertificate(Date.now())
   const server = createTlsServer(certificate)
-  new WebSocketServer({ server }).on('connection', (socket) => socket.send('hello'))
+  new WebSocketServer({ server }).on('connection', (socket) => {
+    for (const message of messages) socket.send(message)
+  })
   const relay = await listen(server)
   const asked: string[] = []
 
@@ -83,6 +85,16 @@ it.each([
   expect([String(message), asked]).toEqual(['hello', expected])
   socket.close()
   await once(socket, 'close')
+})
+
+it('goes on after a message that its listener cannot bear', async () => {
+  const { open } = await openRelay(['null', '{"id":1}'])
+  const socket = open('PROXY http')
+  const heard = new Promise((resolve) => {
+    socket.onmessage = ({ data }) => resolve('id' in JSON.parse(`${data}`))
+  })
+  expect(await heard).toBe(true)
+  socket.close()
 })
 
 it('says why it cannot', async () => {

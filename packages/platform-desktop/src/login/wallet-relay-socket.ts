@@ -16,6 +16,9 @@ interface Place {
   readonly port: number
 }
 
+/** Who says nothing for so long gives way to the next route. */
+const SILENT_MS = 10_000
+
 type Tunnel = (proxy: Place, target: Place) => Promise<Socket>
 
 const byHttp =
@@ -23,7 +26,10 @@ const byHttp =
   async (proxy, { host, port }) => {
     const path = `${isIP(host) === 6 ? `[${host}]` : host}:${port}`
     const { promise, resolve, reject } = Promise.withResolvers<Socket>()
-    request({ ...proxy, method: 'CONNECT', path, headers: { host: path }, agent: false })
+    const call = { ...proxy, method: 'CONNECT', path, headers: { host: path } }
+    const asking = request({ ...call, agent: false, timeout: SILENT_MS })
+    asking
+      .on('timeout', () => asking.destroy(new CodeError('ERR_WALLET_RELAY_PROXY')))
       .on('connect', ({ statusCode }, socket) => {
         if (statusCode === 200) return resolve(socket)
         socket.destroy()
@@ -38,8 +44,8 @@ const byHttp =
 const bySocks =
   (type: 4 | 5): Tunnel =>
   async (proxy, destination) => {
-    const options = { proxy: { ...proxy, type }, destination, command: 'connect' } as const
-    return (await SocksClient.createConnection(options)).socket
+    const route = { proxy: { ...proxy, type }, destination, command: 'connect' } as const
+    return (await SocksClient.createConnection({ ...route, timeout: SILENT_MS })).socket
   }
 
 const TUNNELS = new Map<string, Tunnel>([
@@ -59,7 +65,9 @@ function placeOf(address: string): Place {
 async function openTls(options: ConnectionOptions): Promise<Socket> {
   const { host = '' } = options
   const socket = connect({ ...options, path: undefined, servername: isIP(host) ? '' : host })
+  socket.setTimeout(SILENT_MS, () => socket.destroy(new CodeError('ERR_WALLET_RELAY_PROXY')))
   await once(socket, 'secureConnect')
+  socket.setTimeout(0)
   return socket
 }
 
@@ -97,5 +105,15 @@ export const createWalletRelaySocket = (proxyFor: ProxyFor) =>
       const { protocol, origin } = new URL(address)
       if (protocol !== 'wss:') throw new CodeError('ERR_WALLET_RELAY_PROTOCOL')
       super(address, protocols, { ...options, agent: new RouteAgent(() => proxyFor(origin)) })
+    }
+
+    /** Drops a message that its listener cannot bear: no relay may end the program by one. */
+    override emit(event: string | symbol, ...values: unknown[]): boolean {
+      try {
+        return super.emit(event, ...values)
+      } catch (error) {
+        if (event !== 'message') throw error
+        return true
+      }
     }
   }
