@@ -34,6 +34,7 @@ it.each([
   ['Coinbase', 'coinbase'],
   ['Coinbase Wallet', undefined],
   [undefined, undefined],
+  [7, undefined],
 ])('knows the wallet that calls itself %s', (name, id) => {
   expect(walletIdFromName(name)).toBe(id)
 })

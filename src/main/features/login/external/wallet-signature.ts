@@ -34,9 +34,9 @@ export const signWithWallet =
     throw new DesktopSessionError('ERR_WALLET_SIGNATURE')
   }
 
-/** Wallets call themselves "MetaMask Wallet" and the like. */
-export function walletIdFromName(name = ''): WalletId | undefined {
-  const text = name.toLowerCase()
+/** Wallets call themselves "MetaMask Wallet" and the like, and nobody checks that it is a text. */
+export function walletIdFromName(name: unknown): WalletId | undefined {
+  const text = typeof name === 'string' ? name.toLowerCase() : ''
   const known = (['metamask', 'okx', 'trust'] as const).find((id) => text.includes(id))
   return known ?? (isWalletId(text) ? text : undefined)
 }
