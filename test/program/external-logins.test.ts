@@ -3,8 +3,9 @@ import type { Page } from 'playwright-core'
 import { expect, it, onTestFinished } from 'vitest'
 import { codeIn } from '../../dev-network/src/phone/screen.ts'
 import type { DesktopGlobals } from '../../src/bridge/index.ts'
+import { scanCode } from './desk.ts'
 import { openLoginDesk } from './login-desk.ts'
-import { onScreen } from './screen.ts'
+import { onScreen, PATIENCE } from './screen.ts'
 import { writeFirst } from './two-people.ts'
 
 /** The page with the code, and what a person reads and presses there. */
@@ -28,12 +29,13 @@ async function openCode() {
 
     /** The workspace is there, and nothing was said that others must not read. */
     async expectSignedIn({ did }: PhoneAccount): Promise<void> {
+      const account = () =>
+        page.evaluate(async () => {
+          const { desktopApp } = globalThis as typeof globalThis & DesktopGlobals
+          return (await desktopApp.getSnapshot()).session.account
+        })
+      await expect.poll(account, PATIENCE).toBe(did)
       await page.getByRole('textbox', { name: '搜索' }).waitFor()
-      const account = await page.evaluate(async () => {
-        const { desktopApp } = globalThis as typeof globalThis & DesktopGlobals
-        return (await desktopApp.getSnapshot()).session.account
-      })
-      expect(account).toBe(did)
       expect(program.lines.join('\n')).not.toMatch(/eyJ|wc:|symKey|"level"|session_|horse/)
     },
   }
@@ -104,4 +106,31 @@ it('signs in with Apple after a login that had run out, and after one that was g
   net.state.browser = 'agree'
   await press('Apple')
   await expectSignedIn(alice)
+})
+
+it('signs in beside the first account, from the settings, by each of the ways', async () => {
+  const { net, page, press, giveProof, expectSignedIn } = await openCode()
+  await net.phone.pair(net.phone.createAccount(), await scanCode(page))
+  const add = async (method: string) => {
+    await page.getByTestId('nav-accounts').click()
+    await page.getByRole('menuitem', { name: 'Add Identity' }).click()
+    await press(method)
+  }
+
+  const byGoogle = net.phone.createAccount(newLogin('google', 'alice'), { password: 'horse' })
+  net.state.chosen = byGoogle.did
+  await add('Google')
+  await giveProof('horse')
+  await expectSignedIn(byGoogle)
+
+  const byApple = net.phone.createAccount(newLogin('apple', 'alice'))
+  net.state.chosen = byApple.did
+  await add('Apple')
+  await expectSignedIn(byApple)
+
+  const byWallet = net.phone.createAccount(net.wallet, { password: 'horse' })
+  await add('WalletConnect')
+  await net.wallet.pair(await scanWallet(page))
+  await giveProof('horse')
+  await expectSignedIn(byWallet)
 })
