@@ -202,6 +202,20 @@ it('drops what comes for an attempt that was replaced', async () => {
   expect([flow.cancel(second).ok, now(), browser.length]).toEqual([true, 'idle', 2])
 })
 
+it('gives a restore the time that it takes, and no say in another session', async () => {
+  let generation = 1
+  const { flow, begin, agree, restore, states } = openFlow({
+    session: () => ({ account: null, generation }),
+  })
+  const attemptId = begin('google')
+  await agree()
+  await vi.advanceTimersByTimeAsync(5 * MINUTE)
+  generation++
+  await restore(LOGIN)
+  expect(states.slice(1)).toEqual(['awaiting-browser', 'restoring'])
+  expect(flow.cancel(attemptId)).toMatchObject({ error: { code: 'ERR_STALE_ATTEMPT' } })
+})
+
 it('restores again with the same login, unless that has expired', async () => {
   const { flow, begin, agree, restore, restores, browser, now } = openFlow()
   begin('google')
