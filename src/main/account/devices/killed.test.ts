@@ -1,6 +1,7 @@
+import { randomUUID } from 'node:crypto'
 import type { DeviceSession, DeviceSessionManager } from '@quorl/app-core/domains/identity/device'
 import { didHex } from '@quorl/app-core/lib'
-import type { PhoneAccount, ServiceNetwork } from '@quorl/dev-network'
+import { newLogin, type PhoneAccount, type ServiceNetwork } from '@quorl/dev-network'
 import { expect, it } from 'vitest'
 import {
   dropDevices,
@@ -11,12 +12,16 @@ import { testNetwork } from '../../../../packages/app-core/src/gateways/testing/
 import { mortal } from '../../../../packages/app-core/src/storage/testing/life.ts'
 import { createMachine, type Machine } from '../../../../test/headless/machine.ts'
 import { type Program, startProgram } from '../../../../test/headless/program.ts'
+import { createDesktopLoginRecovery } from '../../features/login/external/login-recovery.ts'
+import { desktopRecoveryProfile } from '../../features/login/external/recovery-profile.ts'
 
 /** Each case starts the program about a hundred times. */
 const TIMEOUT_MS = 120_000
 
 interface Scene {
   readonly net: ServiceNetwork
+  readonly login: ReturnType<typeof newLogin>
+  /** Whose login it is. */
   readonly alice: PhoneAccount
   readonly bob: PhoneAccount
 }
@@ -30,9 +35,19 @@ const start = (net: ServiceNetwork, machine: Machine) =>
 
 const signInAlice: Step = (program, { alice }) => program.enroll(alice)
 const signInBob: Step = (program, { bob }) => program.enroll(bob)
+const restoreAlice: Step = async ({ login, identity, storage }, { net, login: google }) => {
+  const profile = desktopRecoveryProfile(login.config)
+  const { prepareBrowser } = createDesktopLoginRecovery({ storage, login, profile })
+  const { nonce, credential } = prepareBrowser('google')
+  const { signal } = new AbortController()
+  const restored = await credential(net.phone.idToken(google, nonce)).recover({ signal })
+  if (!restored || restored === 'need-password') throw new Error('the account is not found')
+  await login.activate(identity, { saved: restored.identity, session: restored.session, signal })
+}
 const signOut: Step = ({ login, identity }) => login.signOut(identity)
 const switchToBob: Step = (program, { bob }) => program.switchTo(bob)
 const dropAlicesDevice: Step = (_, { net, alice }) => dropDevices(net, alice)
+const unlinkAlice: Step = (_, { net, alice }) => net.phone.unlink(alice)
 const removeAlice: Step = ({ login }, { alice }) => login.accounts.removeIdentity(alice.did)
 const withDevice =
   (work: (device: DeviceSessionManager, session: DeviceSession) => Promise<unknown>): Step =>
@@ -58,7 +73,9 @@ async function dieEverywhere(
   const net = await testNetwork()
   let moment = 0
   for (let isOver = false; !isOver; moment++) {
-    const scene = { net, alice: net.phone.createAccount(), bob: net.phone.createAccount() }
+    const login = newLogin('google', randomUUID())
+    const [alice, bob] = [net.phone.createAccount(login), net.phone.createAccount()]
+    const scene = { net, login, alice, bob }
     const first = await start(net, createMachine())
     for (const step of prepare) await step(first, scene)
     await first.stop()
@@ -112,6 +129,8 @@ it.each<[string, Step[], Step]>([
     [signInAlice, signInBob, dropAlicesDevice],
     signInAlice,
   ],
+  ['a restore by a provider', [], restoreAlice],
+  ['a restore in place of a removed device', [signInAlice, signOut, unlinkAlice], restoreAlice],
   [
     'the rotation of the signed prekey',
     [signInAlice],
