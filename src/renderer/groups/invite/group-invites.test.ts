@@ -1,4 +1,3 @@
-import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { expect, it, onTestFinished, vi } from 'vitest'
 import type { GroupJoinState } from '../../../bridge/groups/index.ts'
@@ -6,13 +5,15 @@ import { browserForTests } from '../../testing/browser-for-tests.ts'
 import { fakeMessage } from '../../testing/fake-chat.ts'
 import { keyboardOf } from '../../testing/keyboard.ts'
 import { openChat } from '../../testing/open-chat.ts'
+import { ACCOUNT } from '../../testing/open-page.ts'
 import { createGroupInvite } from './group-invite.ts'
 
-const browser = browserForTests({ entry: join(import.meta.dirname, 'testing/page.tsx') })
+const browser = browserForTests()
 
 async function open(locale = 'zh-CN'): Promise<Page> {
   const complaints: string[] = []
-  const page = await browser.open('least', { locale }, (line) => complaints.push(line))
+  const user = { locale, account: ACCOUNT }
+  const page = await browser.open('least', user, (line) => complaints.push(line))
   onTestFinished(async () => {
     await page.close()
     expect(complaints).toEqual([])
@@ -27,9 +28,11 @@ it.each([
   ['ar', 'ArrowLeft', 0.2],
 ])('lets the owner choose how long a link holds: %s', async (locale, forward, place) => {
   const page = await open(locale)
-  const { press, focused } = keyboardOf(page)
+  const { press } = keyboardOf(page)
   await page.getByRole('button', { name: /徒步/ }).click()
-  await page.getByRole('button', { name: 'Invite', exact: true }).click()
+  await page.locator('.chat-header button').last().click()
+  const row = page.locator('[data-group-info-row=invite]')
+  await row.click()
   await page.locator('.group-invite-management button').first().click()
   const slider = page.getByRole('slider')
   const value = () => slider.getAttribute('aria-valuenow')
@@ -59,7 +62,7 @@ it.each([
   await page.getByTestId('group-invite').waitFor()
   await press('Escape')
   await page.getByRole('dialog').waitFor({ state: 'detached' })
-  expect(await focused()).toBe('Invite')
+  expect(await row.evaluate((element) => element === document.activeElement)).toBe(true)
 })
 
 it('tells the log in its own words why an invitation cannot be shown', async () => {
