@@ -18,11 +18,11 @@ export function IdentityLabel({
     <span className="identity-label">
       <Avatar url={avatarUrl} size={compact ? 28 : 40} />
       <span>
-        <AppText numberOfLines={1} dir="auto">
+        <AppText numberOfLines={1} dir="auto" title={title}>
           {title}
         </AppText>
         {handle && title !== handle ? (
-          <AppText numberOfLines={1} dir="auto">
+          <AppText numberOfLines={1} dir="auto" title={handle}>
             {handle}
           </AppText>
         ) : (

@@ -98,7 +98,7 @@ export function SettingsDialog({
           <Avatar url={known?.avatarUrl ?? fallbackAvatar} size={40} />
           {known && (
             <div>
-              <AppText numberOfLines={1} dir="auto">
+              <AppText numberOfLines={1} dir="auto" title={known.title}>
                 {known.title}
               </AppText>
               <bdo dir="ltr">{known.shortDid}</bdo>

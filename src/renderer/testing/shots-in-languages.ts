@@ -6,19 +6,8 @@ import { groupMembers } from './group-members-shots.ts'
 import { groupMedia } from './group-shots.ts'
 import { login } from './login-shots.ts'
 import { ACCOUNT, type Browser } from './open-page.ts'
+import { settings } from './settings-shots.ts'
 import { findTroubledTexts } from './troubled-texts.ts'
-
-type Shoot = (name: string) => Promise<unknown>
-
-/** None of the screens is found by its texts, which are in the system's language. */
-async function settings(page: Page, shoot: Shoot): Promise<void> {
-  await page.getByTestId('nav-settings').click()
-  const categories = await page.locator('.settings-category').all()
-  for (const [index, category] of categories.entries()) {
-    await category.click()
-    await shoot(`settings-${index}`)
-  }
-}
 
 /** Takes the pictures of each language at the least size, and names each text that has no room. */
 export async function shootLanguages(
