@@ -43,7 +43,8 @@ const PAGES: Readonly<Record<string, ExternalLoginState>> = {
   'password-expired': prompt({ status: 'authorization-expired' }),
 }
 
-async function otherLogins(page: Page, shoot: Shoot): Promise<void> {
+/** Wherever such a login is under way. */
+export async function otherLogins(page: Page, shoot: Shoot): Promise<void> {
   for (const [name, state] of Object.entries(PAGES)) {
     await page.evaluate((state) => program.externalLogin.publish(state), state)
     await shoot(`login-${name}`)

@@ -1,6 +1,6 @@
 import type { Page } from 'playwright-core'
 import type { AccountsData } from '../../bridge/accounts/index.ts'
-import type { ExternalLoginState } from '../../bridge/login/index.ts'
+import { otherLogins } from './login-shots.ts'
 
 type Shoot = (name: string) => Promise<unknown>
 
@@ -12,13 +12,6 @@ const DIALOGS: Readonly<Record<string, AccountsData['dialog']>> = {
   transfers: { kind: 'pending-transfers', action: 'switch', identityId },
   switching: { kind: 'working', action: 'switch', identityId },
   'signing-out': { kind: 'working', action: 'sign-out', identityId: 'account-2' },
-}
-
-const attempt = { attemptId: 'external-1', channel: 'google' } as const
-const LOGINS: Readonly<Record<string, ExternalLoginState>> = {
-  browser: { ...attempt, phase: 'awaiting-browser', expiresAt: 0 },
-  password: { ...attempt, phase: 'password', prompt: { status: 'wrong-password' } },
-  failed: { ...attempt, phase: 'failed', reason: 'restore-failed' },
 }
 
 /** The own profile and its card. None of it is found by its texts. */
@@ -61,10 +54,7 @@ async function accounts(page: Page, shoot: Shoot): Promise<void> {
   await page.locator('.branded-qr canvas').waitFor()
   await shoot('accounts-add')
   await page.locator('.login-methods button').first().click()
-  for (const [name, state] of Object.entries(LOGINS)) {
-    await page.evaluate((state) => program.externalLogin.publish(state), state)
-    await shoot(`accounts-add-${name}`)
-  }
+  await otherLogins(page, (name) => shoot(`accounts-${name}`))
 }
 
 /** Everything in the settings, in the system's language. */
