@@ -13,6 +13,21 @@ export type DeviceBinding = Pick<DeviceSession, 'did' | 'deviceId' | 'signerPub'
 
 type AccountState = 'valid' | 'revoked' | 'unknown'
 
+/** A store that does not know the account says nothing about it. */
+export async function accountState(
+  { did, grant }: DeviceSession,
+  { storeGetAccountIK }: Pick<AccountGateway, 'storeGetAccountIK'>,
+): Promise<AccountState> {
+  try {
+    const { accountIkPub, valid } = await storeGetAccountIK(did)
+    if (!accountIkPub || !verifyGrant(grant, accountIkPub)) return 'unknown'
+    return valid ? 'valid' : 'revoked'
+  } catch {
+    console.warn('[desktop-accounts] saved_account_status_unknown')
+    return 'unknown'
+  }
+}
+
 /**
  * The device that the account has on this installation and its store still lists: a new sign-in goes
  * on with that one, so that what was sent to it meanwhile can be opened. "pending" for one that has
@@ -47,7 +62,7 @@ export async function recoverDevice(
 /** The devices with which saved accounts can be signed in again, and whether they still may. */
 export function createSavedDevices(
   device: DeviceSessionManager,
-  { storeGetAccountIK }: Pick<AccountGateway, 'storeGetAccountIK'>,
+  gateway: Pick<AccountGateway, 'storeGetAccountIK'>,
 ) {
   async function find(did: string): Promise<DeviceSession | null> {
     const session = await device.deviceSessionForDid(did)
@@ -61,17 +76,6 @@ export function createSavedDevices(
 
   async function assertStill(binding: DeviceBinding): Promise<void> {
     if (!(await isStill(binding))) throw new DesktopSessionError('ERR_DEVICE_SESSION_CHANGED')
-  }
-
-  async function accountState({ did, grant }: DeviceSession): Promise<AccountState> {
-    try {
-      const { accountIkPub, valid } = await storeGetAccountIK(did)
-      if (!accountIkPub || !verifyGrant(grant, accountIkPub)) return 'unknown'
-      return valid ? 'valid' : 'revoked'
-    } catch {
-      console.warn('[desktop-accounts] saved_account_status_unknown')
-      return 'unknown'
-    }
   }
 
   async function retire(session: DeviceSession): Promise<void> {
@@ -93,7 +97,7 @@ export function createSavedDevices(
       if (!session) return null
       const [registration, account] = await Promise.all([
         device.selfDeviceState(session),
-        accountState(session),
+        accountState(session, gateway),
       ])
       if (registration === 'revoked' || registration === 'evicted' || account === 'revoked') {
         await guardWrite(() => retire(session))

@@ -1,5 +1,11 @@
 import { expect, it } from 'vitest'
-import { chatWith, eventually, openNetwork, signedIn } from '../../../../test/headless/chats.ts'
+import {
+  chatWith,
+  connected,
+  eventually,
+  openNetwork,
+  signedIn,
+} from '../../../../test/headless/chats.ts'
 import type { Desk } from '../../../../test/headless/desk.ts'
 import { createMachine } from '../../../../test/headless/machine.ts'
 import { startProgram } from '../../../../test/headless/program.ts'
@@ -48,17 +54,30 @@ it('leaves an account that exists no more, as soon as a text is refused for it',
 it.each([
   ['is down', { status: 503, code: 'ERR_SERVER' }],
   ['is hidden behind the page of a network', { body: '<html>' }],
+  ['has lost the account', { reply: () => ({}) }],
 ])('stays with its account while its store %s', async (_, trouble) => {
   const net = await openNetwork()
   const { desk, did } = await signedIn(net)
   const faults = ['/v1/devices', '/v1/users/account-ik'].map((path) =>
     net.faults.on({ path, account: did }, trouble),
   )
-  for (const fault of faults) {
-    await comeBackUntil(desk, () => expect(fault.hits).toBeGreaterThan(0))
-    fault.lift()
-  }
+  const hits = () => faults.map((fault) => fault.hits)
+  await comeBackUntil(desk, () => expect(Math.min(...hits())).toBeGreaterThan(0))
   const { checkSavedDevice } = desk.login.accounts
+  expect(await checkSavedDevice(did)).toBe('unconfirmed')
+  for (const fault of faults) fault.lift()
   await eventually(async () => expect(await checkSavedDevice(did)).toMatchObject({ did }))
   expect(desk.account()).toBe(did)
+})
+
+it('stays with an account whose store has not heard of this device everywhere', async () => {
+  const net = await openNetwork()
+  const { desk, did } = await signedIn(net)
+  const reply = () => ({ devices: [] })
+  const behind = net.faults.on({ path: '/v1/devices', account: did, times: 1 }, { reply })
+  await comeBackUntil(desk, () => expect(behind.hits).toBe(1))
+  const asked = net.faults.on({ path: '/v1/devices', account: did }, { delay: 0 })
+  await eventually(() => expect(asked.hits).toBeGreaterThan(0))
+  await connected(desk)
+  expect([desk.account(), desk.login.accounts.removedDevice()]).toEqual([did, null])
 })

@@ -1,3 +1,4 @@
+import { setTimeout as sleep } from 'node:timers/promises'
 import {
   createDeviceRemovalBindings,
   createDeviceRemovalWatch,
@@ -6,6 +7,9 @@ import { messageOf } from '@quorl/app-core/lib'
 import type { AccountPart, PartPorts } from '../pipeline/index.ts'
 
 export type RemovalCause = 'deviceRemoved' | 'accountRevoked'
+
+/** The account's store has several machines, and a new device takes a moment to be known to all. */
+const SECOND_LOOK_MS = 5_000
 
 const nothing = () => {}
 
@@ -40,6 +44,12 @@ export function createAccountRemoval(
       async loadDeviceSession() {
         const session = await device.loadDeviceSession()
         return session?.deviceId.toLowerCase() === deviceId.toLowerCase() ? session : null
+      },
+      async selfDeviceState(session) {
+        const state = await device.selfDeviceState(session)
+        if (state !== 'evicted') return state
+        await sleep(SECOND_LOOK_MS, undefined, { ref: false })
+        return device.selfDeviceState(session)
       },
       authSnapshot: () => ({
         loggedIn: !isOver && core.currentDid() === accountDid,
