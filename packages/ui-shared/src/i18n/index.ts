@@ -30,3 +30,4 @@ export {
   UI_LOCALES,
   type UiLocale,
 } from './locales.ts'
+export { EVERYONE } from './packed.ts'

@@ -118,3 +118,11 @@ export const CATALOGS: Translated<string> = pack(catalogs, (catalog) =>
 )
 
 export const TABLES: InLanguages<string> = pack(tables, (texts) => texts)
+
+/** What a group's members are called together: all that the main process says by itself. */
+export const EVERYONE = Object.fromEntries(
+  Object.entries({ 'zh-Hans': { 所有人: '所有人' }, ...catalogs }).map(([code, catalog]) => [
+    code,
+    catalog.所有人,
+  ]),
+) as InLanguages<string>

@@ -1,15 +1,15 @@
 import { createWriteStream } from 'node:fs'
-import { type IncomingMessage, request as requestPlain } from 'node:http'
-import { request as requestOverTls } from 'node:https'
+import type { IncomingMessage } from 'node:http'
 import type { Readable } from 'node:stream'
 import { pipeline } from 'node:stream/promises'
 import type { RequestWatch } from '@quorl/app-core/domains/message/media'
 import { ServiceError } from '@quorl/app-core/gateways'
 import { CodeError } from '@quorl/platform-desktop/lib'
 
-const REQUESTS = new Map([
-  ['http:', requestPlain],
-  ['https:', requestOverTls],
+/** Node brings much with them, for which the program's start does not wait. */
+const CLIENTS = new Map([
+  ['http:', async () => (await import('node:http')).request],
+  ['https:', async () => (await import('node:https')).request],
 ])
 
 /** An upload may take any time. Only a dead line ends it. */
@@ -50,8 +50,9 @@ export async function put(
     fileError = error
   })
   try {
-    const request = REQUESTS.get(new URL(url).protocol)
-    if (!request) throw new CodeError('ERR_MEDIA_URL')
+    const load = CLIENTS.get(new URL(url).protocol)
+    if (!load) throw new CodeError('ERR_MEDIA_URL')
+    const request = await load()
     const { promise: answered, resolve, reject } = Promise.withResolvers<IncomingMessage>()
     const headers = {
       'Content-Type': 'application/octet-stream',
@@ -110,7 +111,7 @@ export async function download(
   watch: RequestWatch,
 ): Promise<number> {
   const { signal } = watch
-  if (!REQUESTS.has(new URL(url).protocol)) throw new CodeError('ERR_MEDIA_URL')
+  if (!CLIENTS.has(new URL(url).protocol)) throw new CodeError('ERR_MEDIA_URL')
   const response = await fetch(url, {
     signal,
     redirect: 'error',

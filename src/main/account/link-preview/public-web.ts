@@ -1,7 +1,6 @@
 import type { LookupAddress } from 'node:dns'
 import { lookup } from 'node:dns/promises'
-import { type IncomingMessage, request as requestPlain } from 'node:http'
-import { request as requestOverTls } from 'node:https'
+import type { IncomingMessage } from 'node:http'
 import { connect, isIP, type Socket } from 'node:net'
 import { connect as connectTls } from 'node:tls'
 import { DesktopSessionError } from '../../desktop/session-error.ts'
@@ -70,6 +69,8 @@ export function createPublicWeb({ lookup, connect }: WebPorts) {
       throw new DesktopSessionError('ERR_PREVIEW_URL')
     }
     const host = url.hostname.replace(/^\[|\]$/g, '')
+    // Not with the program: Node brings much with them.
+    const { request } = await (isSecure ? import('node:https') : import('node:http'))
     const found = (await lookup(host)).find(isPublicAddress)
     if (!found) throw new DesktopSessionError('ERR_PREVIEW_URL')
     signal.throwIfAborted()
@@ -81,7 +82,6 @@ export function createPublicWeb({ lookup, connect }: WebPorts) {
       // The certificate has to be that of the name, or of the number where there is no name.
       return connectTls({ socket, host, ...(isIP(host) === 0 && { servername: host }) })
     }
-    const request = isSecure ? requestOverTls : requestPlain
     const { promise, resolve, reject } = Promise.withResolvers<IncomingMessage>()
     request(url, { signal, headers, createConnection }, resolve)
       .on('error', reject)

@@ -1,6 +1,6 @@
 import { frameMention } from '@quorl/app-core/domains/message/chat/wire'
 import { asList, parseJson } from '@quorl/app-core/lib'
-import { systemUiLocale, text, UI_LOCALES } from '@quorl/ui-shared/i18n'
+import { EVERYONE, systemUiLocale, UI_LOCALES } from '@quorl/ui-shared/i18n'
 import type { ComposerMention } from '../../../bridge/groups/index.ts'
 import type { DraftMentions } from '../chat/index.ts'
 
@@ -92,4 +92,4 @@ export const createDraftMentions = (handle: () => MentionHandle | undefined): Dr
 
 /** What the page's language calls all members. */
 export const everyoneLabel = (language = 'zh-Hans'): string =>
-  text(systemUiLocale(UI_LOCALES, language), '所有人')
+  EVERYONE[systemUiLocale(UI_LOCALES, language)]

@@ -10,4 +10,8 @@ export const backoffMs = (retry: number): number | undefined => STEPS_MS[retry]
 export const isPermanent = (reason: string): boolean =>
   /DID_REVOKED|ERR_CALL_NOT_ALLOWED/i.test(reason)
 
-export const isAwaitingGroupKey = (reason: string): boolean => /群钥未就绪|无群钥/.test(reason)
+/** Texts, no pattern: bundles keep patterns as written, and one wide letter doubles all the rest. */
+const KEYLESS = ['群钥未就绪', '无群钥']
+
+export const isAwaitingGroupKey = (reason: string): boolean =>
+  KEYLESS.some((text) => reason.includes(text))
