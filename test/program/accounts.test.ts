@@ -1,22 +1,9 @@
-import { newLogin, type PhoneAccount } from '@quorl/dev-network'
-import type { Page } from 'playwright-core'
+import { newLogin } from '@quorl/dev-network'
 import { expect, it, onTestFinished } from 'vitest'
-import type { DesktopGlobals } from '../../src/bridge/index.ts'
 import { signIn } from './desk.ts'
-import { openLoginDesk } from './login-desk.ts'
+import { isWith, openLoginDesk } from './login-desk.ts'
 import { onScreen, PATIENCE } from './screen.ts'
 import { writeFirst } from './two-people.ts'
-
-/** The workspace of that account is there. */
-async function isWith(page: Page, { did }: PhoneAccount): Promise<void> {
-  const account = () =>
-    page.evaluate(async () => {
-      const { desktopApp } = globalThis as typeof globalThis & DesktopGlobals
-      return (await desktopApp.getSnapshot()).session.account
-    })
-  await expect.poll(account, PATIENCE).toBe(did)
-  await page.getByRole('textbox', { name: '搜索' }).waitFor()
-}
 
 it('adds an account beside the first, goes back and forth, and lets both write to each other', async () => {
   const { net, program } = await openLoginDesk(onTestFinished)
@@ -64,6 +51,8 @@ it('adds an account beside the first, goes back and forth, and lets both write t
   await press('Remove')
   await expect.poll(() => page.locator('[data-account-id]').count(), PATIENCE).toBe(1)
   await press('Sign out')
-  await press('Get started')
+  await signIn(net, alice, page)
+  await openChat()
+  await expect.poll(lines, PATIENCE).toContainEqual(['hello Alice', 'theirs'])
   expect(program.lines.join('\n')).not.toMatch(/eyJ|horse/)
 }, 240_000)

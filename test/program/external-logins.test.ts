@@ -2,10 +2,9 @@ import { newLogin, type PhoneAccount } from '@quorl/dev-network'
 import type { Page } from 'playwright-core'
 import { expect, it, onTestFinished } from 'vitest'
 import { codeIn } from '../../dev-network/src/phone/screen.ts'
-import type { DesktopGlobals } from '../../src/bridge/index.ts'
 import { scanCode } from './desk.ts'
-import { openLoginDesk } from './login-desk.ts'
-import { onScreen, PATIENCE } from './screen.ts'
+import { isWith, openLoginDesk } from './login-desk.ts'
+import { onScreen } from './screen.ts'
 import { writeFirst } from './two-people.ts'
 
 /** The page with the code, and what a person reads and presses there. */
@@ -28,14 +27,8 @@ async function openCode() {
     },
 
     /** The workspace is there, and nothing was said that others must not read. */
-    async expectSignedIn({ did }: PhoneAccount): Promise<void> {
-      const account = () =>
-        page.evaluate(async () => {
-          const { desktopApp } = globalThis as typeof globalThis & DesktopGlobals
-          return (await desktopApp.getSnapshot()).session.account
-        })
-      await expect.poll(account, PATIENCE).toBe(did)
-      await page.getByRole('textbox', { name: '搜索' }).waitFor()
+    async expectSignedIn(account: PhoneAccount): Promise<void> {
+      await isWith(page, account)
       expect(program.lines.join('\n')).not.toMatch(/eyJ|wc:|symKey|"level"|session_|horse/)
     },
   }

@@ -1,9 +1,13 @@
 import { mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { startServiceNetwork } from '@quorl/dev-network'
+import { type PhoneAccount, startServiceNetwork } from '@quorl/dev-network'
+import type { Page } from 'playwright-core'
+import { expect } from 'vitest'
+import type { DesktopGlobals } from '../../src/bridge/index.ts'
 import { loginsFor } from '../../tools/desktop/scripted-browser.ts'
 import type { OnEnd } from './desk.ts'
 import { createDesktop } from './desktop.ts'
+import { PATIENCE } from './screen.ts'
 
 /**
  * A program whose providers are on the local network. The person also has a browser of their own,
@@ -32,4 +36,15 @@ export async function openLoginDesk(onEnd: OnEnd) {
   const program = desktop.start([], env)
   await program.said('runtime_ready')
   return { net, desktop, env, program }
+}
+
+/** The workspace of that account is there. */
+export async function isWith(page: Page, { did }: PhoneAccount): Promise<void> {
+  const account = () =>
+    page.evaluate(async () => {
+      const { desktopApp } = globalThis as typeof globalThis & DesktopGlobals
+      return (await desktopApp.getSnapshot()).session.account
+    })
+  await expect.poll(account, PATIENCE).toBe(did)
+  await page.getByRole('textbox', { name: '搜索' }).waitFor()
 }
