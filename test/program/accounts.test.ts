@@ -1,6 +1,6 @@
 import { newLogin } from '@quorl/dev-network'
 import { expect, it, onTestFinished } from 'vitest'
-import { signIn } from './desk.ts'
+import { scanCode, signIn } from './desk.ts'
 import { isWith, openLoginDesk } from './login-desk.ts'
 import { onScreen, PATIENCE } from './screen.ts'
 import { writeFirst } from './two-people.ts'
@@ -51,7 +51,9 @@ it('adds an account beside the first, goes back and forth, and lets both write t
   await press('Remove')
   await expect.poll(() => page.locator('[data-account-id]').count(), PATIENCE).toBe(1)
   await press('Sign out')
-  await signIn(net, alice, page)
+  await press('Get started')
+  net.phone.endorse(alice, await scanCode(page)) // whose device it still is
+  await isWith(page, alice)
   await openChat()
   await expect.poll(lines, PATIENCE).toContainEqual(['hello Alice', 'theirs'])
   expect(program.lines.join('\n')).not.toMatch(/eyJ|horse/)
