@@ -31,7 +31,7 @@ it('keeps a password for another try, and forgets it once the browser has to be 
 
   await ask({ status: 'wrong-password' })
   await page.getByRole('alert').getByText('Wrong password').waitFor()
-  expect([await field.inputValue(), await field.isDisabled()]).toEqual([' horse ', false])
+  expect([await field.inputValue(), await focused()]).toEqual([' horse ', 'Enter password'])
 
   await ask({ status: 'authorization-expired' })
   await field.waitFor({ state: 'detached' })

@@ -1,7 +1,7 @@
 import { loginAsset } from '@quorl/ui-shared/assets'
 import { AppTextInput } from '@quorl/ui-shared/components'
 import { loginText } from '@quorl/ui-shared/i18n'
-import { type FormEvent, useId, useState } from 'react'
+import { type FormEvent, useEffect, useId, useRef, useState } from 'react'
 import type { PasswordPrompt } from '../../../bridge/login/index.ts'
 import { IconButton, Picture, waitingText } from '../../product-ui/index.ts'
 import { LoginLayout } from '../login-layout.tsx'
@@ -26,6 +26,7 @@ export function TwoFactorLoginPage({
 }: TwoFactorLoginPageProps) {
   const [password, setPassword] = useState('')
   const [visible, setVisible] = useState(false)
+  const field = useRef<HTMLInputElement>(null)
   const [titleId, formId, warningId] = [useId(), useId(), useId()]
   const { password: labels } = loginText(layout.locale)
   const { status } = prompt
@@ -39,6 +40,10 @@ export function TwoFactorLoginPage({
     (isWrong && labels.wrong) ||
     (status === 'input' && prompt.notice && labels.signatureIncomplete) ||
     (status === 'failed' && labels.verifyFailed)
+
+  useEffect(() => {
+    if (!isWaiting) field.current?.focus() // which it lost when it could not be used
+  }, [isWaiting])
 
   function submit(event: FormEvent): void {
     event.preventDefault()
@@ -70,7 +75,7 @@ export function TwoFactorLoginPage({
           <form id={formId} onSubmit={submit}>
             <div className="two-factor-field" data-warns={Boolean(warning)}>
               <AppTextInput
-                autoFocus
+                ref={field}
                 type={visible ? 'text' : 'password'}
                 aria-label={labels.placeholder}
                 aria-invalid={isWrong}
