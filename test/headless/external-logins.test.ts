@@ -11,6 +11,8 @@ import { openLocalLogins } from '../../packages/platform-desktop/src/login/testi
 import type { SnapshotChange } from '../../src/bridge/index.ts'
 import type { ExternalLoginState, LoginChannel } from '../../src/bridge/login/index.ts'
 import { installDesktopLog } from '../../src/main/desktop/log/index.ts'
+import { createDesktopLoginRecovery } from '../../src/main/features/login/external/login-recovery.ts'
+import { desktopRecoveryProfile } from '../../src/main/features/login/external/recovery-profile.ts'
 import type { SettingsVisit } from '../../src/main/features/login/index.ts'
 import { chatWith, connected, eventually, openOnly } from './chats.ts'
 import { type Desk, startDesk } from './desk.ts'
@@ -180,6 +182,16 @@ it.each<[string, LoginChannel, () => unknown, object]>([
   const desk = await open()
   expect(await signIn(desk.externalLogin, how)).toMatchObject(expected)
   expect([desk.account(), listedSigners(net, account)]).toEqual([null, []])
+})
+
+it('takes no older login than the nodes do', async () => {
+  const { login, storage } = await open()
+  const profile = { ...desktopRecoveryProfile(login.config), oidcFreshnessSeconds: 360 }
+  const { prepareBrowser } = createDesktopLoginRecovery({ storage, login, profile })
+  const { nonce, credential } = prepareBrowser('google')
+  const isUsable = (seconds: number) =>
+    credential(net.phone.idToken(newLogin('google', 'alice'), nonce, seconds * 1000)).usable
+  expect([isUsable(300), isUsable(400)]).toEqual([true, false])
 })
 
 it('is left as it was by links that nobody waits for', async () => {

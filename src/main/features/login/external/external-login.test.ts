@@ -12,8 +12,6 @@ import type { RecoveredLogin, RecoveryResult, RecoveryRun } from './restoring.ts
 
 const MINUTE = 60_000
 const LOGIN = { identity: { did: 'alice' } } as RecoveredLogin
-const wallet = { disconnect: async () => {} } as WalletSession
-
 /** The user, the services and the account are the test. What expires does so after ten minutes. */
 function openFlow(more: Partial<ExternalLoginPorts> = {}) {
   const browser: PromiseWithResolvers<BrowserAuthResult>[] = []
@@ -22,6 +20,8 @@ function openFlow(more: Partial<ExternalLoginPorts> = {}) {
   const restores: (PromiseWithResolvers<RecoveryResult> & { run: RecoveryRun })[] = []
   const states: string[] = []
   const disposed = vi.fn()
+  const left = vi.fn(async (_what: string) => {})
+  const wallet = { disconnect: () => left('wallet') } as WalletSession
 
   function waitIn<T>(list: PromiseWithResolvers<T>[]): Promise<T> {
     const waiting = Promise.withResolvers<T>()
@@ -49,14 +49,14 @@ function openFlow(more: Partial<ExternalLoginPorts> = {}) {
   const connect = vi.fn<ExternalLoginPorts['auth']['wallet']['begin']>(async () => ({
     uri: 'wc:1',
     approval: waitIn(approvals),
-    cancel: async () => {},
+    cancel: () => left('code'),
   }))
   const ports: ExternalLoginPorts = {
     auth: {
       browser: {
         available: (channel) => channel !== 'apple',
         isAuthorizeUrl: () => true,
-        begin: () => ({ result: waitIn(browser), cancel() {} }),
+        begin: () => ({ result: waitIn(browser), cancel: () => void left('browser') }),
       },
       wallet: {
         begin: connect,
@@ -102,6 +102,7 @@ function openFlow(more: Partial<ExternalLoginPorts> = {}) {
     flow,
     states,
     disposed,
+    left,
     connect,
     begin,
     now: () => states.at(-1),
@@ -189,6 +190,25 @@ it('waits for no relay that is down, neither to go back nor to quit', async () =
   expect([flow.cancel(attemptId).ok, now()]).toEqual([true, 'idle'])
   begin('wallet')
   await flow.dispose()
+})
+
+it('lets go of whatever it waits for, once the user goes back', async () => {
+  const { flow, begin, approve, left } = openFlow()
+  flow.cancel(begin('google'))
+  const second = begin('wallet')
+  await vi.advanceTimersByTimeAsync(0)
+  flow.cancel(second)
+  const third = begin('wallet')
+  await approve()
+  flow.cancel(third)
+  expect(left.mock.calls.flat()).toEqual(['browser', 'code', 'wallet'])
+})
+
+it('starts only where it may, and what there is', () => {
+  const start = (channel: LoginChannel, canStart = true) =>
+    openFlow({ canStart: () => canStart }).flow.start({ channel })
+  expect(start('google', false)).toMatchObject({ error: { code: 'ERR_STALE_SESSION' } })
+  expect(start('apple')).toMatchObject({ error: { code: 'ERR_CAPABILITY_UNAVAILABLE' } })
 })
 
 it('drops what comes for an attempt that was replaced', async () => {
