@@ -25,15 +25,19 @@ export function createConversationActions(
 
     const answer = await client.perform(command)
     if (!answer.ok) fail(answer.error.code)
-    else if (action === 'hide' || action === 'delete') {
-      if (view.get().selectedId === conversationId) {
-        view.update({ selectedId: undefined, unlisted: undefined })
-      }
+    else if (action === 'hide' || action === 'delete') leaveChat(conversationId)
+  }
+
+  function leaveChat(conversationId: string): void {
+    if (view.get().selectedId === conversationId) {
+      view.update({ selectedId: undefined, unlisted: undefined })
     }
   }
 
   return {
     performAction,
+    /** Closes it if it is the one that is open. */
+    leaveChat,
 
     openConversationMenu(id: string, anchor: MenuAnchor): void {
       if (view.get().conversations.status === 'ready') {

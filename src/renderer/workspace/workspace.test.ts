@@ -88,9 +88,14 @@ it('opens a chat with a contact that the list has only later', () => {
 })
 
 it('opens a group that has no message yet, for as long as the list has none of it', () => {
-  const { list, select, chat } = openWorkspace()
+  const { list, select, leaveChat, chat } = openWorkspace()
   select('1', { kind: 'group', name: 'Friends' })
+  leaveChat('2')
   expect(chat()).toBe('Friends')
+  leaveChat('1')
+  expect(chat()).toBeUndefined()
+
+  select('1', { kind: 'group', name: 'Friends' })
   list({ kind: 'group', name: 'Old friends' })
   expect(chat()).toBe('Old friends')
   list()

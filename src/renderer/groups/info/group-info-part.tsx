@@ -168,7 +168,10 @@ function Exit({ workspace, group }: OfGroup) {
         returnFocus="[data-group-info-row=exit]"
         onError={workspace.onError}
         onCancel={group.cancelExit}
-        onExited={group.closePanel}
+        onExited={() => {
+          group.closePanel()
+          workspace.leaveChat(group.scope.conversationId)
+        }}
       />
     )
   )
