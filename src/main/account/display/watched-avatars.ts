@@ -53,9 +53,8 @@ export function createWatchedAvatars(ports: WatchedAvatarsPorts) {
     for (const peers of peerSets) for (const [did, ref] of peers) seePerson(sights, did, ref)
     seePerson(sights, account)
     for (const conversation of messages.snapshot()) {
-      if (isListed(conversation)) {
-        seeConversation(sights, conversation, openThreads.has(conversation.id))
-      }
+      const isOpen = openThreads.has(conversation.id)
+      if (isOpen || isListed(conversation)) seeConversation(sights, conversation, isOpen)
     }
     for (const author of sights.authors) seePerson(sights, author)
     return sights
