@@ -35,7 +35,7 @@ it('lets an owner rename a group and write to it, a member leave, and the owner 
 
   await bob.page.getByRole('button', { name: /^登山/ }).click()
   await bob.page.getByRole('heading', { name: '登山' }).waitFor()
-  const banner = bob.page.locator('.announcement-banner')
+  const banner = bob.page.locator('.chat-banner')
   await banner.getByRole('button').first().click()
   await bob.page.locator('.announcement-text', { hasText: 'Monday' }).waitFor()
   await banner.waitFor({ state: 'detached' })

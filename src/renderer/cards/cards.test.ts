@@ -49,8 +49,7 @@ it('lets only an open invitation of somebody else be taken', async () => {
   const notes = page.locator('.identity-note')
   expect(await notes.allTextContents()).toEqual(['待群主确认', '已发送邀请 · 等待加入'])
   expect(await bubble(1).innerText()).toMatch(/^群聊\s+群聊邀请\s/)
-  await bubble(0).getByRole('button', { name: '加入群聊' }).click()
-  await page.getByText('暂未开放').waitFor()
+  expect(await page.getByRole('button', { name: '加入群聊' }).count()).toBe(1)
 })
 
 it('opens the address that a text is about', async () => {

@@ -45,8 +45,14 @@ interface MessageLinkPreviewCardProps {
 /** What the page behind the address says of itself. */
 const MessageLinkPreviewCard = ({ preview, onOpen }: MessageLinkPreviewCardProps) => (
   <button type="button" className="link-preview" onClick={onOpen}>
-    {preview.title && <span className="link-title">{preview.title}</span>}
+    {preview.title && (
+      <span className="link-title" data-lines="one">
+        {preview.title}
+      </span>
+    )}
     {preview.description && <span className="link-description">{preview.description}</span>}
-    <span dir="ltr">{preview.host}</span>
+    <span data-lines="one" dir="ltr">
+      {preview.host}
+    </span>
   </button>
 )

@@ -41,8 +41,10 @@ function MessageIdentityCard({
       <header>
         {avatar}
         <div>
-          <p title={name}>{name}</p>
-          <p>{subtitle}</p>
+          <p title={name} data-lines="one">
+            {name}
+          </p>
+          <p data-lines="one">{subtitle}</p>
         </div>
       </header>
       {children}

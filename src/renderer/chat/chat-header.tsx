@@ -67,8 +67,14 @@ export const ChatHeader = memo(function ChatHeader({
         avatar
       )}
       <div className="chat-header-lines">
-        <h1 title={name}>{name}</h1>
-        {subtitle && <p data-online={isDirect && online}>{subtitle}</p>}
+        <h1 title={name} data-lines="one">
+          {name}
+        </h1>
+        {subtitle && (
+          <p data-lines="one" data-online={isDirect && online}>
+            {subtitle}
+          </p>
+        )}
       </div>
       {isDirect && button(t('语音通话'), 'chatVoice', onVoice)}
       {isDirect && button(t('视频通话'), 'chatVideo', onVideo)}

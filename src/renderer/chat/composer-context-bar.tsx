@@ -12,8 +12,8 @@ interface ComposerContextBarProps {
 /** Says what is being answered or edited. */
 export const ComposerContextBar = ({ context, disabled, onCancel }: ComposerContextBarProps) => (
   <div className="composer-context">
-    <p>{context.title}</p>
-    <p>{context.summary}</p>
+    <p data-lines="one">{context.title}</p>
+    <p data-lines="one">{context.summary}</p>
     <IconButton
       className="composer-cancel"
       label={t('取消')}

@@ -59,11 +59,15 @@ export const ContactRow = memo(function ContactRow({
     >
       <Avatar url={avatarUrl} size={40} />
       <span className="contact-row-lines">
-        <span className="contact-row-title" title={title} dir="auto">
+        <span className="contact-row-title" data-lines="one" title={title} dir="auto">
           {lookupHighlight(title, query)}
         </span>
         {hit ? (
-          <span className="contact-row-line" dir={matchField === 'nickname' ? 'auto' : 'ltr'}>
+          <span
+            className="contact-row-line"
+            data-lines="one"
+            dir={matchField === 'nickname' ? 'auto' : 'ltr'}
+          >
             {PREFIXES[matchField]}
             {matchField === 'did' ? cutBefore(hit[0]) : hit[0]}
             <SearchHit>{hit[1]}</SearchHit>
@@ -71,7 +75,7 @@ export const ContactRow = memo(function ContactRow({
           </span>
         ) : (
           presence && (
-            <span className="contact-row-line" data-online={online}>
+            <span className="contact-row-line" data-lines="one" data-online={online}>
               {presence}
             </span>
           )

@@ -89,7 +89,7 @@ export const ConversationRow = memo(function ConversationRow({
         )}
         <span className="conversation-row-lines">
           <span className="conversation-row-line">
-            <span className="conversation-row-name" title={name}>
+            <span className="conversation-row-name" data-lines="one" title={name}>
               {name}
             </span>
             {muted && <Picture {...shellAsset('rowMuted')} alt={labels.muted} />}
@@ -102,6 +102,7 @@ export const ConversationRow = memo(function ConversationRow({
             {previewMediaType && <Picture {...shellAsset(MEDIA_ICONS[previewMediaType])} />}
             <span
               className="conversation-row-preview"
+              data-lines="one"
               title={`${prefix ?? ''}${preview}`}
               data-draft={draftPrefix !== undefined}
             >

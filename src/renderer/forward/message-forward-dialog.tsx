@@ -163,7 +163,7 @@ const TargetRow = memo(function TargetRow({
     >
       <Picture {...shellAsset(checked ? 'messageSelectionChecked' : 'messageSelectionUnchecked')} />
       <MessageForwardAvatar target={target} />
-      <bdi>{name}</bdi>
+      <bdi data-lines="one">{name}</bdi>
     </button>
   )
 })

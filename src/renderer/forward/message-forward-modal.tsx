@@ -3,7 +3,7 @@ import { languageOf, type UiLocale } from '@quorl/ui-shared/i18n'
 import { C } from '@quorl/ui-shared/theme'
 import { type ReactNode, useId } from 'react'
 import type { ForwardTarget } from '../../bridge/chat/index.ts'
-import { DesktopDialogHeading, DesktopModal } from '../product-ui/index.ts'
+import { Avatar, DesktopDialogHeading, DesktopModal } from '../product-ui/index.ts'
 import './message-forward-modal.css'
 
 interface MessageForwardModalProps {
@@ -84,11 +84,10 @@ export const MessageForwardButtons = ({
 
 /** Round for a person, and for somebody who is not known any more. */
 export const MessageForwardAvatar = ({ target }: { target?: ForwardTarget }) => (
-  <span className="forward-avatar" aria-hidden data-group={target && target.kind !== 'direct'}>
-    {target?.avatarUrl ? (
-      <img src={target.avatarUrl} alt="" draggable={false} loading="lazy" />
-    ) : (
-      [...(target?.name ?? '')][0]
-    )}
-  </span>
+  <Avatar
+    url={target?.avatarUrl}
+    name={target?.name}
+    size={36}
+    radius={target && target.kind !== 'direct' ? 9 : undefined}
+  />
 )

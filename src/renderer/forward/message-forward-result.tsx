@@ -57,7 +57,7 @@ export function MessageForwardResult({
             return (
               <li key={targetId} className="forward-row">
                 <MessageForwardAvatar target={target} />
-                <bdi>{target?.name ?? labels.chat}</bdi>
+                <bdi data-lines="one">{target?.name ?? labels.chat}</bdi>
                 <span data-failed={status === 'failed'}>
                   {status === 'failed' ? labels.failed : labels.sending}
                 </span>

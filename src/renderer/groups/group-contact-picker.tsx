@@ -3,7 +3,7 @@ import type { UiLocale } from '@quorl/ui-shared/i18n'
 import { memo, type ReactNode } from 'react'
 import type { GroupPickerContact } from '../../bridge/groups/index.ts'
 import type { LoadState } from '../../bridge/index.ts'
-import { DesktopDialog, Picture, SearchList } from '../product-ui/index.ts'
+import { Avatar, DesktopDialog, Picture, SearchList } from '../product-ui/index.ts'
 import type { GroupCreateText } from './group-create-text.ts'
 import './group-contact-picker.css'
 
@@ -158,12 +158,14 @@ const ContactRow = memo(function ContactRow({
       onClick={() => onSelect(id, !checked)}
     >
       <Picture {...shellAsset(checked ? 'messageSelectionChecked' : 'messageSelectionUnchecked')} />
-      <span className="picker-avatar" aria-hidden>
-        {avatarUrl ? <img src={avatarUrl} alt="" draggable={false} loading="lazy" /> : [...name][0]}
-      </span>
+      <Avatar url={avatarUrl} name={name} size={36} />
       <span className="picker-names" title={did}>
-        <bdi>{name}</bdi>
-        {subtitle && <bdi dir={role === 'checkbox' ? 'ltr' : undefined}>{subtitle}</bdi>}
+        <bdi data-lines="one">{name}</bdi>
+        {subtitle && (
+          <bdi data-lines="one" dir={role === 'checkbox' ? 'ltr' : undefined}>
+            {subtitle}
+          </bdi>
+        )}
       </span>
     </button>
   )

@@ -119,7 +119,7 @@ export function GroupMentionMenu({
           ) : (
             <>
               <Avatar url={candidate.avatarUrl} size={28} />
-              <span dir="auto">
+              <span data-lines="one" dir="auto">
                 {candidate.kind === 'member' ? candidate.name : candidate.code}
               </span>
             </>

@@ -1,14 +1,21 @@
 import './avatar.css'
 
 interface AvatarProps {
-  /** Without a picture it is an empty disc. */
   url?: string
+  /** Without a picture it is an empty disc, or shows how this begins. */
+  name?: string
   size: number
+  /** It is round without one. */
+  radius?: number
 }
 
 /** A person's picture. It says nothing that the name beside it doesn't. */
-export const Avatar = ({ url, size }: AvatarProps) => (
-  <span className="avatar" aria-hidden style={{ inlineSize: size, blockSize: size }}>
-    {url && <img src={url} alt="" draggable={false} loading="lazy" />}
+export const Avatar = ({ url, name = '', size, radius }: AvatarProps) => (
+  <span
+    className="avatar"
+    aria-hidden
+    style={{ inlineSize: size, blockSize: size, borderRadius: radius }}
+  >
+    {url ? <img src={url} alt="" draggable={false} loading="lazy" /> : [...name][0]}
   </span>
 )

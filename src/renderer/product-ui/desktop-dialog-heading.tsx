@@ -30,7 +30,7 @@ export const DesktopDialogHeading = ({
 }: DesktopDialogHeadingProps) => (
   <header className="dialog-heading">
     {before}
-    <h2 id={titleId} data-bold={bold}>
+    <h2 id={titleId} data-bold={bold} data-lines="one">
       {title}
     </h2>
     {after}

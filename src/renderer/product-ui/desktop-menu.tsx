@@ -275,7 +275,7 @@ function Entry({ id, label, icon, content, checked, disabled, danger }: MenuItem
               {icon}
             </span>
           )}
-          <span className="menu-label" title={label}>
+          <span className="menu-label" data-lines="one" title={label}>
             {label}
           </span>
           {checked && (

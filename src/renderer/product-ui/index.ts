@@ -2,6 +2,7 @@
 export { Avatar } from './avatar.tsx'
 export { AvatarCatalog } from './avatar-catalog.tsx'
 export { type AvatarChooser, createAvatarChooser } from './avatar-chooser.ts'
+export { ChatBanner } from './chat-banner.tsx'
 export { DesktopConfirmDialog } from './desktop-confirm-dialog.tsx'
 export { DesktopDeleteDialog } from './desktop-delete-dialog.tsx'
 export { DesktopDialog } from './desktop-dialog.tsx'

@@ -32,7 +32,7 @@ export function ChatInfoPanel({ profile, onCommand, onUnavailable }: ChatInfoPan
 
   return (
     <div className="chat-info">
-      <header>
+      <header className="panel-identity">
         {avatarUrl ? (
           <Avatar url={avatarUrl} size={64} />
         ) : (

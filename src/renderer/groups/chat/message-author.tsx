@@ -47,7 +47,12 @@ export function MessageAuthor(props: MessageAuthorProps) {
           {avatar}
         </Anonymous>
       )}
-      <p className="author-name" data-anonymous={author.kind === 'anonymous'} dir="auto">
+      <p
+        className="author-name"
+        data-lines="one"
+        data-anonymous={author.kind === 'anonymous'}
+        dir="auto"
+      >
         {nameOf(author)}
       </p>
     </>

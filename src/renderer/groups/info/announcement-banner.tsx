@@ -1,10 +1,9 @@
 import { shellAsset } from '@quorl/ui-shared/assets'
-import { languageOf, type UiLocale } from '@quorl/ui-shared/i18n'
-import { IconButton, Picture } from '../../product-ui/index.ts'
+import type { UiLocale } from '@quorl/ui-shared/i18n'
+import { ChatBanner } from '../../product-ui/index.ts'
 import { useStore } from '../../state/index.ts'
 import { groupAnnouncementText } from './group-announcement-text.ts'
 import type { GroupNotes } from './group-notes.ts'
-import './announcement-banner.css'
 
 /** Tells in the chat of an announcement that nobody has read on this device. */
 export function AnnouncementBanner({ notes, locale }: { notes: GroupNotes; locale: UiLocale }) {
@@ -12,16 +11,13 @@ export function AnnouncementBanner({ notes, locale }: { notes: GroupNotes; local
   if (!data?.banner.visible) return null
   const labels = groupAnnouncementText(locale)
   return (
-    <div className="announcement-banner" {...languageOf(locale)}>
-      <button type="button" onClick={() => void notes.read('banner')}>
-        <Picture {...shellAsset('groupAnnouncementSpeaker')} />
-        <span>{labels.updated}</span>
-      </button>
-      <IconButton
-        label={labels.dismiss}
-        icon={shellAsset('panelClose')}
-        onClick={notes.dismissBanner}
-      />
-    </div>
+    <ChatBanner
+      text={labels.updated}
+      icon={shellAsset('groupAnnouncementSpeaker')}
+      closeLabel={labels.dismiss}
+      locale={locale}
+      onOpen={() => void notes.read('banner')}
+      onClose={notes.dismissBanner}
+    />
   )
 }

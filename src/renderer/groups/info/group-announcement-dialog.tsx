@@ -9,7 +9,7 @@ import './group-announcement-dialog.css'
 
 /** Once it was read, the banner is gone. */
 const FORMER_PLACES = {
-  banner: '.announcement-banner button, .messages-pane textarea',
+  banner: '.chat-banner button, .messages-pane textarea',
   panel: '[data-group-info-row=announcement]',
 }
 

@@ -88,9 +88,9 @@ interface GroupIdentityProps extends Pick<GroupInfoProfile, 'kind' | 'name' | 'a
 }
 
 const GroupIdentity = ({ kind, name, avatarUrl, groupId, count, labels }: GroupIdentityProps) => (
-  <header className="group-identity">
+  <header className="panel-identity">
     <GroupAvatar kind={kind} size={64} url={avatarUrl} groupId={groupId} />
-    <h3 dir="auto" title={name}>
+    <h3 data-lines="one" dir="auto" title={name}>
       {name}
     </h3>
     {count && <p>{count}</p>}

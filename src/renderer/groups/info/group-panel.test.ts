@@ -61,7 +61,7 @@ it('lets the owner change and describe a group by keyboard, and gives the focus 
 
 it('takes the banner away once its announcement was read, and closes with the group', async () => {
   const { page, press, focused, dialog } = await openPanel('de')
-  const banner = page.locator('.announcement-banner')
+  const banner = page.locator('.chat-banner')
   await banner.getByRole('button').first().press('Enter')
   await dialog.getByText('西山地铁站').waitFor()
   await banner.waitFor({ state: 'detached' })

@@ -154,9 +154,11 @@ function RequestRow({ row, labels, locale, disabled, onDecide }: RequestRowProps
     <li>
       <Avatar url={avatarUrl} size={40} />
       <div className="request-text">
-        <bdi title={name}>{name}</bdi>
+        <bdi title={name} data-lines="one">
+          {name}
+        </bdi>
         {message.trim() && (
-          <p title={message} dir="auto">
+          <p title={message} data-lines="one" dir="auto">
             {message}
           </p>
         )}

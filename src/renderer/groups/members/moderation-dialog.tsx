@@ -141,9 +141,9 @@ function MutedRow({ row, labels, locale, disabled, onUnmute }: MutedRowProps) {
     <li>
       <Avatar url={avatarUrl} size={36} />
       <span className="mute-names">
-        <bdi>{name}</bdi>
+        <bdi data-lines="one">{name}</bdi>
         {mute && (
-          <span className="mute-note">
+          <span className="mute-note" data-lines="one">
             {'until' in mute
               ? labels.mutedUntil(muteDeadline(mute.until, locale))
               : labels.mutedForever}

@@ -35,7 +35,7 @@ export function AttachmentItem({ item, clipboardImage }: AttachmentItemProps) {
         )}
       </span>
       <div>
-        <p title={name}>
+        <p title={name} data-lines="one">
           {clipboardImage ? attachmentText.clipboardImage : formatFileNameForDisplay(name)}
         </p>
         <small>{clipboardImage ? attachmentText.sendAsImage : formatSize(bytes)}</small>

@@ -219,7 +219,9 @@ export function MessageMediaViewer({
       {body()}
       <header>
         <div>
-          <h2 id={titleId}>{title}</h2>
+          <h2 id={titleId} data-lines="one">
+            {title}
+          </h2>
           {hasFacts && asset && <p>{asset.time}</p>}
           {isRefused && <p>{labels.file}</p>}
         </div>

@@ -73,8 +73,10 @@ export const GroupFileList = ({
           >
             <Badge name={shown} locale={locale} />
             <span>
-              <bdi title={shown}>{shown}</bdi>
-              <small>
+              <bdi title={shown} data-lines="one">
+                {shown}
+              </bdi>
+              <small data-lines="one">
                 <bdi>{progressOf(size, download)}</bdi> · <bdi>{dateOf(sentAt, locale)}</bdi> ·{' '}
                 <bdi>{sender}</bdi>
               </small>
@@ -119,9 +121,15 @@ export const GroupLinkList = ({
               <Globe />
             </span>
             <span>
-              {name && <bdi>{name}</bdi>}
-              {name && summary && <small dir="auto">{summary}</small>}
-              <small dir="ltr">{name ? addressOf(url) : url}</small>
+              {name && <bdi data-lines="one">{name}</bdi>}
+              {name && summary && (
+                <small data-lines="one" dir="auto">
+                  {summary}
+                </small>
+              )}
+              <small data-lines="one" dir="ltr">
+                {name ? addressOf(url) : url}
+              </small>
             </span>
           </button>
         </li>
