@@ -1,20 +1,15 @@
 import type { Page } from 'playwright-core'
+import { openGroupPanel } from './open-group-panel.ts'
 
 /** A group's panel with what it leads to, in the system's language. None of it is found by its texts. */
 export async function groupInfo(
   page: Page,
   shoot: (name: string) => Promise<unknown>,
 ): Promise<void> {
-  const row = (id: string) => page.locator(`[data-group-info-row="${id}"]`)
-  const leave = async () => {
-    await page.keyboard.press('Escape')
-    await page.locator('dialog').waitFor({ state: 'detached' })
-  }
-  await page.locator('[data-conversation-id="4"]').click()
-  await page.locator('.chat-header button').last().click()
+  const { row, leave } = await openGroupPanel(page)
   await row('exit').scrollIntoViewIfNeeded()
   await shoot('group-panel-end')
-  await page.locator('.group-identity').scrollIntoViewIfNeeded()
+  await page.locator('.panel-identity').scrollIntoViewIfNeeded()
   await shoot('group-panel')
 
   await page.locator('.details-panel-action').click()

@@ -2,6 +2,7 @@ import type { Page } from 'playwright-core'
 import type { GroupInviteSnapshot, GroupJoinState } from '../../bridge/groups/index.ts'
 import { fakeMessage } from './fake-chat.ts'
 import { openChat } from './open-chat.ts'
+import { openGroupPanel } from './open-group-panel.ts'
 
 type Shoot = (name: string) => Promise<unknown>
 
@@ -51,9 +52,8 @@ const LINKS: Readonly<Record<string, Partial<GroupInviteSnapshot>>> = {
 
 /** How others are invited into a group, in the system's language. None of it is found by its texts. */
 export async function groupInvite(page: Page, shoot: Shoot): Promise<void> {
-  await page.locator('[data-conversation-id="4"]').click()
-  await page.locator('.chat-header button').last().click()
-  await page.locator('[data-group-info-row="invite"]').click()
+  const { row } = await openGroupPanel(page)
+  await row('invite').click()
   await shoot('group-invite')
   const management = page.locator('.group-invite-management button')
   await management.first().click()

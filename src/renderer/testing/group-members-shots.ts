@@ -1,17 +1,12 @@
 import type { Page } from 'playwright-core'
+import { openGroupPanel } from './open-group-panel.ts'
 
 /** A group's members and who may write, in the system's language. None of it is found by its texts. */
 export async function groupMembers(
   page: Page,
   shoot: (name: string) => Promise<unknown>,
 ): Promise<void> {
-  const row = (id: string) => page.locator(`[data-group-info-row="${id}"]`)
-  const leave = async () => {
-    await page.keyboard.press('Escape')
-    await page.locator('dialog').waitFor({ state: 'detached' })
-  }
-  await page.locator('[data-conversation-id="4"]').click()
-  await page.locator('.chat-header button').last().click()
+  const { row, leave } = await openGroupPanel(page)
 
   await row('join-requests').click()
   await shoot('group-requests')
@@ -41,7 +36,7 @@ export async function groupMembers(
   await shoot('group-mute-all')
   await page.keyboard.press('Escape')
   await page.locator('.mute-action').last().click()
-  await page.getByRole('radio').first().click()
+  await page.getByRole('radio').nth(1).click()
   await shoot('group-mute-picker')
   await page.getByTestId('group-contact-picker').locator('footer .primary-button').last().click()
   await shoot('group-mute-duration')

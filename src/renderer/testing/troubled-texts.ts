@@ -1,19 +1,34 @@
 /**
  * Names each text on the page that is cut off, leaves its button or dialog, or lies on another one.
- * It runs in the page, and so can't use anything around it.
+ * Names and the like may end in an ellipsis: these have a `title`. It runs in the page, and so
+ * can't use anything around it.
  */
 export function findTroubledTexts(): string[] {
   /** Fonts differ in how far they reach beyond their letters. */
   const SLACK = 1.5
   const top = [...document.querySelectorAll('dialog[open]')].at(-1) ?? document.body
-  const found: { text: string; element: Element; box: DOMRect }[] = []
+  const found: { text: string; element: Element; line: Element; box: DOMRect }[] = []
   const troubles = new Set<string>()
 
-  /** Toasts may lie on anything, and what was scrolled away lies nowhere. */
-  const isShown = (element: Element, box: DOMRect) =>
-    element.checkVisibility({ opacityProperty: true, visibilityProperty: true }) &&
-    !element.closest('.toast') &&
-    document.elementsFromPoint(box.x + box.width / 2, box.y + box.height / 2).includes(element)
+  function overlap(one: DOMRect, other: DOMRect): DOMRect {
+    const left = Math.max(one.left, other.left)
+    const top = Math.max(one.top, other.top)
+    const width = Math.min(one.right, other.right) - left
+    return new DOMRect(left, top, width, Math.min(one.bottom, other.bottom) - top)
+  }
+
+  /** A background without transparency. */
+  const covers = (element: Element) => getComputedStyle(element).backgroundColor.startsWith('rgb(')
+
+  /** Toasts may lie on anything. What was scrolled away or lies below a panel can't be seen. */
+  function isShown(element: Element, box: DOMRect): boolean {
+    if (!element.checkVisibility({ opacityProperty: true, visibilityProperty: true })) return false
+    if (element.closest('.toast')) return false
+    const { x, y, width, height } = overlap(box, element.getBoundingClientRect())
+    const layers = document.elementsFromPoint(x + width / 2, y + height / 2)
+    const depth = layers.indexOf(element)
+    return depth >= 0 && !layers.slice(0, depth).some(covers)
+  }
 
   const isWithin = (inner: DOMRect, outer: DOMRect) =>
     inner.left >= outer.left - SLACK && inner.right <= outer.right + SLACK
@@ -25,8 +40,11 @@ export function findTroubledTexts(): string[] {
     if (!text || !element) continue
     const range = document.createRange()
     range.selectNodeContents(node)
-    const box = range.getBoundingClientRect()
-    if (!isShown(element, box)) continue
+    const whole = range.getBoundingClientRect()
+    if (!isShown(element, whole)) continue
+    const cut = element.closest('[data-lines]')
+    const line = cut ?? element
+    const box = cut ? overlap(whole, cut.getBoundingClientRect()) : whole
     if (!isWithin(box, new DOMRect(0, 0, innerWidth, innerHeight))) {
       troubles.add(`leaves the window: ${text}`)
     }
@@ -36,20 +54,22 @@ export function findTroubledTexts(): string[] {
     }
     const frameHeight = frame?.matches('dialog') ? Infinity : frame?.getBoundingClientRect().height
     if (frameHeight && box.height > frameHeight + SLACK) troubles.add(`is too high: ${text}`)
-    const cut = element.closest('[data-lines]') ?? element
-    if (cut.scrollWidth > cut.clientWidth + SLACK && getComputedStyle(cut).display !== 'inline') {
+    const isCut = line.scrollWidth > line.clientWidth + SLACK
+    if (isCut && !line.closest('[title]') && getComputedStyle(line).display !== 'inline') {
       troubles.add(`is cut: ${text}`)
     }
-    found.push({ text, element, box })
+    found.push({ text, element, line, box })
   }
 
-  for (const [index, { text, element, box }] of found.entries()) {
+  for (const [index, { text, element, line, box }] of found.entries()) {
     for (const other of found.slice(index + 1)) {
-      if (element === other.element) continue
-      const width = Math.min(box.right, other.box.right) - Math.max(box.left, other.box.left)
-      const height = Math.min(box.bottom, other.box.bottom) - Math.max(box.top, other.box.top)
+      if (line === other.line) continue
+      const common = overlap(box, other.box)
       // The boxes of lines that stand close have a little in common.
-      if (width > SLACK && height > 6) troubles.add(`lies on "${other.text}": ${text}`)
+      if (common.width <= SLACK || common.height <= 6) continue
+      if (isShown(element, common) && isShown(other.element, common)) {
+        troubles.add(`lies on "${other.text}": ${text}`)
+      }
     }
   }
   return [...troubles]
