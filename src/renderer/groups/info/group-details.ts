@@ -71,7 +71,7 @@ export function createGroupDetails(workspace: OpenWorkspace, scope: ChatScope) {
   function closePanel(): void {
     const { info } = view.get()
     if (!info) return
-    view.update({ info: undefined, exit: undefined })
+    view.update({ info: undefined }) // the way out of the group goes on without it
     info.close()
     followRequests()
   }

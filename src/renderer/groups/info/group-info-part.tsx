@@ -169,6 +169,7 @@ function Exit({ workspace, group }: OfGroup) {
         onError={workspace.onError}
         onCancel={group.cancelExit}
         onExited={() => {
+          group.cancelExit()
           group.closePanel()
           workspace.leaveChat(group.scope.conversationId)
         }}
