@@ -4,6 +4,7 @@ import { didKey } from '@quorl/app-core/lib'
 import type { PhoneAccount } from '@quorl/dev-network'
 import { expect, it } from 'vitest'
 import { dropDevices } from '../../../../packages/app-core/src/domains/identity/device/testing/listed-devices.ts'
+import { testNetwork } from '../../../../packages/app-core/src/gateways/testing/network.ts'
 import { connected, openNetwork, signedIn } from '../../../../test/headless/chats.ts'
 import type { Desk } from '../../../../test/headless/desk.ts'
 import { found, join as joinGroup, managementOf } from '../../../../test/headless/groups.ts'
@@ -11,7 +12,7 @@ import { createMachine } from '../../../../test/headless/machine.ts'
 import { startProgram } from '../../../../test/headless/program.ts'
 
 /** Conversations and devices have clocks and numbers, and the installation has keys of its own. */
-const SHARED = /^(auth\.accounts|chat\.hlc|chat\.seq|desktop\.waku|install)\./
+const SHARED = /^(auth\.accounts|chat\.hlc|chat\.seq|desktop\.waku|install|relay\.records)\./
 
 const keysOn = ({ disk }: Pick<Desk, 'disk'>) => [
   ...disk.secrets.keys(),
@@ -19,7 +20,7 @@ const keysOn = ({ disk }: Pick<Desk, 'disk'>) => [
 ]
 
 it('leaves nothing of an account that has lived here, and all of the others', async () => {
-  const net = await openNetwork()
+  const net = await testNetwork({ routed: true, now: () => Date.now() })
   const { desk, phone: alice } = await signedIn(net)
   const { desk: peer, did: peerDid } = await signedIn(net)
   for (const kind of ['group', 'privacy'] as const) {
@@ -39,7 +40,8 @@ it('leaves nothing of an account that has lived here, and all of the others', as
   expect(before.join()).toContain('dr.session.v1.')
   await desk.enroll(alice)
   await desk.enroll(bob)
-  const bobs = keysOn(desk).filter((key) => !before.includes(key))
+  const isBobs = (key: string) => !before.includes(key) && !key.startsWith('swarm.route.')
+  const bobs = keysOn(desk).filter(isBobs)
   expect(await desk.login.accounts.removeIdentity(alice.did)).toBe('ok')
 
   const left = keysOn(desk).filter((key) => before.includes(key) && !SHARED.test(key))

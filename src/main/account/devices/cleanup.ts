@@ -61,6 +61,8 @@ const PREFERENCES = [
   'security.two_factor.v1.',
   'stranger-banner.',
 ]
+/** Where all accounts' peers have their stores, which is found again. It tells whom somebody knew. */
+const ROUTES = 'swarm.route.v1.'
 
 /** Some write the name in full. */
 const namesOf = (did: string): string[] => [didKey(did), canonicalDid(did)]
@@ -93,7 +95,11 @@ export function createDesktopAccountCleanup(ports: AccountCleanupPorts) {
       ...ownedBy(did, SECRETS),
       ...sessions.flatMap(({ secure }) => secure),
     ])
-    const prefixes = [...ownedBy(did, PREFERENCES), ...sessions.flatMap((session) => session.kv)]
+    const prefixes = [
+      ...ownedBy(did, PREFERENCES),
+      ROUTES,
+      ...sessions.flatMap((session) => session.kv),
+    ]
     const keys = await Promise.all(prefixes.map(kv.keysWithPrefix))
     await kv.removeMany([...keys.flat(), ...markers])
   }

@@ -118,8 +118,10 @@ async function expectWhole(program: Program, { net, alice, bob }: Scene, when: s
   }
 }
 
-const expectNoSecrets = ({ disk }: Program, { alice }: Scene, key: string, when: string) =>
-  expect([...disk.secrets.keys()].join(), when).not.toContain(key + didHex(alice.did))
+const expectNoKeys = ({ disk }: Program, { alice }: Scene, beginning: string, when: string) =>
+  expect([...disk.secrets.keys(), ...disk.preferences.keys()].join(), when).not.toContain(
+    beginning + didHex(alice.did),
+  )
 
 it.each<[string, Step[], Step]>([
   ['the first registration', [], signInAlice],
@@ -164,7 +166,7 @@ it(
         expect(keys, when).toContain(`remark.pdk.${didHex(did)}`)
       }
       await removeAlice(program, scene) // does nothing for an account that is no longer saved
-      expectNoSecrets(program, scene, '', when)
+      expectNoKeys(program, scene, '', when)
       expect([program.account(), program.savedAccounts()], when).toEqual([
         scene.bob.did,
         [scene.bob.did],
@@ -185,7 +187,7 @@ it(
         // Where it died before it could note the removal, it learns of it again.
         if (program.account() !== null) await learn('deviceRemoved')(program, scene)
         expect(accounts.removedDevice(), when).toBe(scene.alice.did)
-        expectNoSecrets(program, scene, 'device.session.v1.', when)
+        expectNoKeys(program, scene, 'device.session.v1.', when)
         await identity.transition({ select: accounts.selectAfterDeviceRemoval })
         await expectWhole(program, scene, when)
       },
