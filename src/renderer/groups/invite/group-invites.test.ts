@@ -121,6 +121,7 @@ it('asks for a group with a message, and can be left only when the answer is the
   expect(await focused()).toBe('加入群聊')
 
   await page.getByRole('button', { name: '加入群聊' }).click()
-  await show({ phase: 'open-conversation', conversationId: '2', reason: 'joined' })
-  await page.locator('header').getByText('李雷').waitFor()
+  // Nobody has written there yet, so that it is not in the list.
+  await show({ phase: 'open-conversation', conversationId: 'new', reason: 'joined' })
+  await page.locator('.chat-header').getByText('名成员').waitFor()
 })
