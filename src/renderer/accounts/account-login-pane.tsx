@@ -1,4 +1,5 @@
 import { loginText, type UiLocale } from '@quorl/ui-shared/i18n'
+import { useLayoutEffect } from 'react'
 import {
   ExternalLoginPage,
   LoginFailureDialog,
@@ -19,14 +20,18 @@ interface AccountLoginPaneProps {
 interface AccountLoginTitleProps {
   login: AccountLogin
   labels: AccountsText
+  /** The pane below has changed, perhaps under the user's hands. */
+  onShown: () => void
 }
 
 /** Stands above the pane: the way that is being taken, as long as it matters. */
 export function AccountLoginTitle({
   login,
   labels: { addIdentity, signInWith },
+  onShown,
 }: AccountLoginTitleProps) {
   const { channel, external } = useStore(login.view)
+  useLayoutEffect(onShown)
   const isRestored =
     external.phase === 'password' ||
     (external.phase === 'failed' && external.reason === 'restore-failed')

@@ -19,6 +19,7 @@ export {
 export { DialogToast } from './dialog-toast.tsx'
 export { drawQr } from './draw-qr.ts'
 export { EmptyState } from './empty-state.tsx'
+export { focusIfLost } from './focus-if-lost.ts'
 export { GroupAvatar } from './group-avatar.tsx'
 export { IconButton } from './icon-button.tsx'
 export { ListRow } from './list-row.tsx'

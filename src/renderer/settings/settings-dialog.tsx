@@ -13,6 +13,7 @@ import {
   Avatar,
   DesktopModal,
   DialogToast,
+  focusIfLost,
   IconButton,
   stepByArrows,
   useScrollIndicators,
@@ -48,16 +49,16 @@ interface SettingsDialogProps {
 const SECTIONS: readonly string[] = ['profile', 'card', 'accounts'] satisfies SettingsSection[]
 const isSection = (category: string): category is SettingsSection => SECTIONS.includes(category)
 
-/** An editor leads back to the button that has opened it, unless the user has gone on already. */
+/** An editor leads back to the button that has opened it. */
 function useEditorFocus(field: ReturnType<OwnProfile['view']['get']>['editor']['status']): void {
   const last = useRef(field)
   useLayoutEffect(() => {
     const before = last.current
     last.current = field
-    if (before === field || document.activeElement !== document.body) return
-    const place = field === 'closed' ? `[data-testid=settings-edit-${before}]` : '.avatar-catalog'
-    document.querySelector<HTMLElement>(place)?.focus()
-  }, [field])
+    if (field === 'avatar') focusIfLost('.avatar-catalog')
+    else if (before !== field) focusIfLost(`[data-testid=settings-edit-${before}]`)
+    focusIfLost('#settings-title')
+  })
 }
 
 export function SettingsDialog({
@@ -133,9 +134,13 @@ export function SettingsDialog({
               onClick={() => void leave()}
             />
           )}
-          <h2 id="settings-title">
+          <h2 id="settings-title" tabIndex={-1}>
             {login ? (
-              <AccountLoginTitle login={login} labels={labels.accounts} />
+              <AccountLoginTitle
+                login={login}
+                labels={labels.accounts}
+                onShown={() => focusIfLost('#settings-title')}
+              />
             ) : (
               (editorTitle(editor, labels.profile) ?? texts.categories[section])
             )}
