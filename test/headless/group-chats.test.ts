@@ -1,10 +1,11 @@
 import { shortDid } from '@quorl/app-core/lib'
 import { describe, expect, it, vi } from 'vitest'
 import type { GroupMediaCommand, MentionCandidate } from '../../src/bridge/groups/index.ts'
-import { eventually, openNetwork, refused } from './chats.ts'
+import { eventually, openNetwork, refused, signedIn } from './chats.ts'
 import type { Desk } from './desk.ts'
+import { given } from './forms.ts'
 import { type GroupMessage, openGroup } from './group-chat.ts'
-import { groupsOf, type Member, threeIn } from './groups.ts'
+import { found, groupsOf, join, type Member, threeIn } from './groups.ts'
 
 let requests = 0
 
@@ -77,6 +78,22 @@ it('takes in a privacy group only the names that this chat gave', async () => {
     refused('ERR_MESSAGE_NOT_FOUND'),
   )
   expect(await other.run(select(message.id))).toEqual(refused('ERR_MESSAGE_NOT_FOUND'))
+})
+
+it('names the author of a message who has only just joined', async () => {
+  const net = await openNetwork()
+  const [first, second] = [await signedIn(net), await signedIn(net)]
+  const alice = await found(first.desk, 'privacy')
+  const hers = await openGroup(alice)
+  const { candidates, fromAuthor } = given(await hers.mentions())
+  expect(given(await candidates({ query: '', cursor: null })).items).toEqual([])
+
+  const bob = await join(alice, second.desk, 'privacy')
+  bob.write('hello')
+  await hers.shows('hello')
+  const message = await hers.find('hello')
+  const named = given(await fromAuthor({ senderKey: message.senderKey ?? '' }))
+  expect(named).toMatchObject({ kind: 'anonymous', code: codeOf(message) })
 })
 
 it('offers the members whose names fit, and sends whom the draft names', async () => {

@@ -156,6 +156,8 @@ export function createMentionNames({ data, group, authors, everyone }: MentionNa
       if (!isAnonymous || member === 'self') throw new DesktopSessionError('ERR_INVALID_STATE')
       if (member === undefined) throw new DesktopSessionError('ERR_ARGUMENT')
       await rosterNow()
+      // Whoever has just joined can write before the list has them.
+      if (!canName(member)) await facts()?.refresh(groupId)
       if (!canName(member)) throw new DesktopSessionError('ERR_INVALID_STATE')
       return candidateOf(member)
     },
