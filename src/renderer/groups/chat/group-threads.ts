@@ -11,7 +11,7 @@ function toRow(row: GroupRow): ThreadRow {
   const { reply } = message
   if (!reply || reply.available) return { ...message, ...people }
   // Whoever wrote it is not known by what an anonymous answer calls them.
-  const author = people.author.kind === 'anonymous' ? t('引用') : reply.author
+  const author = (people.author.kind === 'member' && reply.author) || t('引用')
   return { ...message, ...people, reply: { ...reply, author, summary: t('原消息不在当前范围') } }
 }
 
