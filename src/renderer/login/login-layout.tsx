@@ -1,6 +1,11 @@
 import { languageOf, type UiLocale } from '@quorl/ui-shared/i18n'
-import type { ReactNode } from 'react'
-import { TitleBar, type TitleBarProps, useScrollIndicators } from '../product-ui/index.ts'
+import { type MouseEvent, type ReactNode, useLayoutEffect, useRef } from 'react'
+import {
+  focusIfLost,
+  TitleBar,
+  type TitleBarProps,
+  useScrollIndicators,
+} from '../product-ui/index.ts'
 import './login-layout.css'
 
 export interface LoginLayoutProps {
@@ -15,6 +20,16 @@ interface LoginLayoutContent {
   children: ReactNode
 }
 
+/** A double click is for the button that it began on, not for what has come in its place since. */
+function useDoubleClickGuard() {
+  const began = useRef<Element | null>(null)
+  return (event: MouseEvent<HTMLElement>) => {
+    const button = (event.target as Element).closest('button')
+    if (event.detail < 2) began.current = button
+    else if (button !== began.current) event.stopPropagation()
+  }
+}
+
 /** What every page has around it that leads to an account. */
 export function LoginLayout({
   titleBar,
@@ -23,9 +38,17 @@ export function LoginLayout({
   children,
 }: LoginLayoutProps & LoginLayoutContent) {
   const showScrolling = useScrollIndicators()
+  const guard = useDoubleClickGuard()
+  // A page often comes in place of the button that has led to it.
+  useLayoutEffect(() => focusIfLost('.login-layout > main'))
   if (!titleBar) {
     return (
-      <div className="login-pane" {...languageOf(locale)} onScrollCapture={showScrolling}>
+      <div
+        className="login-pane"
+        {...languageOf(locale)}
+        onClickCapture={guard}
+        onScrollCapture={showScrolling}
+      >
         <div>{children}</div>
         {footer && <footer>{footer}</footer>}
       </div>
@@ -34,7 +57,9 @@ export function LoginLayout({
   return (
     <div className="login-layout" onScrollCapture={showScrolling}>
       <TitleBar {...titleBar} />
-      <main {...languageOf(locale)}>{children}</main>
+      <main {...languageOf(locale)} tabIndex={-1} onClickCapture={guard}>
+        {children}
+      </main>
     </div>
   )
 }

@@ -72,6 +72,8 @@ it('is all within reach of the keyboard, and the console stays silent', async ()
   await reach('Get started')
   await press('Enter')
   await page.getByRole('img', { name: 'Sign in with QR code' }).waitFor()
+  await press('Tab')
+  expect(await focused()).toBe('Google')
   const first = await offer(page)
   await page.evaluate(() => {
     const state = program.pairLogin.get()

@@ -1,5 +1,5 @@
 import { loginText } from '@quorl/ui-shared/i18n'
-import type { ReactNode } from 'react'
+import { Fragment, type ReactNode } from 'react'
 import { LoginLayout, type LoginLayoutProps } from '../login-layout.tsx'
 import { LoginNavigation } from '../login-navigation.tsx'
 import './authorization-layout.css'
@@ -36,15 +36,17 @@ export function AuthorizationLayout({
 }: AuthorizationLayoutProps) {
   const { languageLabel, browser } = loginText(layout.locale)
   const isWindow = layout.titleBar !== undefined
+  // New ones for each phase: a second press is not for what stands in the same place by then.
+  const actions = children && <Fragment key={phase}>{children}</Fragment>
   return (
-    <LoginLayout {...layout} footer={children}>
+    <LoginLayout {...layout} footer={actions}>
       <div className="authorization" data-phase={phase}>
         {visual}
         <div className="authorization-message" aria-live="polite">
           <h1>{title}</h1>
           <p>{description}</p>
         </div>
-        {isWindow && children && <div className="authorization-actions">{children}</div>}
+        {isWindow && actions && <div className="authorization-actions">{actions}</div>}
       </div>
       {isWindow && navigation !== 'none' && (
         <LoginNavigation

@@ -42,6 +42,24 @@ it('keeps a password for another try, and forgets it once the browser has to be 
   expect([await field.inputValue(), await field.getAttribute('type')]).toEqual(['', 'password'])
 })
 
+it('leaves the second click of a double click to what the first has hit', async () => {
+  const page = await browser.open('usual', { locale: 'en' })
+  const twice = (name: string, position: { x: number; y: number }) =>
+    page.getByRole('button', { name }).dblclick({ position })
+  await twice('Get started', { x: 180, y: 44 }) // where "Apple" comes
+  await page.getByRole('img', { name: 'Sign in with QR code' }).waitFor()
+  await twice('Apple', { x: 87, y: 6 }) // where "Cancel" comes
+  await publish(page, {
+    phase: 'failed',
+    attemptId: 'a',
+    channel: 'wallet',
+    reason: 'connect-timeout',
+  })
+  await twice('Scan again', { x: 20, y: 18 }) // the same
+  await page.getByText('Connecting').waitFor()
+  expect(await page.evaluate(() => program.externalLogin.asked)).toEqual(['start apple', 'retry a'])
+})
+
 it('lets nobody past the news that this device was removed before they have confirmed it', async () => {
   const complaints: string[] = []
   const page = await browser.open('usual', { locale: 'en' }, (line) => complaints.push(line))
