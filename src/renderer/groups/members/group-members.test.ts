@@ -162,6 +162,7 @@ it('asks before the author of a message is removed from a privacy group', async 
   const { page, sent, change, refuse, button } = await open(undefined, /匿名树洞/)
   const author = button('k3f7a').first()
   const entry = page.getByRole('menuitem', { name: 'Remove' })
+  await author.scrollIntoViewIfNeeded() // which would close the menu
   await author.click()
   await page.getByRole('menuitem', { name: 'Cancel' }).click()
   await expect.poll(() => entry.count()).toBe(0)
