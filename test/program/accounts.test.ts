@@ -58,3 +58,24 @@ it('adds an account beside the first, goes back and forth, and lets both write t
   await expect.poll(lines, PATIENCE).toContainEqual(['hello Alice', 'theirs'])
   expect(program.lines.join('\n')).not.toMatch(/eyJ|horse/)
 }, 240_000)
+
+it('asks for a new sign-in where the phone has removed the other account from here', async () => {
+  const { net, program } = await openLoginDesk(onTestFinished)
+  const { page } = onScreen(await program.page())
+  const press = (name: string) => page.getByRole('button', { name, exact: true }).click()
+  const [alice, bob] = [net.phone.createAccount(), net.phone.createAccount()]
+  await signIn(net, alice, page)
+  await page.getByTestId('nav-accounts').click()
+  await page.getByRole('menuitem', { name: 'Add Identity' }).click()
+  await net.phone.pair(bob, await scanCode(page))
+  await isWith(page, bob)
+
+  net.phone.unlink(alice)
+  await page.getByTestId('nav-accounts').click()
+  await page.locator('.quick-accounts [aria-checked=false]').click()
+  await page.getByRole('alertdialog', { name: 'Please sign in again' }).waitFor()
+  await press('Sign in')
+  await net.phone.pair(alice, await scanCode(page))
+  await isWith(page, alice)
+  expect(await page.getByRole('dialog').count()).toBe(0)
+}, 240_000)
