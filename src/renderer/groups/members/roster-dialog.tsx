@@ -135,7 +135,9 @@ const MemberRow = memo(function MemberRow({ member, labels, onMember, onMenu }: 
         <Avatar url={avatarUrl} size={36} />
       </span>
       <span className="roster-name">
-        <bdi data-lines="one">{name}</bdi>
+        <bdi data-lines="one" title={name}>
+          {name}
+        </bdi>
         {self && labels.self}
       </span>
       {role === 'owner' && (
