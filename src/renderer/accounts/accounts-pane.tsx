@@ -131,7 +131,6 @@ function AccountList({ rows, control, labels, locale }: AccountListProps) {
       ))}
       {menu && opened && (
         <DesktopMenu
-          className="accounts-row-menu"
           label={labels.more}
           locale={locale}
           anchor={menu.anchor}

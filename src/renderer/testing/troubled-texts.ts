@@ -1,7 +1,7 @@
 /**
  * Names each text on the page that is cut off, leaves its button or dialog, or lies on another one.
- * Names and the like may end in an ellipsis: these have a `title`. It runs in the page, and so
- * can't use anything around it.
+ * Names and the like may end in an ellipsis: these have a `title`, as have the entries of menus,
+ * which may not. It runs in the page, and so can't use anything around it.
  */
 export function findTroubledTexts(): string[] {
   /** Fonts differ in how far they reach beyond their letters. */
@@ -54,8 +54,9 @@ export function findTroubledTexts(): string[] {
     }
     const frameHeight = frame?.matches('dialog') ? Infinity : frame?.getBoundingClientRect().height
     if (frameHeight && box.height > frameHeight + SLACK) troubles.add(`is too high: ${text}`)
-    const isCut = line.scrollWidth > line.clientWidth + SLACK
-    if (isCut && !line.closest('[title]') && getComputedStyle(line).display !== 'inline') {
+    const isName = line.closest('[title]') && !line.closest('[role=menuitem]')
+    const isCut = !isName && line.scrollWidth > line.clientWidth + SLACK
+    if (isCut && getComputedStyle(line).display !== 'inline') {
       troubles.add(`is cut: ${text}`)
     }
     found.push({ text, element, line, box })
