@@ -17,6 +17,12 @@ const summary: Reporter = {
 }
 
 const exclude = ['**/node_modules/**', 'out/**', '.dev/**']
+// The wallets' library keeps one state, and the WebSocket that it first found, for its process.
+const wallets = [
+  'packages/platform-desktop/src/login/local-wallet.test.ts',
+  'packages/platform-desktop/src/login/wallet-pairing.test.ts',
+  'test/headless/external-logins.test.ts',
+]
 
 export default defineConfig({
   test: {
@@ -33,7 +39,16 @@ export default defineConfig({
         test: {
           name: 'node',
           include: ['**/*.test.ts'],
-          exclude,
+          exclude: [...exclude, ...wallets],
+          setupFiles: ['./test/node-setup.ts'],
+        },
+      },
+      {
+        extends: true,
+        test: {
+          name: 'alone',
+          include: wallets,
+          isolate: true,
           setupFiles: ['./test/node-setup.ts'],
         },
       },
