@@ -92,7 +92,7 @@ it('serves only what is shown, only to its account, and leaves nothing of one th
   const former = await eventually(urlOf)
   net.phone.present(bob, { avatar: after })
   skipTime(60_000)
-  desk.data().display?.refreshPeer(bob.did)
+  await (await chatWith(desk, bob.did)).look()
   const url = await eventually(async () => {
     expect(await urlOf()).not.toBe(former)
     return urlOf()

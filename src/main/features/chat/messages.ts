@@ -61,15 +61,18 @@ export function createMessages(
     shown = null
   }
 
-  function assertVisible(
+  /** Whoever is looked at may have changed their name or picture since. */
+  function meet(
     { messages }: AppCore,
-    { prefs }: ConversationData,
+    { prefs, display }: ConversationData,
     conversationId: string,
   ): void {
     const conversation = messages.getConversation(conversationId)
     const sessionId = conversation && sessionIdOf(conversation, messages.ownerDid())
-    if (sessionId && isVisible(prefs.getPref(sessionId))) return
-    throw new DesktopSessionError('ERR_MESSAGE_CONVERSATION')
+    if (!sessionId || !isVisible(prefs.getPref(sessionId))) {
+      throw new DesktopSessionError('ERR_MESSAGE_CONVERSATION')
+    }
+    if (!conversation.groupId) display?.refreshPeer(conversation.did)
   }
 
   async function show(conversationId: string | null, session: DesktopSession): Promise<void> {
@@ -78,7 +81,7 @@ export function createMessages(
     try {
       await access.withLoadedLocal(session, (core, data) => {
         if (mine !== ticket) return
-        if (conversationId !== null) assertVisible(core, data, conversationId)
+        if (conversationId !== null) meet(core, data, conversationId)
         shown = conversationId
         activate(core)
       })
