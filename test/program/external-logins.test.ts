@@ -84,8 +84,8 @@ it('signs in with the wallet that reads the code, once its owner signs', async (
 })
 
 it('signs in with Apple after a login that had run out, and after one that was given up', async () => {
-  const { net, page, press, read, expectSignedIn } = await openCode()
-  const alice = net.phone.createAccount(newLogin('apple', 'alice'))
+  const { net, page, press, read, giveProof, expectSignedIn } = await openCode()
+  const alice = net.phone.createAccount(newLogin('apple', 'alice'), { password: 'horse' })
   net.state.browser = 'late'
   await press('Apple')
   await read('Couldn’t sync your identity')
@@ -98,6 +98,7 @@ it('signs in with Apple after a login that had run out, and after one that was g
 
   net.state.browser = 'agree'
   await press('Apple')
+  await giveProof('horse')
   await expectSignedIn(alice)
 })
 
