@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest'
-import { openNetwork, signedIn } from './chats.ts'
-import type { Desk } from './desk.ts'
+import { eventually, openNetwork, signedIn } from './chats.ts'
+import { type Desk, startDesk } from './desk.ts'
 import { startDoomable } from './doomable.ts'
 import {
   agree,
@@ -13,6 +13,7 @@ import {
   managementOf,
   memberOf,
 } from './groups.ts'
+import { createMachine } from './machine.ts'
 
 /** Writes that the keys depend on. Those of rows and sessions in between are many, and change nothing. */
 const OF_KEYS = /^(group|privacy-key-step|publish|\/v1\/(privacy-)?groups\/)/
@@ -61,4 +62,32 @@ it.each(['group', 'privacy'] as const)(
     }
   },
   300_000,
+)
+
+it.each(['group', 'privacy'] as const)(
+  'writes nothing that a removed member can read, in a group of the kind "%s", before the new key',
+  async (kind) => {
+    const net = await openNetwork()
+    const people = await Promise.all([signedIn(net), signedIn(net), signedIn(net)])
+    const [owner, second, third] = people.map(({ desk }) => desk)
+    await owner.stop()
+    const dying = await startDoomable(net, owner, /^groupkeys\./)
+    const [alice, bob, carol] = await groupOf(kind, dying.desk, [second, third])
+    const hisKeys = await keysOf(bob)
+    // The store has let him go, and the others have no other key yet.
+    expect(await dying.dieDuring(0, () => managementOf(alice, kind).remove(bob))).toBe(true)
+
+    // What is written at once is faster than the next one.
+    const path =
+      kind === 'privacy' ? '/v1/privacy-groups/members/update' : '/v1/groups/members/update'
+    const rekey = net.faults.on({ path }, { delay: 2000 })
+    const back = memberOf(await startDesk(net, createMachine(dying.desk)), alice.groupId)
+    await groupsOf(back.desk).ready()
+    await eventually(() => back.write('he is gone'))
+    await carol.shows('he is gone')
+    expect(rekey.hits).toBeGreaterThan(0)
+    expect(hisKeys).not.toContain((await keysOf(carol)).at(-1))
+    await bob.desk.core().messages.syncOffline({ afterCurrent: true })
+    expect(bob.texts()).toEqual([])
+  },
 )

@@ -30,6 +30,8 @@ export function createKeyDistribution(
   { planFor, give, logFailure }: KeyServing,
 ) {
   const inTurn = createKeyedQueue()
+  const replacing = createKeyedQueue()
+  const placeOf = ({ did }: DeviceSession, groupId: string): string => `${didKey(did)}/${groupId}`
 
   function checkAccount(self: DeviceSession): void {
     if (!ports.sameAccount(self)) throw new Error('group key account changed')
@@ -82,15 +84,18 @@ export function createKeyDistribution(
   const isStranded = (self: DeviceSession, groupId: string, view: View, to: GroupMember): boolean =>
     to.joinedEpoch > view.reach && planIn(self, groupId, view, to).derived.length === 0
 
-  async function replaceKey(
+  /** Of two who want it for the same removals, the second finds them done with. */
+  const replaceKey = (
     self: DeviceSession,
     groupId: string,
     removals: readonly NotedMember[],
-  ): Promise<void> {
-    const group = await ports.getGroup(groupId)
-    if (!group || group.dissolved) throw new AppCoreError('ERR_GROUP_GONE', 'no new key for it')
-    await putFreshKey(self, groupId, await raiseEpoch(groupId, group.keyEpoch), removals)
-  }
+  ): Promise<void> =>
+    replacing(placeOf(self, groupId), async () => {
+      if (removals.length > 0 && !(await debts.hasOpen(self.did, groupId, removals))) return
+      const group = await ports.getGroup(groupId)
+      if (!group || group.dissolved) throw new AppCoreError('ERR_GROUP_GONE', 'no new key for it')
+      await putFreshKey(self, groupId, await raiseEpoch(groupId, group.keyEpoch), removals)
+    })
 
   /** Answers who has been given their keys. */
   async function payDebts(self: DeviceSession, groupId: string): Promise<ReadonlySet<string>> {
@@ -143,7 +148,7 @@ export function createKeyDistribution(
   /** Never fails: what could not be done is done at the next sync. */
   async function settleDebts(self: DeviceSession, groupId: string): Promise<ReadonlySet<string>> {
     try {
-      return await inTurn(`${didKey(self.did)}/${groupId}`, () => payDebts(self, groupId))
+      return await inTurn(placeOf(self, groupId), () => payDebts(self, groupId))
     } catch (error) {
       logFailure(groupId, error)
       return NOBODY
@@ -152,6 +157,7 @@ export function createKeyDistribution(
 
   return {
     settleDebts,
+    replaceKey,
 
     /** Somebody has been given all that they were owed, in another way. */
     async notePaid(self: DeviceSession, groupId: string, did: string): Promise<void> {

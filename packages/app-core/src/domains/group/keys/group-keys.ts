@@ -10,6 +10,7 @@ import { createPrivacyMemberships } from './privacy-member.ts'
 import { createPrivacyMembershipChecks } from './privacy-membership.ts'
 import { createPrivacyRequests } from './privacy-requests.ts'
 import { createKeyRecovery } from './recovery.ts'
+import { createRemovalGuard } from './removal-guard.ts'
 import { createKeyServing } from './serving.ts'
 
 export type GroupKeys = ReturnType<typeof createGroupKeys>
@@ -30,8 +31,17 @@ export function createGroupKeys(ports: GroupKeyPorts) {
   const claims = createPrivacyClaims(ports, memberships)
   const privacyRequests = createPrivacyRequests(ports, memberships, privacyKeys)
   const checks = createPrivacyMembershipChecks(ports, debts, memberships, privacyKeys)
+  const { shutOutRemoved } = createRemovalGuard(
+    ports,
+    debts,
+    distribution,
+    memberships,
+    privacyKeys,
+  )
 
   return {
+    shutOutRemoved,
+
     // Normal groups: what their owners call, then what comes from others, then what is missing.
     oweGroupKeys: distribution.oweGroupKeys,
     noteMemberRemoval: distribution.noteMemberRemoval,

@@ -84,14 +84,22 @@ export function createKeyDebts({ chatKv, serverTimeNow }: KeyDebtPorts) {
   const added = (notes: Notes, members: readonly string[]): Notes =>
     new Map([...notes, ...noted(members)])
 
+  const read = (did: string, groupId: string): Promise<KeyDebts> => {
+    const key = keyOf(did, groupId)
+    return inTurn(key, () => load(key))
+  }
+
   return {
+    read,
+
+    /** Whether any of these removals still waits for a new key. */
+    async hasOpen(did: string, groupId: string, removals: readonly NotedMember[]) {
+      const { removed } = await read(did, groupId)
+      return removals.some(([member, notedAt]) => removed.get(member) === notedAt)
+    },
+
     /** The change of the members that it is about has come to the store by now, or never will. */
     isOver: ([, notedAt]: NotedMember): boolean => serverTimeNow() - notedAt > CHANGE_LASTS_MS,
-
-    read: (did: string, groupId: string): Promise<KeyDebts> => {
-      const key = keyOf(did, groupId)
-      return inTurn(key, () => load(key))
-    },
 
     /** Answers the notes, by which they are settled. */
     async owe(did: string, groupId: string, members: readonly string[]): Promise<NotedMember[]> {

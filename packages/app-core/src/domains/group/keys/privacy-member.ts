@@ -1,5 +1,5 @@
 import { newGroupKey } from '../../../crypto/index.ts'
-import { bytesToHex, groupAddr, hexToBytes } from '../../../lib/index.ts'
+import { bytesToHex, createKeyedQueue, groupAddr, hexToBytes } from '../../../lib/index.ts'
 import type { DeviceSession } from '../../identity/device/index.ts'
 import type { GroupKey, PrivacyGroupIdentity } from '../membership.ts'
 import { privacyKeyStepKey } from '../privacy-key-step.ts'
@@ -21,6 +21,7 @@ export type PrivacyMemberships = ReturnType<typeof createPrivacyMemberships>
 /** What the account can do as a member of its privacy groups, and as the owner of its own. */
 export function createPrivacyMemberships(ports: GroupKeyPorts, debts: KeyDebtBook) {
   const { privacyIdentityMatches, chatKv } = ports
+  const replacing = createKeyedQueue()
 
   const isStill = ({ self, groupId, signPub }: PrivacyMember): Promise<boolean> =>
     privacyIdentityMatches(self, groupId, signPub)
@@ -77,20 +78,25 @@ export function createPrivacyMemberships(ports: GroupKeyPorts, debts: KeyDebtBoo
     },
 
     /**
-     * Replaces the group's key, whatever it is. Undefined where another device was faster, or where
-     * the account has changed meanwhile.
+     * Replaces the group's key, whatever it is. Of two who want it for the same removals, the second
+     * gets what the first has made. Undefined where another device was faster, or where the account
+     * has changed meanwhile.
      */
-    async rekey(
+    rekey: (
       member: PrivacyMember,
       removals: readonly NotedMember[] = [],
-    ): Promise<GroupKey | undefined> {
-      const { groupId, gk } = member
-      const { keyEpoch } = await ports.checkPrivacyMember(groupId, gk.sign.publicKey)
-      if (!(await isStill(member))) return
-      const { updatedEpoch } = await ports.rekeyPrivacyGroup(groupId, keyEpoch, gk)
-      if (updatedEpoch > keyEpoch && (await isStill(member))) {
-        return keepFreshKey(member, updatedEpoch, removals)
-      }
-    },
+    ): Promise<GroupKey | undefined> =>
+      replacing(`${member.signPub}/${member.groupId}`, async () => {
+        const { self, groupId, gk } = member
+        if (removals.length > 0 && !(await debts.hasOpen(self.did, groupId, removals))) {
+          return (await ports.readGroupKeys(self.did, groupId)).at(-1)
+        }
+        const { keyEpoch } = await ports.checkPrivacyMember(groupId, gk.sign.publicKey)
+        if (!(await isStill(member))) return
+        const { updatedEpoch } = await ports.rekeyPrivacyGroup(groupId, keyEpoch, gk)
+        if (updatedEpoch > keyEpoch && (await isStill(member))) {
+          return keepFreshKey(member, updatedEpoch, removals)
+        }
+      }),
   }
 }

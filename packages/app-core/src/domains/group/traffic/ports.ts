@@ -5,6 +5,7 @@ import type { MessageMutations, ReceiptApplication } from '../../message/flows/i
 import type { MessageState, MessageStorage } from '../../message/timeline/index.ts'
 import type { PrivacyPushBinding } from '../../push/index.ts'
 import type { GroupEngine } from '../engine.ts'
+import type { GroupKind } from '../membership.ts'
 import type {
   createGroupVisibleFrom,
   GroupKeyring,
@@ -20,6 +21,8 @@ import type { GroupTransport } from './transport.ts'
 
 /** What the groups' keys do when a message needs one, or brings one. */
 export interface KeyWork {
+  /** Fails while somebody who was removed has the key under which the account would write. */
+  shutOutRemoved(groupId: string, kind: GroupKind): Promise<void>
   /** Asks for the normal group's keys, or for that of one epoch. Rarely, however often it is called. */
   recoverMissingGroupKey(groupId: string, epoch?: number): Promise<unknown>
   /** 'wait' where nobody can tell yet whether its sender may give out keys. */

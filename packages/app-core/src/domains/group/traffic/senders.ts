@@ -97,6 +97,7 @@ export function createGroupSenders(ports: GroupTrafficPorts, refreshGroupSubs: (
   ): Promise<{ gk: PrivacyGroupIdentity; key: GroupKey }> {
     const gk = await ports.getGk(self.did, groupId)
     if (!gk) throw new Error(`本地无该隐私群匿名身份(gk),无法${what}`)
+    await ports.shutOutRemoved(groupId, 'privacy')
     const current = await ports.currentGroupKey(self.did, groupId)
     // The outbox knows this text, and lets the message wait.
     if (!current) throw new Error('隐私群钥未就绪(等群主封钥)')
@@ -130,18 +131,28 @@ export function createGroupSenders(ports: GroupTrafficPorts, refreshGroupSubs: (
     }
   }
 
-  async function sendGroup(
+  async function publishInGroup(
+    now: Running,
     groupId: string,
     text: string,
     options: TextSendOptions = {},
   ): Promise<SentMessage> {
-    const now = started()
     const send = await normalSend(now, groupId, options)
     const mentionAll = parseMention(text)?.all ?? false
     await publishText(now, send, options, () => wire.publishGroupMessage(send, text, mentionAll))
     console.log(`[relay-service] ✓ 群消息已发 group=${groupId.slice(0, 8)} seq=${send.seq}`)
     refreshGroupSubs()
     return { seq: send.seq, deviceHex: now.self.deviceId }
+  }
+
+  async function sendGroup(
+    groupId: string,
+    text: string,
+    options?: TextSendOptions,
+  ): Promise<SentMessage> {
+    const now = started()
+    await ports.shutOutRemoved(groupId, 'normal')
+    return publishInGroup(now, groupId, text, options)
   }
 
   async function sendPrivacyGroup(
@@ -213,6 +224,7 @@ export function createGroupSenders(ports: GroupTrafficPorts, refreshGroupSubs: (
       const now = running()
       const anchor = anchorOf(groupId, targetId)
       if (!now || !anchor) return
+      await ports.shutOutRemoved(groupId, 'normal')
       const envelope = reactionEnvelope(anchor, targetId, did16(now.self.did), emoji, op)
       await wire.publishGroupReaction(await normalSend(now, groupId), envelope, anchor)
       refreshGroupSubs()
@@ -228,6 +240,7 @@ export function createGroupSenders(ports: GroupTrafficPorts, refreshGroupSubs: (
       const now = running()
       const anchor = anchorOf(groupId, targetId)
       if (!now || !anchor) return
+      await ports.shutOutRemoved(groupId, 'normal')
       const envelope = editEnvelope(anchor, newText, preview)
       await wire.publishGroupEdit(await normalSend(now, groupId), envelope, anchor, anchorHlc)
       refreshGroupSubs()
@@ -269,11 +282,13 @@ export function createGroupSenders(ports: GroupTrafficPorts, refreshGroupSubs: (
     /** A notice to all members, which stands here at once. Never fails: then only this device has it. */
     async broadcastGroupSystem(groupId: string, text: string): Promise<void> {
       try {
-        if (!(await canBroadcast(started(), groupId))) {
+        const now = started()
+        if (!(await canBroadcast(now, groupId))) {
           ports.appendLocalGroupSystemMessage(groupId, text)
           return
         }
-        const { seq, deviceHex: dev } = await sendGroup(groupId, frameGroupSystem(text))
+        // That of a removal goes out while the next key is made, and needs no secret.
+        const { seq, deviceHex: dev } = await publishInGroup(now, groupId, frameGroupSystem(text))
         const ts = serverTimeNow()
         const order = { l: ts, c: 0, dev, seq }
         const notice = { id: `${dev}:${seq}`, text, ts, order, system: true } as const
@@ -300,6 +315,7 @@ export function createGroupSenders(ports: GroupTrafficPorts, refreshGroupSubs: (
 
     async broadcastMeetingRekey(groupId: string, payload: Uint8Array): Promise<void> {
       const now = started(',无法广播会议 rekey')
+      await ports.shutOutRemoved(groupId, 'normal')
       const send = await normalSend(now, groupId)
       await wire.publishGroupRekey(send, payload)
       console.log(
