@@ -106,13 +106,29 @@ it('confirms what was opened before the program ended, and is shown only now', a
   expect(fireDelivered).toHaveBeenCalledWith(ports.deps(), late)
 })
 
-it('confirms each page when it is shown, whatever fails after it', async () => {
+it('confirms pages that come fast with one receipt, also when the store fails after them', async () => {
   const { ports, pullPeer, pullPage } = pulls()
   const messages = [{ id: 'a:1' }, { id: 'a:2' }] as ReceivedMessage[]
   for (const message of messages) pullPage.mockResolvedValueOnce({ ...MORE, messages: [message] })
   pullPage.mockRejectedValueOnce(new Error('ERR_NETWORK'))
   const fireDelivered = vi.spyOn(ports, 'fireDelivered')
   await expect(pullPeer(did('a'))).rejects.toThrow('ERR_NETWORK')
+  expect(fireDelivered.mock.calls.map(([, confirmed]) => confirmed)).toEqual([[], messages])
+})
+
+it('does not let senders wait for the pages behind theirs where these come slowly', async () => {
+  const { ports, pullPeer, pullPage } = pulls()
+  const clock = vi.spyOn(performance, 'now').mockReturnValue(0)
+  const messages = [{ id: 'a:1' }, { id: 'a:2' }] as ReceivedMessage[]
+  for (const message of messages) {
+    pullPage.mockImplementationOnce(async () => {
+      clock.mockReturnValue(performance.now() + 2_000)
+      return { ...MORE, messages: [message] }
+    })
+  }
+  const fireDelivered = vi.spyOn(ports, 'fireDelivered')
+  await pullPeer(did('a'))
+  clock.mockRestore()
   expect(fireDelivered.mock.calls.map(([, confirmed]) => confirmed)).toEqual([
     [],
     ...messages.map((message) => [message]),

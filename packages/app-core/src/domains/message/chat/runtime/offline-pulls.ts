@@ -7,6 +7,7 @@ import type {
   InboundJournal,
   OrderGate,
   RealtimeIngress,
+  ReceivedMessage,
 } from '../receive/index.ts'
 import type { InboundRecovery } from '../recovery/index.ts'
 import { createLaterPulls } from './later-pulls.ts'
@@ -50,6 +51,8 @@ const SYNC_CONCURRENCY = 5
 const PASS_PAGES = 100
 /** Three pulls show that a missing message does not come; live messages may make them start anew. */
 const HELD_PULLS_MAX = 6
+/** Each receipt takes the session lock and writes to the disk, so pages that come fast share one. */
+const CONFIRM_MS = 1_000
 
 export type OfflinePulls = ReturnType<typeof createOfflinePulls>
 
@@ -67,17 +70,31 @@ export function createOfflinePulls(ports: OfflinePullsPorts) {
     { priority, stillNeeded }: PullOptions,
   ): Promise<'end' | 'more' | 'aborted'> {
     let heldPulls = 0
-    for (let pages = 0; pages < PASS_PAGES; pages++) {
-      if (stillNeeded && !stillNeeded()) return 'end'
-      const page = await ports.pullPage(deps, peerDid, priority)
-      const { messages, nextCursor, reachedEnd, aborted } = page
-      syncMerged += messages.length + Number(aborted)
-      for (const message of messages) ports.recovered(deps, message)
-      if (!(await timing.timed('merge', () => ports.mergeAll(deps, messages)))) return 'end'
-      timing.timedSync('delivered', () => ports.fireDelivered(deps, messages))
-      if (aborted) return 'aborted'
-      heldPulls = nextCursor ? 0 : heldPulls + 1
-      if (reachedEnd || heldPulls === HELD_PULLS_MAX) return 'end'
+    let shown: ReceivedMessage[] = []
+    let confirmedAt = performance.now()
+
+    function confirm(): void {
+      timing.timedSync('delivered', () => ports.fireDelivered(deps, shown))
+      shown = []
+      confirmedAt = performance.now()
+    }
+
+    try {
+      for (let pages = 0; pages < PASS_PAGES; pages++) {
+        if (stillNeeded && !stillNeeded()) return 'end'
+        const page = await ports.pullPage(deps, peerDid, priority)
+        const { messages, nextCursor, reachedEnd, aborted } = page
+        syncMerged += messages.length + Number(aborted)
+        for (const message of messages) ports.recovered(deps, message)
+        if (!(await timing.timed('merge', () => ports.mergeAll(deps, messages)))) return 'end'
+        shown.push(...messages)
+        if (performance.now() - confirmedAt >= CONFIRM_MS) confirm()
+        if (aborted) return 'aborted'
+        heldPulls = nextCursor ? 0 : heldPulls + 1
+        if (reachedEnd || heldPulls === HELD_PULLS_MAX) return 'end'
+      }
+    } finally {
+      if (shown.length > 0 && sameAccount(deps.session)) confirm()
     }
     return 'more'
   }
