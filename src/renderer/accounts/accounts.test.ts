@@ -132,3 +132,18 @@ it('goes back to the code when another way is refused, and to the list when it i
   view.get().login?.close()
   await vi.waitFor(() => expect(asked.at(-1)).toBe('cancel external-2'))
 })
+
+it('cancels another try that begins only after the user has gone back to the code', async () => {
+  const { add, view, program } = await openAccounts()
+  const { client, asked } = program.externalLogin
+  const answer = Promise.withResolvers<Awaited<ReturnType<typeof client.retry>>>()
+  client.retry = () => answer.promise
+  await add('settings')
+  const { login } = view.get()
+  await login?.choose('google')
+  const retried = login?.commands.retry('external-1')
+  await login?.showCode()
+  answer.resolve({ ok: true, value: { attemptId: 'external-2' } })
+  await retried
+  expect(asked).toEqual(['start google', 'cancel external-1', 'cancel external-2'])
+})

@@ -113,6 +113,22 @@ it('sends commands in their order, and leaves it to an editor to say that it fai
   expect(toast()).toBe("That didn't work")
 })
 
+it('says once that a picture could not be saved, and again after another try', async () => {
+  const { query, loaded, toast, toasts } = openProfile()
+  await loaded()
+  const editor = { status: 'avatar', phase: 'editing', selection: null } as const
+  const error = { code: 'ERR_PROFILE_SAVE_FAILED' } as const
+  const fail = () => query.publish({ ...ALICE, editor: { ...editor, phase: 'failed', error } })
+  fail()
+  expect(toast()).toBe(labels.avatarFailed)
+  toasts.clear()
+  fail()
+  expect(toast()).toBeUndefined()
+  query.publish({ ...ALICE, editor: { ...editor, phase: 'saving' } })
+  fail()
+  expect(toast()).toBe(labels.avatarFailed)
+})
+
 it('opens the profile anew after it was lost, and asks anew when it could not be read', async () => {
   const { query, retry, mine, sent, loaded, profile, handleClosed } = openProfile()
   await loaded()
