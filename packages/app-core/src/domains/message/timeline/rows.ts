@@ -72,8 +72,10 @@ export const rowsToRead = ({ messages, unreadAbove }: Conversation): Rows =>
   unreadAbove ? [...unreadAbove, ...messages] : messages
 
 export const withUnread = (conversation: Conversation): Conversation => {
-  const { messages, unreadAbove = [], lastReadTs = 0 } = conversation
-  const unread = unreadIn(messages, lastReadTs) + unreadCountOf(unreadAbove, lastReadTs)
+  const { messages, unreadAbove, lastReadTs = 0 } = conversation
+  // After a long absence there are thousands above, too.
+  const above = unreadAbove ? unreadIn(unreadAbove, lastReadTs) : 0
+  const unread = unreadIn(messages, lastReadTs) + above
   return unread === conversation.unread ? conversation : { ...conversation, unread }
 }
 
