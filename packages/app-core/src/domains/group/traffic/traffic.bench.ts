@@ -141,7 +141,6 @@ async function createScene(directory: string) {
       return { messages: log.slice(from, at), maxPullIndex: { at }, reachedEnd: at === log.length }
     },
   }
-  const published: Message[] = []
   const listeners = new Map<string, (payload: Uint8Array) => unknown>()
   const device = await createGroupDevice({
     self: { ...me, deviceId: me.deviceIdHex } as unknown as DeviceSession,
@@ -153,7 +152,6 @@ async function createScene(directory: string) {
     transport: {
       state: 'connected',
       async publish(topic: string, payload: Uint8Array) {
-        published.push(decodeMessage(payload))
         await listeners.get(topic)?.(payload)
       },
       subscribe(topic: string, take: (payload: Uint8Array) => unknown) {
@@ -207,9 +205,14 @@ async function createScene(directory: string) {
     async privacyText(index: number): Promise<void> {
       const { gk } = members[1 + (index % (MEMBERS - 1))]
       const epoch = epochOf(index, TEXTS)
-      const send = { transport: all.transport(), gk, groupId: PRIVACY, ...place() } as never
+      // They wait in the store: the device's own transport would bring them before the pull.
+      const transport = {
+        publish: async (_: string, payload: Uint8Array) => {
+          logs[PRIVACY].push(toJson(decodeMessage(payload)))
+        },
+      }
+      const send = { transport, gk, groupId: PRIVACY, ...place() } as never
       await privacyTransport.publishPrivacyGroupMessage(send, { epoch, key: keyOf(epoch) }, TEXT)
-      logs[PRIVACY].push(...published.splice(0).map((message) => toJson(message)))
     },
 
     /** That one of the others has read a text of another one. */
