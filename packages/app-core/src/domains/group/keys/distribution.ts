@@ -213,8 +213,12 @@ export function createKeyDistribution(
       if ((await findNotes()).length === 0) await debts.noteRemoval(self.did, groupId, removed)
       const done = await findNotes()
       try {
-        const epoch = newEpoch < 2 ? await raiseEpoch(groupId, newEpoch) : newEpoch
-        await putFreshKey(self, groupId, epoch, done)
+        await replacing(placeOf(self, groupId), async () => {
+          // A text that was written meanwhile has had the key replaced.
+          if (!(await debts.hasOpen(self.did, groupId, done))) return
+          const epoch = newEpoch < 2 ? await raiseEpoch(groupId, newEpoch) : newEpoch
+          await putFreshKey(self, groupId, epoch, done)
+        })
       } catch (error) {
         // Of a member who was out already, the store answers an epoch that may have its key by now.
         // The note is still there, so that key is replaced with the other debts.
