@@ -39,6 +39,8 @@ const SAME_ORIGIN = `
     )
   )`
 
+const CONVERSATION = { table: 'conversation', key: ['id'], kept: ['muted', 'pinned'] }
+
 const MESSAGE = {
   table: 'message',
   key: ['id'],
@@ -178,8 +180,7 @@ export function createChatDao(ports: ChatDaoPorts) {
         pinned: 0,
         updated_at: now,
       }
-      const target = { table: 'conversation', key: ['id'], kept: ['muted', 'pinned'] }
-      await dbWrite(() => upsert(db, target, row), id, db)
+      await dbWrite(() => upsert(db, CONVERSATION, row), id, db)
     },
 
     async setConversationMutedRow(db: DesktopDatabase, convId: string, muted: boolean) {

@@ -33,6 +33,8 @@ const contactOf = (row: ContactRow): Contact => ({
   addedAt: row.created_at,
 })
 
+const CONTACT = { table: 'contact', key: ['peer_did'], kept: ['created_at'] }
+
 export function createContactDao({ dbWrite, serverTimeNow }: ContactDaoPorts) {
   return {
     /** The one added last comes first. */
@@ -64,8 +66,7 @@ export function createContactDao({ dbWrite, serverTimeNow }: ContactDaoPorts) {
         created_at: contact.addedAt,
         updated_at: serverTimeNow(),
       }
-      const target = { table: 'contact', key: ['peer_did'], kept: ['created_at'] }
-      await dbWrite(() => upsert(db, target, row), contact.did, db)
+      await dbWrite(() => upsert(db, CONTACT, row), contact.did, db)
     },
 
     async deleteContact(db: DesktopDatabase, did: string): Promise<void> {

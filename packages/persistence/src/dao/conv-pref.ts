@@ -63,6 +63,8 @@ function recordOf(row: ConvPrefRow): ConversationPreference {
   }
 }
 
+const PREFERENCE = { table: 'conv_pref', key: ['session_id'] }
+
 export function createConvPrefDao(dbWrite: DbWrite) {
   return {
     loadAllPrefs: (db: DesktopDatabase): Promise<ConversationPreference[]> =>
@@ -88,8 +90,7 @@ export function createConvPrefDao(dbWrite: DbWrite) {
         draft_reply_to: draft?.replyToMessageId ?? null,
         draft_updated_at: draft?.updatedAt ?? null,
       }
-      const target = { table: 'conv_pref', key: ['session_id'] }
-      await dbWrite(() => upsert(db, target, row), record.sessionId, db)
+      await dbWrite(() => upsert(db, PREFERENCE, row), record.sessionId, db)
     },
 
     readCursor: (db: DesktopDatabase, scope: string): Promise<{ cursor: string } | null> =>

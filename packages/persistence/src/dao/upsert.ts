@@ -9,19 +9,37 @@ export interface UpsertTarget {
   where?: string
 }
 
-/** Inserts the row, or brings the one with the same key up to date. */
-export function upsert(
-  db: DesktopDatabase,
-  { table, key, kept = [], where = 'true' }: UpsertTarget,
-  row: Readonly<Record<string, SqlValue>>,
-): Promise<StatementResult> {
-  const columns = Object.keys(row)
+interface Statement {
+  readonly columns: readonly string[]
+  readonly sql: string
+}
+
+/** Of the last row for each target: the next one nearly always has the same columns. */
+const statements = new WeakMap<UpsertTarget, Statement>()
+
+function statementFor(target: UpsertTarget, columns: readonly string[]): Statement {
+  const { table, key, kept = [], where = 'true' } = target
+  const last = statements.get(target)
+  if (
+    last?.columns.length === columns.length &&
+    columns.every((column, index) => column === last.columns[index])
+  ) {
+    return last
+  }
   const changes = columns
     .filter((column) => !key.includes(column) && !kept.includes(column))
     .map((column) => `${column} = excluded.${column}`)
-  return db.runAsync(
-    `INSERT INTO ${table} (${columns}) VALUES (${columns.map(() => '?')})
-     ON CONFLICT (${key}) DO UPDATE SET ${changes} WHERE ${where}`,
-    Object.values(row),
-  )
+  const sql = `INSERT INTO ${table} (${columns}) VALUES (${columns.map(() => '?')})
+     ON CONFLICT (${key}) DO UPDATE SET ${changes} WHERE ${where}`
+  const statement = { columns, sql }
+  statements.set(target, statement)
+  return statement
 }
+
+/** Inserts the row, or brings the one with the same key up to date. */
+export const upsert = (
+  db: DesktopDatabase,
+  target: UpsertTarget,
+  row: Readonly<Record<string, SqlValue>>,
+): Promise<StatementResult> =>
+  db.runAsync(statementFor(target, Object.keys(row)).sql, Object.values(row))

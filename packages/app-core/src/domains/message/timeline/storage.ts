@@ -131,7 +131,7 @@ export function createMessageStorage<Db>(state: MessageState, ports: MessageStor
   }
 
   function persistConvNow(convId: string): void {
-    if (conversationOf(state, convId)) writeIn(convId, `conversation ${convId}`, writeConversation)
+    writeIn(convId, `conversation ${convId}`, writeConversation)
   }
 
   /** Device ids can be claimed by anybody, so two accounts' messages may come under one id. */
