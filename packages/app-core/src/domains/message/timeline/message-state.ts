@@ -40,6 +40,7 @@ export class MessageState {
   readonly #sentListeners = createListeners<[SentText]>(reportFailure)
   readonly #commands = new Map<string, Command>()
   readonly #unwritten = new Set<string>()
+  #lastPlace = 0
   #batches = 0
   #changed = false
   #idBase: string | undefined
@@ -93,8 +94,21 @@ export class MessageState {
     else this.#changes.emit()
   }
 
+  /** Most questions are about the same conversation as the last one, or about the next. */
+  #placeOf(id: string): number {
+    const last = this.#lastPlace
+    if (this.conversations[last]?.id === id) return last
+    const isNext = this.conversations[last + 1]?.id === id
+    this.#lastPlace = isNext ? last + 1 : this.conversations.findIndex((each) => each.id === id)
+    return this.#lastPlace
+  }
+
+  find(id: string): Conversation | undefined {
+    return this.conversations[this.#placeOf(id)]
+  }
+
   replace(id: string, update: (conversation: Conversation) => Conversation): void {
-    const at = this.conversations.findIndex((conversation) => conversation.id === id)
+    const at = this.#placeOf(id)
     if (at < 0) return
     this.conversations = this.conversations.with(at, update(this.conversations[at]))
     this.emit()

@@ -13,7 +13,7 @@ import type { MessageState } from './message-state.ts'
 import { countsAsUnread, unreadCountOf } from './unread.ts'
 
 export const conversationOf = (state: MessageState, convId: string): Conversation | undefined =>
-  state.conversations.find(({ id }) => id === convId)
+  state.find(convId)
 
 /** DIDs are written in more than one way, but nearly always in the same one. */
 export const conversationWith = (state: MessageState, peerDid: string): Conversation | undefined =>
