@@ -1,6 +1,6 @@
 import { shellAsset } from '@quorl/ui-shared/assets'
 import { AppText } from '@quorl/ui-shared/components'
-import { useLayoutEffect, useRef, useState } from 'react'
+import { memo, useLayoutEffect, useRef, useState } from 'react'
 import type { ContactListRow } from '../../bridge/contacts/index.ts'
 import { ConversationsHeader } from '../conversations/index.ts'
 import { IconButton, Picture, stepByArrows, waitingText } from '../product-ui/index.ts'
@@ -20,8 +20,13 @@ interface ContactsPaneProps {
   onCreateContact: () => void
 }
 
-/** The column of contacts. */
-export function ContactsPane({ control, active, onSelect, onCreateContact }: ContactsPaneProps) {
+/** The column of contacts. It stays when another tab is shown, and a key in a chat leaves it alone. */
+export const ContactsPane = memo(function ContactsPane({
+  control,
+  active,
+  onSelect,
+  onCreateContact,
+}: ContactsPaneProps) {
   const { list, searchText, selected, revealId } = useStore(control.view)
   const { sections, sort, query, total } = list
   const area = useRef<HTMLDivElement>(null)
@@ -147,7 +152,7 @@ export function ContactsPane({ control, active, onSelect, onCreateContact }: Con
       )}
     </div>
   )
-}
+})
 
 /** What a row is drawn from. Each value is the same as long as it looks the same. */
 const drawn = ({ id, title, avatarUrl, match, presence }: ContactListRow) => ({
