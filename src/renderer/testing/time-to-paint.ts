@@ -4,7 +4,10 @@ import { median } from '../../../tools/bench/compare.ts'
 /** Between two keys of a fast typist. */
 const PAUSE_MS = 80
 
-/** From an input event until the end of the first frame in which the selector finds something. */
+/**
+ * From an input event until the end of the first frame in which the selector finds something. Finding
+ * it takes longer the more there is on the page; that is no cost of the program's and isn't counted.
+ */
 export async function timeToPaint(
   page: Page,
   { event, selector }: { event: 'keydown' | 'click'; selector: string },
@@ -15,9 +18,12 @@ export async function timeToPaint(
       const { promise, resolve } = Promise.withResolvers<number>()
       function awaitPaint({ timeStamp }: Event): void {
         requestAnimationFrame(function look() {
-          if (!document.querySelector(selector)) return void requestAnimationFrame(look)
+          const begin = performance.now()
+          const isThere = document.querySelector(selector) !== null
+          const search = performance.now() - begin
+          if (!isThere) return void requestAnimationFrame(look)
           const afterFrame = new MessageChannel()
-          afterFrame.port1.onmessage = () => resolve(performance.now() - timeStamp)
+          afterFrame.port1.onmessage = () => resolve(performance.now() - timeStamp - search)
           afterFrame.port2.postMessage(null)
         })
       }
