@@ -73,12 +73,13 @@ const react = (page: Page) => (round: number) =>
       ...thread.messages()[thread.messages().length - 1],
       reactions: [{ emoji: '🔥', count, mine: false }],
     })
+    // To search the whole page takes longer in a long chat, which is no cost of the program’s.
+    const newest = document.querySelector('.messages')?.lastElementChild
     const start = performance.now()
     thread.change({ messages: { status: 'ready', value } })
     await new Promise((done) => {
       requestAnimationFrame(function look() {
-        if (!document.querySelector(`[aria-label="🔥 ${count}"]`))
-          return requestAnimationFrame(look)
+        if (!newest?.querySelector(`[aria-label="🔥 ${count}"]`)) return requestAnimationFrame(look)
         const afterFrame = new MessageChannel()
         afterFrame.port1.onmessage = done
         afterFrame.port2.postMessage(null)
