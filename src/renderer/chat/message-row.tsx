@@ -33,7 +33,7 @@ export const MessageRow = memo(function MessageRow({
   const { reply } = toMessageListMessage(message)
   const isQuoting = reply !== undefined && !isPlaceholder
   const canOpen = Menu !== undefined && actions.length > 0
-  const beside = { chat, message, above }
+  const beside = { chat, message, above, isSelecting }
 
   const trigger = hasFailed(message)
     ? {

@@ -34,6 +34,8 @@ interface BesideMessage extends InChat {
   message: MessageRow
   /** In a group the message right above, if it is of the same day. */
   above?: MessageRow
+  /** While messages are being marked, a click anywhere marks this one. */
+  isSelecting?: boolean
 }
 
 /**

@@ -1,19 +1,27 @@
 import { join } from 'node:path'
 import { expect, it, onTestFinished } from 'vitest'
+import type { ChatMessageView } from '../../../bridge/chat/index.ts'
 import { browserForTests } from '../../testing/browser-for-tests.ts'
+import { fakeMessage } from '../../testing/fake-chat.ts'
 
 const browser = browserForTests({ entry: join(import.meta.dirname, 'testing/page.tsx') })
 
-async function open(group: RegExp) {
+async function open(group: RegExp, messages?: readonly ChatMessageView[]) {
   const complaints: string[] = []
   const page = await browser.open('usual', {}, (line) => complaints.push(line))
   onTestFinished(async () => {
     await page.close()
     expect(complaints).toEqual([])
   })
+  const id = group.source.includes('徒步') ? '4' : '5'
+  if (messages) {
+    await page.evaluate(([id, messages]) => void program.chat.histories.set(id, { messages }), [
+      id,
+      messages,
+    ] as const)
+  }
   await page.getByRole('button', { name: group }).click()
   await page.locator('.message').first().waitFor()
-  const id = group.source.includes('徒步') ? '4' : '5'
   return {
     page,
     sent: () => page.evaluate((id) => program.chat.thread(id).commands, id),
@@ -35,6 +43,16 @@ it('names the author from whose picture the menu was asked for, and lets the own
     program.groups.change('5', { header: { ...header, role: 'member' } })
   })
   await expect.poll(() => author.count()).toBe(0)
+})
+
+it('marks a message also by a click on who wrote it', async () => {
+  const messages = ['0', '2'].map((id) => fakeMessage({ id, actions: ['select'] }))
+  const { page } = await open(/徒步/, messages)
+  await page.locator('.bubble').first().click({ button: 'right' })
+  await page.getByRole('menuitem', { name: '选择' }).click()
+  const { x, y } = (await page.locator('.author-avatar').last().boundingBox()) ?? { x: 0, y: 0 }
+  await page.mouse.click(x + 9, y + 9)
+  await page.getByText('已选 2').waitFor()
 })
 
 it('writes nothing where the group does not allow it, and keeps a text while the key is on its way', async () => {

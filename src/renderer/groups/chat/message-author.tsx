@@ -17,6 +17,7 @@ interface MessageAuthorProps {
   role: Store<{ readonly isOwner: boolean }>
   message: Message
   above?: Message
+  isSelecting?: boolean
 }
 
 /** Whether both were written by the same one. After a notice everybody begins anew, as on a new day. */
@@ -49,6 +50,7 @@ export function MessageAuthor(props: MessageAuthorProps) {
       )}
       <p
         className="author-name"
+        inert={props.isSelecting}
         data-lines="one"
         data-anonymous={author.kind === 'anonymous'}
         dir="auto"
@@ -65,7 +67,7 @@ interface AvatarProps extends MessageAuthorProps {
 }
 
 /** Opens the member's profile beside it. */
-function Member({ workspace, chat, message, name, children }: AvatarProps) {
+function Member({ workspace, chat, message, isSelecting, name, children }: AvatarProps) {
   const { id: conversationId } = chat.place.conversation
   function open({ currentTarget }: MouseEvent): void {
     const member = { kind: 'message-author', conversationId, messageId: message.id } as const
@@ -75,6 +77,7 @@ function Member({ workspace, chat, message, name, children }: AvatarProps) {
     <button
       type="button"
       className="author-avatar"
+      inert={isSelecting}
       aria-label={name}
       aria-haspopup="dialog"
       onClick={open}
@@ -85,7 +88,7 @@ function Member({ workspace, chat, message, name, children }: AvatarProps) {
 }
 
 /** The owner can remove them, and everybody can name them: there is no other way to find a code. */
-function Anonymous({ workspace, names, role, message, name, children }: AvatarProps) {
+function Anonymous({ workspace, names, role, message, isSelecting, name, children }: AvatarProps) {
   const { isOwner } = useStore(role)
   const { senderKey } = message
 
@@ -99,7 +102,7 @@ function Anonymous({ workspace, names, role, message, name, children }: AvatarPr
   if (!isOwner || !senderKey) {
     return (
       // biome-ignore lint/a11y/noStaticElementInteractions: the composer's list names them by keyboard
-      <span className="author-avatar" onContextMenu={mention}>
+      <span className="author-avatar" inert={isSelecting} onContextMenu={mention}>
         {children}
       </span>
     )
@@ -108,6 +111,7 @@ function Anonymous({ workspace, names, role, message, name, children }: AvatarPr
     <button
       type="button"
       className="author-avatar"
+      inert={isSelecting}
       aria-label={name}
       aria-haspopup="dialog"
       onClick={({ currentTarget }) => {

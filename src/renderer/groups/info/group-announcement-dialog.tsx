@@ -30,7 +30,7 @@ export function GroupAnnouncementDialog({ notes, locale }: GroupAnnouncementDial
     if (shown && proof && request?.status === 'sent') notes.markRead()
   }, [notes, shown, proof, request])
 
-  if (!data || !request || !load) return null
+  if (!data || !request || !load || data.role === 'former-member') return null
   const labels = groupAnnouncementText(locale)
   const value = load.status === 'failed' ? undefined : latest(load)
   const canEdit = data.role === 'owner' && load.status === 'ready'
