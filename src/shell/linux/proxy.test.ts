@@ -1,4 +1,8 @@
-import { expect, it } from 'vitest'
+import { execFile } from 'node:child_process'
+import { once } from 'node:events'
+import { type AddressInfo, createServer } from 'node:net'
+import { promisify } from 'node:util'
+import { expect, it, onTestFinished } from 'vitest'
 import { parseSettings, routesOf } from './proxy.ts'
 
 const SETTINGS = `org.gnome.system.proxy ignore-hosts ['localhost', '10.0.0.0/8', '*.lan']
@@ -19,4 +23,27 @@ it.each([
 ])('finds the way to %s', (origin, routes) => {
   expect(routesOf(parseSettings(SETTINGS), origin)).toBe(routes)
   expect(routesOf(parseSettings(SETTINGS.replace('manual', 'none')), origin)).toBe('DIRECT')
+})
+
+it.each([
+  ['socks5h', 1],
+  ['socks4a', 0], // nothing here speaks that
+])('starts where programs are told of a proxy by %s', async (kind, expected) => {
+  let visits = 0
+  const proxy = createServer((socket) => {
+    visits++
+    socket.destroy()
+  }).listen(0, '127.0.0.1')
+  onTestFinished(async () => {
+    await proxy[Symbol.asyncDispose]()
+  })
+  await once(proxy, 'listening')
+  const { port } = proxy.address() as AddressInfo
+  const start = `
+    import { followSystemProxy } from '${import.meta.dirname}/proxy.ts'
+    await followSystemProxy()
+    await fetch('http://127.0.0.2:8080').catch(() => {})`
+  const env = { ALL_PROXY: `${kind}://127.0.0.1:${port}` }
+  await promisify(execFile)(process.execPath, ['--input-type=module', '-e', start], { env })
+  expect(visits).toBe(expected)
 })

@@ -89,10 +89,20 @@ export const proxyFor = async (origin: string): Promise<string> =>
 
 /** From then on the process's own `fetch` goes the way of the desktop's other programs. */
 export async function followSystemProxy(): Promise<void> {
-  const { http, https, exempt } = await readSettings()
-  if (!http && !https) return
+  const { http, https, socks, exempt } = await readSettings()
+  const [forHttp, forHttps] = [http ?? socks, https ?? socks]
+  if (!forHttp && !forHttps) return
   // Importing it loads all of Node's HTTP client, which the login page can do without.
   const { setGlobalProxyFromEnv } = await import('node:http')
-  const exempted = ['localhost', '127.0.0.1', '::1', ...exempt].join(',')
-  setGlobalProxyFromEnv({ http_proxy: http, https_proxy: https, no_proxy: exempted })
+  try {
+    setGlobalProxyFromEnv({
+      // Node has the proxy look up names anyway, and does not know the word for it.
+      http_proxy: forHttp?.replace(/^socks5h:/, 'socks5:'),
+      https_proxy: forHttps?.replace(/^socks5h:/, 'socks5:'),
+      no_proxy: ['localhost', '127.0.0.1', '::1', ...exempt].join(','),
+    })
+  } catch {
+    // The address may hold a password. Without its proxy the program still starts and shows its chats.
+    console.warn('[desktop-proxy] unusable')
+  }
 }
