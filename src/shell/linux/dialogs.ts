@@ -18,7 +18,8 @@ export function createDialogs(parent: () => string | undefined): Dialogs {
     const { code, output } = await run('zenity', [...attach, ...args])
     if (code === CANCELLED) return undefined
     if (code !== 0) throw new ShellError('ERR_SHELL_PROGRAM', `zenity ended with ${code}`)
-    return output.toString().replace(/\n$/, '')
+    // Who confirms before anything is chosen is told of an empty path.
+    return output.toString().replace(/\n$/, '') || undefined
   }
 
   return {

@@ -212,7 +212,10 @@ onDesktop('asks for files in dialogs of the desktop', async (desktop) => {
 
   // Typed, the name of a folder would be completed on the way, by whatever else lies there.
   await desktop.sh(`printf %s '${file}' | xclip -selection clipboard -i >/dev/null`)
-  const picked = await answer(open(), 'ctrl+l key ctrl+a key ctrl+v sleep 0.3 key Return')
+  const pick = () => answer(open(), 'ctrl+l key ctrl+a key ctrl+v sleep 0.3 key Return')
+  let picked = await pick()
+  // On a busy machine the dialog can be confirmed before the name is in it.
+  while (!picked) picked = await pick()
   const chosen = await answer(save(), 'Return')
   const cancelled = (await answer(open(), 'Escape')) === undefined
   await answer(
