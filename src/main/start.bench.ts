@@ -65,7 +65,7 @@ export default async function start(): Promise<BenchRow[]> {
   const account = net.phone.createAccount()
   const first = await desk.start()
   await signIn(net, account, first.page)
-  await first.page.getByPlaceholder('搜索').waitFor()
+  await first.page.getByRole('textbox', { name: '搜索' }).waitFor()
   await first.program.quit()
   await fillAccount(desktop, account.did)
   const [painted, listed, floor] = await timeStarts(
