@@ -1,8 +1,8 @@
-import { once } from 'node:events'
 import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import sharp from 'sharp'
 import { expect, it, onTestFinished } from 'vitest'
+import { giveFile } from '../../tools/desktop/file-dialog.ts'
 import { eventually, openNetwork, signedIn } from '../headless/chats.ts'
 import { groupsOf, memberOf } from '../headless/groups.ts'
 import { seat } from './two-people.ts'
@@ -13,9 +13,7 @@ it('makes a group with a picture from the disk, in which others answer', async (
   const [bob, carol] = [await signedIn(net), await signedIn(net)]
   net.phone.addContact(account, bob.did, 'Bob')
   net.phone.addContact(account, carol.did, 'Carol')
-  const { home, run } = desk.desktop
-  const shell = (line: string) => once(run('sh', { args: ['-c', line], stdio: 'ignore' }), 'exit')
-  const file = join(home, 'photo.png')
+  const file = join(desk.desktop.home, 'photo.png')
   const photo = sharp({ create: { width: 90, height: 60, channels: 3, background: 'red' } })
   writeFileSync(file, await photo.png().toBuffer())
 
@@ -26,13 +24,8 @@ it('makes a group with a picture from the disk, in which others answer', async (
   await page.getByRole('textbox', { name: '群名称' }).fill('周末')
   await page.getByRole('button', { name: '点击设置群头像' }).click()
   await page.getByRole('menuitem', { name: '本地上传' }).click()
-  await shell(`printf %s '${file}' | xclip -selection clipboard -i >/dev/null`)
+  await giveFile(desk.desktop, file)
   const preview = page.locator('.group-avatar-frame img[src*="/draft/"]')
-  // The dialog takes keys only once it has the focus.
-  for (let tries = 0; tries < 50 && (await preview.count()) === 0; tries++) {
-    await shell(`wmctrl -x -a zenity && xdotool key ctrl+l key ctrl+a key ctrl+v sleep 0.3 key Return
-      sleep 0.3`)
-  }
   expect(await preview.evaluate((image: HTMLImageElement) => image.naturalWidth)).toBeGreaterThan(0)
   await page.getByRole('button', { name: '创建', exact: true }).click()
   await page.getByRole('dialog').waitFor({ state: 'detached' })

@@ -1,8 +1,8 @@
 import { execFileSync } from 'node:child_process'
-import { once } from 'node:events'
-import { existsSync, readFileSync } from 'node:fs'
+import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, it, onTestFinished } from 'vitest'
+import { giveFile } from '../../tools/desktop/file-dialog.ts'
 import { eventually, openNetwork, signedIn } from '../headless/chats.ts'
 import { found, groupsOf, managementOf } from '../headless/groups.ts'
 import { PATIENCE } from './screen.ts'
@@ -43,15 +43,8 @@ it('sends an invitation to somebody, who asks for the group and is let in', asyn
   expect(codeOf(await page.screenshot())).toBe(link)
 
   const file = join(alice.desk.desktop.home, 'code.png')
-  const { run } = alice.desk.desktop
-  const shell = (line: string) => once(run('sh', { args: ['-c', line], stdio: 'ignore' }), 'exit')
-  await shell(`printf %s '${file}' | xclip -selection clipboard -i >/dev/null`)
   await invite.locator('footer button').first().click()
-  // The dialog takes keys only once it has the focus. Until then they must press nothing here.
-  await invite.locator('.group-invite-body').focus()
-  for (let tries = 0; tries < 50 && !existsSync(file); tries++) {
-    await shell('wmctrl -x -a zenity && xdotool key ctrl+a key ctrl+v sleep 0.3 key Return sleep 1')
-  }
+  await giveFile(alice.desk.desktop, file)
   await expect.poll(() => codeOf(readFileSync(file)), PATIENCE).toBe(link)
 
   await invite.locator('footer button').last().click()

@@ -1,10 +1,10 @@
 import { execFileSync } from 'node:child_process'
-import { existsSync, readFileSync, writeFileSync } from 'node:fs'
+import { readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import sharp from 'sharp'
 import { expect, it, onTestFinished } from 'vitest'
+import { giveFile } from '../../tools/desktop/file-dialog.ts'
 import { openNetwork } from '../headless/chats.ts'
-import { giveFile } from './file-dialog.ts'
 import { PATIENCE } from './screen.ts'
 import { seat, writeFirst } from './two-people.ts'
 
@@ -52,12 +52,12 @@ it('shows somebody else the name and the pictures that were chosen, and gives th
   const photo = sharp({ create: { width: 90, height: 60, channels: 3, background: 'red' } })
   writeFileSync(good, await photo.png().toBuffer())
   await edit('avatar')
-  const refusal = page.getByText('Unable to read this image')
   await press('Upload image')
-  await giveFile(desk, bad, () => refusal.isVisible())
-  const preview = page.locator('.profile-avatar-preview img')
+  await giveFile(desk.desktop, bad)
+  await page.getByText('Unable to read this image').waitFor()
   await press('Upload image')
-  await giveFile(desk, good, () => preview.isVisible())
+  await giveFile(desk.desktop, good)
+  await page.locator('.profile-avatar-preview img').waitFor()
   await press('Set as photo')
   await page.getByTestId('settings-edit-avatar').waitFor()
 
@@ -66,7 +66,7 @@ it('shows somebody else the name and the pictures that were chosen, and gives th
   await page.getByRole('img', { name: 'My card' }).waitFor()
   expect(codeOf(await page.screenshot())).toBe(link)
   await press('Save QR code')
-  await giveFile(desk, code, () => existsSync(code))
+  await giveFile(desk.desktop, code)
   await expect.poll(() => codeOf(readFileSync(code)), PATIENCE).toBe(link)
   await press('Share contact')
   await page.getByRole('checkbox').first().click()

@@ -5,6 +5,7 @@ import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
 import { expect, it, onTestFinished } from 'vitest'
+import { giveFile } from '../../../tools/desktop/file-dialog.ts'
 import { eventually, onDesktop } from '../testing/launch.ts'
 import { openBus } from './bus.ts'
 import { openSafeStorage } from './safe-storage.ts'
@@ -210,12 +211,9 @@ onDesktop('asks for files in dialogs of the desktop', async (desktop) => {
       shell.dialogs.open({ multiple: true, filters: [{ name: 'Images', extensions: ['png'] }] }),
     )
 
-  // Typed, the name of a folder would be completed on the way, by whatever else lies there.
-  await desktop.sh(`printf %s '${file}' | xclip -selection clipboard -i >/dev/null`)
-  const pick = () => answer(open(), 'ctrl+l key ctrl+a key ctrl+v sleep 0.3 key Return')
-  let picked = await pick()
-  // On a busy machine the dialog can be confirmed before the name is in it.
-  while (!picked) picked = await pick()
+  const opening = open()
+  await giveFile(desktop, file)
+  const picked = await opening
   const chosen = await answer(save(), 'Return')
   const cancelled = (await answer(open(), 'Escape')) === undefined
   await answer(
