@@ -1,7 +1,7 @@
 import type { BodyChange } from './http/bodies.ts'
 import { groupAddress } from './lib/addresses.ts'
 import { fromHex, hex } from './lib/bytes.ts'
-import type { Json } from './state.ts'
+import type { Json } from './lib/json.ts'
 
 /** `cut` and `silent` strike before anything has changed, `cut-after-applying` once it has. */
 type Mishap = 'cut' | 'cut-after-applying' | 'silent' | { readonly delay: number }

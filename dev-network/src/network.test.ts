@@ -4,8 +4,8 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { json } from 'node:stream/consumers'
 import { expect, it, onTestFinished } from 'vitest'
+import type { Json } from './lib/json.ts'
 import { startServiceNetwork } from './network.ts'
-import type { Json } from './state.ts'
 
 it('knows its relays, accounts and phones again after a restart', async () => {
   const dir = mkdtempSync(join(tmpdir(), 'quorl-network-'))

@@ -1,13 +1,10 @@
 import { x25519 } from '@noble/curves/ed25519.js'
-import { generateSignerKey, type KeyPair } from '@quorl/crypto-app-sdk'
+import { type DeviceKeys, type Grant, generateSignerKey, type KeyPair } from '@quorl/crypto-app-sdk'
+import type { Json } from './lib/json.ts'
 import { newWalletKey } from './lib/wallet.ts'
-import type { BrowserAnswer } from './logins/person.ts'
-import type { PhoneAccount } from './phone/accounts.ts'
+import type { Login } from './store/gates.ts'
 import type { Group } from './store/groups.ts'
 import type { Log } from './store/message-log.ts'
-
-/** Records stand here as clients sent them: in the JSON mapping, bytes in base64. */
-export type Json = Record<string, unknown>
 
 export interface Device {
   /** As published, without its one-time prekeys. */
@@ -55,6 +52,21 @@ export const createAccountState = (ik: Uint8Array): Account => ({
   nameVersion: 0,
   pushTokens: new Map(),
 })
+
+/** An account as the phone holds it: its own key, and the phone's keys as one of its devices. */
+export interface PhoneAccount {
+  readonly did: string
+  /** How it can be restored; an account without one signs in by pairing alone. */
+  readonly login?: Login
+  readonly ik: KeyPair
+  readonly signer: KeyPair
+  readonly grant: Grant
+  readonly device: DeviceKeys
+}
+
+/** What the person at the provider's page does; `late` agrees, but the token has run out by then. */
+export const BROWSER_ANSWERS = ['agree', 'late', 'deny', 'silent'] as const
+export type BrowserAnswer = (typeof BROWSER_ANSWERS)[number]
 
 /** What all nodes of the network know together. Accounts are named by DID, the rest by hex. */
 export interface State {

@@ -1,8 +1,8 @@
 import { groupAddress } from './lib/addresses.ts'
 import { toBytes, valuesAt } from './lib/fields.ts'
+import type { Json } from './lib/json.ts'
 import { Refusal } from './lib/refusal.ts'
 import type { WakuRelay } from './relay/waku-relay.ts'
-import type { Json } from './state.ts'
 
 /** Which of the network's nodes a listener speaks for. */
 export interface Role {

@@ -19,7 +19,7 @@ import {
 } from '@quorl/crypto-app-sdk'
 import type { ServiceNetwork } from '@quorl/dev-network'
 import { inboxTopic } from '../../dev-network/src/lib/addresses.ts'
-import type { Json } from '../../dev-network/src/state.ts'
+import type { Json } from '../../dev-network/src/lib/json.ts'
 import { createIntake } from '../../dev-network/src/store/intake.ts'
 import {
   findWrapHello,

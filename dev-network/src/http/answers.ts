@@ -2,8 +2,8 @@ import { randomUUID } from 'node:crypto'
 import { createReadStream, statSync } from 'node:fs'
 import type { ServerResponse } from 'node:http'
 import { pipeline } from 'node:stream/promises'
+import type { Json } from '../lib/json.ts'
 import { Refusal } from '../lib/refusal.ts'
-import type { Json } from '../state.ts'
 import type { BodyChange } from './bodies.ts'
 
 export type Answer =

@@ -1,8 +1,9 @@
 import { verifyPayloadSig } from '@quorl/crypto-app-sdk'
 import { hex } from '../lib/bytes.ts'
 import { bytesAt, didAt, hexAt, numberAt } from '../lib/fields.ts'
+import type { Json } from '../lib/json.ts'
 import { Refusal } from '../lib/refusal.ts'
-import type { Account, Json } from '../state.ts'
+import type { Account } from '../state.ts'
 import type { Call, Row, SignedCall } from './rows.ts'
 import { signedBytes } from './signed-bytes.ts'
 

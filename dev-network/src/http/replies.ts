@@ -1,5 +1,5 @@
 import { sha256 } from '../lib/bytes.ts'
-import type { Json } from '../state.ts'
+import type { Json } from '../lib/json.ts'
 import { REPLAY_WINDOW_MS } from './proofs.ts'
 
 /**

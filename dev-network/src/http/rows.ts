@@ -1,4 +1,5 @@
-import type { Account, Json, State } from '../state.ts'
+import type { Json } from '../lib/json.ts'
+import type { Account, State } from '../state.ts'
 import type { Role } from '../topology.ts'
 
 export interface Call {

@@ -1,8 +1,8 @@
 import { expect, it, onTestFinished } from 'vitest'
 import type { RequestAction } from '../faults.ts'
+import type { Json } from '../lib/json.ts'
 import { startServiceNetwork } from '../network.ts'
-import type { PhoneAccount } from '../phone/accounts.ts'
-import type { Json } from '../state.ts'
+import type { PhoneAccount } from '../state.ts'
 import { post, signedBody, wire } from '../testing/store-client.ts'
 
 const NOW = 1_700_000_000_000

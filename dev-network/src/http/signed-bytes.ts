@@ -1,6 +1,6 @@
 import { sha256 } from '../lib/bytes.ts'
 import { toBytes, valuesAt } from '../lib/fields.ts'
-import type { Json } from '../state.ts'
+import type { Json } from '../lib/json.ts'
 import { formOf } from './forms.ts'
 
 /** A list of DIDs is signed as one digest, whatever its order. */

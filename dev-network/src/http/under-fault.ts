@@ -1,6 +1,6 @@
 import { setTimeout as wait } from 'node:timers/promises'
 import type { RequestAction } from '../faults.ts'
-import type { Json } from '../state.ts'
+import type { Json } from '../lib/json.ts'
 import { type Answer, failure } from './answers.ts'
 
 interface Request {

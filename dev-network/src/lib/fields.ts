@@ -1,5 +1,5 @@
-import type { Json } from '../state.ts'
 import { didText, hex } from './bytes.ts'
+import type { Json } from './json.ts'
 import { badRequest, type Refusal } from './refusal.ts'
 
 export const isRecord = (value: unknown): value is Json =>

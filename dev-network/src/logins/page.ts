@@ -1,6 +1,5 @@
-import type { State } from '../state.ts'
+import type { BrowserAnswer, State } from '../state.ts'
 import type { Claims } from '../store/gates.ts'
-import type { BrowserAnswer } from './person.ts'
 
 /** A request to a provider, with the fields of its query or form. */
 export interface PageCall {

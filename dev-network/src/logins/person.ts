@@ -1,11 +1,6 @@
-import type { PhoneAccount } from '../phone/accounts.ts'
-import type { State } from '../state.ts'
+import type { PhoneAccount, State } from '../state.ts'
 import { APPLE_AUDIENCE, type Claims, kindOf } from '../store/gates.ts'
 import { APPLE, GOOGLE } from './providers.ts'
-
-/** What the person at the provider's page does; `late` agrees, but the token has run out by then. */
-export const BROWSER_ANSWERS = ['agree', 'late', 'deny', 'silent'] as const
-export type BrowserAnswer = (typeof BROWSER_ANSWERS)[number]
 
 /** The account that the phone has in hand: the one chosen last, else its first. */
 export function accountInHand({ phones, chosen = '' }: State): PhoneAccount | undefined {

@@ -1,27 +1,14 @@
 import {
-  type DeviceKeys,
-  type Grant,
   generateAccountIk,
   generateDeviceKeys,
   generateSignerKey,
-  type KeyPair,
   randomBytes,
 } from '@quorl/crypto-app-sdk'
 import { base64, didBytes, didText, fromHex, hex } from '../lib/bytes.ts'
-import { createAccountState, type Device, type State } from '../state.ts'
+import { createAccountState, type Device, type PhoneAccount, type State } from '../state.ts'
+import type { Login } from '../store/gates.ts'
 import { certificateFor, grantFor } from './endorsement.ts'
-import { backUp, type Login, nameAccount, type Protection } from './logins.ts'
-
-/** An account as the phone holds it: its own key, and the phone's keys as one of its devices. */
-export interface PhoneAccount {
-  readonly did: string
-  /** How it can be restored; an account without one signs in by pairing alone. */
-  readonly login?: Login
-  readonly ik: KeyPair
-  readonly signer: KeyPair
-  readonly grant: Grant
-  readonly device: DeviceKeys
-}
+import { backUp, nameAccount, type Protection } from './logins.ts'
 
 function publishedDevice({ did, ik, signer, device }: PhoneAccount, now: number): Device {
   const cert = certificateFor({ did, ik }, device.deviceId, hex(device.ik.publicKey))

@@ -5,8 +5,7 @@ import { xchacha20poly1305 } from '@noble/ciphers/chacha.js'
 import { x25519 } from '@noble/curves/ed25519.js'
 import { type KeyPair, signPayload } from '@quorl/crypto-app-sdk'
 import { fromHex, hex } from '../lib/bytes.ts'
-import { kindOf } from '../store/gates.ts'
-import type { Login } from './logins.ts'
+import { kindOf, type Login } from '../store/gates.ts'
 import type { Offer } from './offer.ts'
 
 interface Endorser {

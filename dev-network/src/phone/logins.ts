@@ -16,11 +16,9 @@ import {
   signPayload,
 } from '@quorl/crypto-app-sdk'
 import { base64, fromHex, hex } from '../lib/bytes.ts'
-import type { Json, State } from '../state.ts'
-import { type Claims, kindOf, loginIndex, walletIndex } from '../store/gates.ts'
-
-/** What an account can be restored with: a Google or Apple login, or the address of a wallet. */
-export type Login = (Claims & { readonly email?: string }) | { readonly address: Uint8Array }
+import type { Json } from '../lib/json.ts'
+import type { State } from '../state.ts'
+import { type Claims, kindOf, type Login, loginIndex, walletIndex } from '../store/gates.ts'
 
 export interface Protection {
   readonly password?: string

@@ -3,9 +3,8 @@ import { inboxTopic, sessionAddress } from '../lib/addresses.ts'
 import { didBytes, fromHex, hex, sha256 } from '../lib/bytes.ts'
 import { hexAt, numberAt, recordAt } from '../lib/fields.ts'
 import { encode } from '../lib/protobuf.ts'
-import type { Device, State } from '../state.ts'
+import type { Device, PhoneAccount, State } from '../state.ts'
 import { RELAY_MESSAGE } from '../store/relay-message.ts'
-import type { PhoneAccount } from './accounts.ts'
 
 const ACCOUNT_SYNC = 31
 

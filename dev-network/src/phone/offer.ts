@@ -1,8 +1,8 @@
 import { verifyPayloadSig } from '@quorl/crypto-app-sdk'
 import { fromHex } from '../lib/bytes.ts'
 import { isRecord } from '../lib/fields.ts'
+import type { Json } from '../lib/json.ts'
 import { Refusal } from '../lib/refusal.ts'
-import type { Json } from '../state.ts'
 
 /** What the sign-in page of a new device shows as a QR code. Ids, keys and signatures are hex. */
 export interface Offer {

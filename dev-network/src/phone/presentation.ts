@@ -1,7 +1,6 @@
 import { base64, didBytes } from '../lib/bytes.ts'
 import { numberAt } from '../lib/fields.ts'
-import type { State } from '../state.ts'
-import type { PhoneAccount } from './accounts.ts'
+import type { PhoneAccount, State } from '../state.ts'
 
 /** What stays as it was is left out. */
 export interface Presentation {

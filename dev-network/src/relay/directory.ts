@@ -1,6 +1,6 @@
 import { privateKeyFromProtobuf } from '@libp2p/crypto/keys'
 import { base64 } from '../lib/bytes.ts'
-import type { Json } from '../state.ts'
+import type { Json } from '../lib/json.ts'
 import type { Endpoint } from '../topology.ts'
 import { CLUSTER, SHARD } from './waku-frames.ts'
 import type { WakuRelay } from './waku-relay.ts'

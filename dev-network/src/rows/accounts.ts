@@ -3,8 +3,9 @@ import { accountOf, signed, signedByKey } from '../http/proofs.ts'
 import type { Row, SignedCall } from '../http/rows.ts'
 import { base64, hex } from '../lib/bytes.ts'
 import { bytesAt, didAt, hexAt, recordAt, recordsAt } from '../lib/fields.ts'
+import type { Json } from '../lib/json.ts'
 import { badRequest, Refusal } from '../lib/refusal.ts'
-import type { Account, Device, Json } from '../state.ts'
+import type { Account, Device } from '../state.ts'
 
 /** The device's promise that it belongs to the account, and its signature of the prekey. */
 function checkDevice({ body, did, account, signerPub }: SignedCall): void {

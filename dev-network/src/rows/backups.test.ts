@@ -11,9 +11,9 @@ import {
 } from '@quorl/crypto-app-sdk'
 import { expect, it, onTestFinished } from 'vitest'
 import { base64, hex } from '../lib/bytes.ts'
+import type { Json } from '../lib/json.ts'
 import { createWallet } from '../lib/wallet.ts'
 import { startServiceNetwork } from '../network.ts'
-import type { Json } from '../state.ts'
 import { loginNonce } from '../store/gates.ts'
 import { post } from '../testing/store-client.ts'
 

@@ -2,9 +2,9 @@ import { generateSignerKey, type KeyPair, signPayload } from '@quorl/crypto-app-
 import { expect, it, onTestFinished } from 'vitest'
 import { signedBytes } from '../http/signed-bytes.ts'
 import { base64 } from '../lib/bytes.ts'
+import type { Json } from '../lib/json.ts'
 import { startServiceNetwork } from '../network.ts'
-import type { PhoneAccount } from '../phone/accounts.ts'
-import type { Json } from '../state.ts'
+import type { PhoneAccount } from '../state.ts'
 import { post, signedBody, wire } from '../testing/store-client.ts'
 
 const NOW = 1_700_000_000_000

@@ -3,8 +3,8 @@ import type { Call, Row, SignedCall } from '../http/rows.ts'
 import { groupAddress } from '../lib/addresses.ts'
 import { base64, didBytes, hex } from '../lib/bytes.ts'
 import { bytesAt, didAt, didsAt, hexAt, numberAt, recordAt, textAt } from '../lib/fields.ts'
+import type { Json } from '../lib/json.ts'
 import { badRequest, Refusal } from '../lib/refusal.ts'
-import type { Json } from '../state.ts'
 import {
   activeMembers,
   changeInviteExpiry,

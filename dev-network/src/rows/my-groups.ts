@@ -1,8 +1,8 @@
 import { signed } from '../http/proofs.ts'
 import type { Row } from '../http/rows.ts'
 import { didAt, hexAt, numberAt, recordAt } from '../lib/fields.ts'
+import type { Json } from '../lib/json.ts'
 import { badRequest, Refusal } from '../lib/refusal.ts'
-import type { Json } from '../state.ts'
 import { pageOf } from './paging.ts'
 
 const KINDS = ['normal', 'privacy'] as const

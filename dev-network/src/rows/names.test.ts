@@ -2,9 +2,9 @@ import { createHash, randomBytes } from 'node:crypto'
 import { signPayload } from '@quorl/crypto-app-sdk'
 import { expect, it, onTestFinished } from 'vitest'
 import { base64, didBytes, fromHex } from '../lib/bytes.ts'
+import type { Json } from '../lib/json.ts'
 import { startServiceNetwork } from '../network.ts'
-import type { PhoneAccount } from '../phone/accounts.ts'
-import type { Json } from '../state.ts'
+import type { PhoneAccount } from '../state.ts'
 import { post, wire } from '../testing/store-client.ts'
 
 async function network() {

@@ -3,9 +3,10 @@ import { checkGrant, checkTime } from '../http/proofs.ts'
 import type { Call, Row, SignedCall } from '../http/rows.ts'
 import { didText, fromHex } from '../lib/bytes.ts'
 import { bytesAt, recordAt, textAt } from '../lib/fields.ts'
+import type { Json } from '../lib/json.ts'
 import { decode, type Schema } from '../lib/protobuf.ts'
 import { badRequest, Refusal } from '../lib/refusal.ts'
-import type { Json, State } from '../state.ts'
+import type { State } from '../state.ts'
 
 const USERNAME = {
   did: [1, 'bytes'],

@@ -1,5 +1,5 @@
 import { numberAt } from '../lib/fields.ts'
-import type { Json } from '../state.ts'
+import type { Json } from '../lib/json.ts'
 
 interface Page<T> {
   readonly items: T[]

@@ -5,8 +5,8 @@ import { signedBytes } from '../http/signed-bytes.ts'
 import { groupAddress } from '../lib/addresses.ts'
 import { base64, fromHex, hex, sha256 } from '../lib/bytes.ts'
 import { bytesAt, hexAt, numberAt, recordAt } from '../lib/fields.ts'
+import type { Json } from '../lib/json.ts'
 import { badRequest, Refusal } from '../lib/refusal.ts'
-import type { Json } from '../state.ts'
 import {
   activeMembers,
   changeInviteExpiry,

@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest'
+import type { Json } from '../lib/json.ts'
 import { serializeState } from '../snapshot.ts'
-import type { Json } from '../state.ts'
 import { G, guest, owner } from '../testing/tour/groups.ts'
 import { startTour } from '../testing/tour/index.ts'
 import { writeName } from '../testing/tour/other-services.ts'

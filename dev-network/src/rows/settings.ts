@@ -1,7 +1,7 @@
 import { signed } from '../http/proofs.ts'
 import type { Row, SignedCall } from '../http/rows.ts'
 import { hexAt, numberAt, recordAt } from '../lib/fields.ts'
-import type { Json } from '../state.ts'
+import type { Json } from '../lib/json.ts'
 import { pageOf } from './paging.ts'
 import { checkNewer } from './versions.ts'
 

@@ -1,6 +1,6 @@
 import { numberAt } from '../lib/fields.ts'
+import type { Json } from '../lib/json.ts'
 import { Refusal } from '../lib/refusal.ts'
-import type { Json } from '../state.ts'
 
 /** Versions only rise. Where another device wrote first, the client reads, merges and writes again. */
 export function checkNewer(next: Json, stored: Json | undefined): void {

@@ -1,6 +1,7 @@
 import { base64, didBytes } from '../lib/bytes.ts'
+import type { Json } from '../lib/json.ts'
 import { Refusal } from '../lib/refusal.ts'
-import type { Account, Json } from '../state.ts'
+import type { Account } from '../state.ts'
 
 /** Which setting of the receiver's privacy record decides about a type of message. */
 const GUARDED: Readonly<Record<number, readonly [scope: string, allowed: string]>> = {

@@ -1,9 +1,9 @@
 import { poseidon, verifyPayloadSig } from '@quorl/crypto-app-sdk'
 import { hex, sha256, u64 } from '../lib/bytes.ts'
 import { bytesAt, numberAt, recordAt, textAt } from '../lib/fields.ts'
+import type { Json } from '../lib/json.ts'
 import { Refusal } from '../lib/refusal.ts'
 import { keccak256, signerOf } from '../lib/wallet.ts'
-import type { Json } from '../state.ts'
 
 /** Whose backup it is, and the key that the login was made with. */
 export interface Gate {
@@ -17,6 +17,9 @@ export interface Claims {
   readonly aud: string
   readonly iss: string
 }
+
+/** What an account can be restored with: a Google or Apple login, or the address of a wallet. */
+export type Login = (Claims & { readonly email?: string }) | { readonly address: Uint8Array }
 
 const APPLE_ISSUER = 'https://appleid.apple.com'
 export const APPLE_AUDIENCE = 'com.tarnholm.kestro'

@@ -1,6 +1,6 @@
 import { hexAt, numberAt, recordAt } from '../lib/fields.ts'
+import type { Json } from '../lib/json.ts'
 import { Refusal } from '../lib/refusal.ts'
-import type { Json } from '../state.ts'
 
 /** Those who are gone keep their row: it confirms to them that they left. */
 export interface Member {

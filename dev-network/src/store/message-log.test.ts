@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest'
-import type { Json } from '../state.ts'
+import type { Json } from '../lib/json.ts'
 import { append, createLog, reactionsTo, readPage } from './message-log.ts'
 
 const device = Buffer.alloc(16, 0xd1)

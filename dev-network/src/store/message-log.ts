@@ -1,7 +1,7 @@
 import { base64, fromHex, hex, u64 } from '../lib/bytes.ts'
 import { bytesAt, numberAt } from '../lib/fields.ts'
+import type { Json } from '../lib/json.ts'
 import { toJson } from '../lib/protobuf.ts'
-import type { Json } from '../state.ts'
 import { MEETING_CONTROL, REACTION, type RelayMessage, typeName } from './relay-message.ts'
 
 interface Row {

@@ -1,8 +1,8 @@
 import { signPayload } from '@quorl/crypto-app-sdk'
 import { signedBytes } from '../http/signed-bytes.ts'
 import { base64, didBytes, fromHex } from '../lib/bytes.ts'
-import type { PhoneAccount } from '../phone/accounts.ts'
-import type { Json } from '../state.ts'
+import type { Json } from '../lib/json.ts'
+import type { PhoneAccount } from '../state.ts'
 
 export interface Reply {
   readonly status: number

@@ -1,4 +1,4 @@
-import type { Json } from '../../state.ts'
+import type { Json } from '../../lib/json.ts'
 import { A, alice, B, b64, bob, n, type Person, type Step, TS, timestamp } from './steps.ts'
 
 export const G = '77'.repeat(16)

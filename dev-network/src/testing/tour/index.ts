@@ -1,7 +1,8 @@
 /** A sound request for every operation of the services, with its signed bytes written by hand. */
 import { onTestFinished } from 'vitest'
+import type { Json } from '../../lib/json.ts'
 import { startServiceNetwork } from '../../network.ts'
-import { createAccountState, type Json } from '../../state.ts'
+import { createAccountState } from '../../state.ts'
 import { post, type Reply } from '../store-client.ts'
 import { deviceSteps, removalSteps } from './devices.ts'
 import { groupSteps } from './groups.ts'

@@ -1,9 +1,9 @@
 import { generateSignerKey, signPayload } from '@quorl/crypto-app-sdk'
 import { expect } from 'vitest'
 import { base64, fromHex, hex, sha256 } from '../../lib/bytes.ts'
+import type { Json } from '../../lib/json.ts'
 import { createWallet, keccak256 } from '../../lib/wallet.ts'
 import type { ServiceNetwork } from '../../network.ts'
-import type { Json } from '../../state.ts'
 import { A, alice, b64, NOW, n, type Step, signText, timestamp } from './steps.ts'
 
 const atRelay = (path: string, body: Json, answer: Json = {}): Step => ({ path, body, answer })

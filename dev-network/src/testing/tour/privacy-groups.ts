@@ -1,7 +1,7 @@
 import { generateSignerKey, type KeyPair } from '@quorl/crypto-app-sdk'
 import { expect } from 'vitest'
 import { base64, hex } from '../../lib/bytes.ts'
-import type { Json } from '../../state.ts'
+import type { Json } from '../../lib/json.ts'
 import { b64, n, type Step, sign, TS, timestamp } from './steps.ts'
 
 const G = '88'.repeat(16)

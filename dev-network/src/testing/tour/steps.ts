@@ -1,6 +1,6 @@
 import { generateSignerKey, type KeyPair, signPayload } from '@quorl/crypto-app-sdk'
 import { base64, fromHex, hex } from '../../lib/bytes.ts'
-import type { Json } from '../../state.ts'
+import type { Json } from '../../lib/json.ts'
 
 /** A sound request, and the whole answer that is due after the steps before it. */
 export interface Step {
