@@ -6,7 +6,7 @@ import { exposeContacts } from './contacts/client.ts'
 import { exposeConversations } from './conversations/client.ts'
 import { exposeGroups } from './groups/client.ts'
 import { exposeLogin } from './login/client.ts'
-import { exposeMedia } from './media/client.ts'
+import { exposeChatFiles } from './media/client.ts'
 import { exposeProfile } from './profile/client.ts'
 import { exposeWindow } from './window/client.ts'
 
@@ -19,7 +19,7 @@ export const exposeFeatures = (world: BridgeWorld) => ({
   ...exposeProfile(world),
   ...exposeConversations(world),
   ...exposeChat(world),
-  ...exposeMedia(world),
+  ...exposeChatFiles(world),
   ...exposeContacts(world),
   ...exposeGroups(world),
 })

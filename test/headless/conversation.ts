@@ -1,6 +1,6 @@
 import { setTimeout as sleep } from 'node:timers/promises'
 import type { ChatMessage } from '@quorl/app-core/domains/message'
-import { asRecord, LOCAL_DEV } from '@quorl/app-core/lib'
+import { asRecord, LOCAL_SYSTEM_DEV } from '@quorl/app-core/lib'
 import { type PhoneAccount, type ServiceNetwork, startServiceNetwork } from '@quorl/dev-network'
 import { expect, onTestFinished, vi } from 'vitest'
 import { type ConversationData, dataOf } from '../../src/main/account/data/index.ts'
@@ -37,7 +37,7 @@ interface Line {
 
 const LINES = `SELECT CASE WHEN undecryptable THEN '?' ELSE search_text END AS text, status
   FROM message WHERE conv_id = (SELECT id FROM conversation WHERE peer_did = ?) AND from_me = ?
-  ORDER BY order_l, order_c, order_dev = '${LOCAL_DEV}', order_dev, order_seq`
+  ORDER BY order_l, order_c, order_dev = '${LOCAL_SYSTEM_DEV}', order_dev, order_seq`
 
 export type Messenger = Awaited<ReturnType<typeof boot>>
 

@@ -1,10 +1,14 @@
 import type { ThreadCommand } from '../../src/bridge/chat/index.ts'
 import { unpackThread } from '../../src/bridge/chat/index.ts'
-import type { GroupCommand, GroupRow, GroupThreadSnapshot } from '../../src/bridge/groups/index.ts'
+import type {
+  GroupCommand,
+  GroupThreadEntry,
+  GroupThreadSnapshot,
+} from '../../src/bridge/groups/index.ts'
 import { eventually } from './chats.ts'
 import type { Member } from './groups.ts'
 
-export type GroupMessage = Extract<GroupRow, { kind: 'message' }>
+export type GroupMessage = Extract<GroupThreadEntry, { kind: 'message' }>
 
 let requests = 0
 

@@ -15,10 +15,10 @@ import {
   text,
   variants,
 } from '../contract/rules.ts'
-import { chatSession } from '../contract/sessions.ts'
+import { isChatSession } from '../contract/sessions.ts'
 import type { ThreadSnapshot } from './thread.ts'
 
-export const isThreadCommand = variants('action', {
+export const validCommand = variants('action', {
   'set-text': { text: text(0, 500_000) },
   'submit-composer': {},
   'cancel-composer': {},
@@ -55,23 +55,23 @@ export const isThreadCommand = variants('action', {
   'close-viewer': {},
 })
 
-export const isTargetQuery = record({
+export const isChatTargetQuery = record({
   source: oneOf('recent', 'contacts'),
   query: text(0, 4096),
   cursor: either(nothing, id),
 })
 
-export const isScope = record({ session: chatSession, conversationId: id })
+export const isScope = record({ session: isChatSession, conversationId: id })
 
 const isRequest = variants('op', {
   open: { scope: isScope },
-  ...onHandle(isThreadCommand),
-  targets: { handle: id, input: isTargetQuery },
+  ...onHandle(validCommand),
+  targets: { handle: id, input: isChatTargetQuery },
 })
 
 export type ChatScope = Checked<typeof isScope>
-export type ThreadCommand = Checked<typeof isThreadCommand>
-export type TargetQuery = Checked<typeof isTargetQuery>
+export type ThreadCommand = Checked<typeof validCommand>
+export type TargetQuery = Checked<typeof isChatTargetQuery>
 export type ChatRequest = Checked<typeof isRequest>
 export const parseChatRequest = parser(isRequest)
 

@@ -12,14 +12,14 @@ export {
   type ChatThreadHandle,
   type ForwardTarget,
   isAnsweredAtEnd,
+  isChatTargetQuery,
   isScope,
-  isTargetQuery,
-  isThreadCommand,
   parseChatRequest,
   type TargetPage,
   type TargetQuery,
   type ThreadCommand,
   type ThreadHandle,
+  validCommand,
 } from './chat.ts'
 export { excerpt } from './excerpt.ts'
 export type {

@@ -15,7 +15,7 @@ import {
   text,
   variants,
 } from '../contract/rules.ts'
-import { chatSession } from '../contract/sessions.ts'
+import { isChatSession } from '../contract/sessions.ts'
 import type { MessageStatus } from './message.ts'
 import type { DirectHeader } from './thread.ts'
 
@@ -52,7 +52,7 @@ const isRequest = variants('operation', {
   open: { conversationId },
   setVisibleConversation: {
     conversationId: either(nothing, conversationId),
-    session: optional(chatSession),
+    session: optional(isChatSession),
   },
   getSnapshot: { handle },
   subscribe: { handle },

@@ -1,13 +1,13 @@
 import { type Checked, id, oneOf, record } from '../contract/rules.ts'
-import { formSession } from '../contract/sessions.ts'
-import { contactRequest } from './contact-request.ts'
+import { isFormSession } from '../contract/sessions.ts'
+import { parseContactRequest } from './contact-request.ts'
 
-const isScope = record({ session: formSession, conversationId: id })
+const isScope = record({ session: isFormSession, conversationId: id })
 const isCommand = record({ action: oneOf('dismiss') })
 
 export type ContactBannerScope = Checked<typeof isScope>
 export type ContactBannerCommand = Checked<typeof isCommand>
-export const parseContactBannerRequest = contactRequest(isScope, isCommand)
+export const parseContactBannerRequest = parseContactRequest(isScope, isCommand)
 
 /** Whether the peer of a chat is offered as a contact, and under which name. */
 export interface StrangerBannerState {

@@ -1,7 +1,7 @@
 import type { LoadState } from '../contract/records.ts'
 import { type Checked, oneOf, record, text, variants } from '../contract/rules.ts'
-import { formSession } from '../contract/sessions.ts'
-import { contactRequest } from './contact-request.ts'
+import { isFormSession } from '../contract/sessions.ts'
+import { parseContactRequest } from './contact-request.ts'
 import type { ContactPresence } from './presence.ts'
 
 const isCommand = variants('action', {
@@ -12,7 +12,10 @@ const isCommand = variants('action', {
 })
 
 export type ContactListCommand = Checked<typeof isCommand>
-export const parseContactListRequest = contactRequest(record({ session: formSession }), isCommand)
+export const parseContactListRequest = parseContactRequest(
+  record({ session: isFormSession }),
+  isCommand,
+)
 
 export interface ContactListSnapshot {
   readonly sort: 'last-seen' | 'name'

@@ -1,8 +1,8 @@
 import type { ErrorCode } from '../contract/errors.ts'
 import type { CommandReceipt } from '../contract/records.ts'
 import { type Checked, id, record, text, variants } from '../contract/rules.ts'
-import { formSession } from '../contract/sessions.ts'
-import { contactRequest } from './contact-request.ts'
+import { isFormSession } from '../contract/sessions.ts'
+import { parseContactRequest } from './contact-request.ts'
 
 const isCommand = variants('action', {
   submit: { query: text(0, 4096) },
@@ -12,7 +12,10 @@ const isCommand = variants('action', {
 })
 
 export type ContactLookupCommand = Checked<typeof isCommand>
-export const parseContactLookupRequest = contactRequest(record({ session: formSession }), isCommand)
+export const parseContactLookupRequest = parseContactRequest(
+  record({ session: isFormSession }),
+  isCommand,
+)
 
 /** The shortest keyword that is looked up. */
 export const CONTACT_LOOKUP_MIN_LENGTH = 5

@@ -1,8 +1,8 @@
 import type { ErrorCode } from '../contract/errors.ts'
 import type { LoadState } from '../contract/records.ts'
 import { boolean, type Checked, id, oneOf, record, text, variants } from '../contract/rules.ts'
-import { formSession } from '../contract/sessions.ts'
-import { contactRequest } from './contact-request.ts'
+import { isFormSession } from '../contract/sessions.ts'
+import { parseContactRequest } from './contact-request.ts'
 import type { ContactPresence } from './presence.ts'
 
 const isTarget = variants('kind', {
@@ -29,8 +29,8 @@ const isCommand = variants('action', {
 
 export type ContactProfileTarget = Checked<typeof isTarget>
 export type ContactProfileCommand = Checked<typeof isCommand>
-export const parseContactProfileRequest = contactRequest(
-  record({ session: formSession, target: isTarget }),
+export const parseContactProfileRequest = parseContactRequest(
+  record({ session: isFormSession, target: isTarget }),
   isCommand,
 )
 

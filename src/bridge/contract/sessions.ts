@@ -6,8 +6,8 @@ const account = (rule: Rule<string | null>, generation: Rule<number>): Rule<Desk
   record({ account: rule, generation })
 
 /** Forms of a session. Whether it is the current one is for the server to say. */
-export const chatSession = account(id, integer())
-export const formSession = account(either(nothing, id), integer())
+export const isChatSession = account(id, integer())
+export const isFormSession = account(either(nothing, id), integer())
 export const fileSession = account(plainText(1, 512), integer(0))
 export const accountSession = account(did, integer(0))
 export const anySession = account(either(nothing, did), integer(0))

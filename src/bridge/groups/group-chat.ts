@@ -1,4 +1,4 @@
-import { isScope, isTargetQuery, isThreadCommand } from '../chat/index.ts'
+import { isChatTargetQuery, isScope, validCommand } from '../chat/index.ts'
 import { isPageQuery, onHandle } from '../contract/handle-requests.ts'
 import {
   type Checked,
@@ -28,7 +28,7 @@ const isTextWithMentions = where(
     mentions.every(({ start, end }) => start < end && end <= text.length),
 )
 
-const isGroupCommand = either(
+const validGroupCommand = either(
   isTextWithMentions,
   variants('action', {
     'focus-message': { messageId: id, reason: oneOf('media') },
@@ -38,8 +38,8 @@ const isGroupCommand = either(
 
 const isRequest = variants('op', {
   open: { scope: isScope, language: optional(text(0, 128)) },
-  ...onHandle(either(isThreadCommand, isGroupCommand)),
-  targets: { handle: id, input: isTargetQuery },
+  ...onHandle(either(validCommand, validGroupCommand)),
+  targets: { handle: id, input: isChatTargetQuery },
   'open-mentions': { handle: id },
   'close-mentions': { handle: id, lease: id },
   candidates: {
@@ -50,6 +50,6 @@ const isRequest = variants('op', {
   'from-author': { handle: id, lease: id, input: record({ senderKey: id }) },
 })
 
-export type GroupCommand = Checked<typeof isGroupCommand>
+export type GroupCommand = Checked<typeof validGroupCommand>
 export type GroupChatRequest = Checked<typeof isRequest>
 export const parseGroupChatRequest = parser(isRequest)

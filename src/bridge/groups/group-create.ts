@@ -12,9 +12,9 @@ import {
   text,
   variants,
 } from '../contract/rules.ts'
-import { formSession } from '../contract/sessions.ts'
+import { isFormSession } from '../contract/sessions.ts'
 
-const isScope = record({ session: formSession, kind: oneOf('group', 'privacy') })
+const isScope = record({ session: isFormSession, kind: oneOf('group', 'privacy') })
 
 const isCommand = variants('action', {
   'search-contacts': { query: text(0, 4096) },

@@ -3,9 +3,9 @@ import type { ErrorCode } from '../contract/errors.ts'
 import { onHandle } from '../contract/handle-requests.ts'
 import type { LoadState } from '../contract/records.ts'
 import { boolean, type Checked, id, parser, record, text, variants } from '../contract/rules.ts'
-import { formSession } from '../contract/sessions.ts'
+import { isFormSession } from '../contract/sessions.ts'
 
-const isScope = record({ session: formSession, conversationId: id })
+const isScope = record({ session: isFormSession, conversationId: id })
 
 const isCommand = variants('action', {
   refresh: {},

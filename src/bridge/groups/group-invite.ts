@@ -1,4 +1,4 @@
-import { isScope, isTargetQuery } from '../chat/index.ts'
+import { isChatTargetQuery, isScope } from '../chat/index.ts'
 import type { CardShareView } from '../contract/card-share.ts'
 import type { ErrorCode } from '../contract/errors.ts'
 import { onHandle } from '../contract/handle-requests.ts'
@@ -30,7 +30,7 @@ const isCommand = variants('action', {
 const isRequest = variants('op', {
   open: { input: isScope },
   ...onHandle(isCommand),
-  targets: { handle: id, input: isTargetQuery },
+  targets: { handle: id, input: isChatTargetQuery },
 })
 
 export type InviteExpiryChoice = Checked<typeof isExpiryChoice>

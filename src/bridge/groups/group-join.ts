@@ -2,11 +2,11 @@ import type { ErrorCode } from '../contract/errors.ts'
 import { onHandle } from '../contract/handle-requests.ts'
 import type { Loaded } from '../contract/records.ts'
 import { type Checked, id, oneOf, parser, record, text, variants } from '../contract/rules.ts'
-import { chatSession } from '../contract/sessions.ts'
+import { isChatSession } from '../contract/sessions.ts'
 import { GROUP_JOIN_MESSAGE_MAX_LENGTH } from './limits.ts'
 
 const isScope = record({
-  session: chatSession,
+  session: isChatSession,
   source: record({ kind: oneOf('invite-card'), conversationId: id, messageId: id }),
 })
 

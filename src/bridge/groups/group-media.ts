@@ -1,10 +1,10 @@
 import { onHandle } from '../contract/handle-requests.ts'
 import type { LoadState } from '../contract/records.ts'
 import { type Checked, id, oneOf, parser, record, variants } from '../contract/rules.ts'
-import { chatSession } from '../contract/sessions.ts'
+import { isChatSession } from '../contract/sessions.ts'
 
 /** It shows what the open chat has loaded, so it names that chat's handle. */
-const isScope = record({ session: chatSession, conversationId: id, threadHandle: id })
+const isScope = record({ session: isChatSession, conversationId: id, threadHandle: id })
 
 const isCommand = variants('action', {
   refresh: {},

@@ -13,11 +13,11 @@ import {
   text,
   variants,
 } from '../contract/rules.ts'
-import { chatSession } from '../contract/sessions.ts'
+import { isChatSession } from '../contract/sessions.ts'
 import type { GroupPickerContact } from './group-create.ts'
 
 const isScope = record({
-  session: chatSession,
+  session: isChatSession,
   conversationId: id,
   /** The join requests in place of the roster. */
   view: optional(oneOf('requests')),

@@ -5,7 +5,7 @@ import type { GroupRole } from './group-info.ts'
 /** Everything that an open group conversation shows. */
 export interface GroupThreadSnapshot extends Omit<ThreadSnapshot, 'header' | 'messages'> {
   readonly header: GroupHeader
-  readonly messages: Loading | Loaded<readonly GroupRow[]>
+  readonly messages: Loading | Loaded<readonly GroupThreadEntry[]>
   readonly sendPermission: SendPermission
   /** The message to be shown first, until "clear-focus" names it. */
   readonly focus?: {
@@ -41,7 +41,7 @@ export type GroupAuthor =
       readonly avatarUrl: string
     }
 
-export type GroupRow =
+export type GroupThreadEntry =
   | {
       readonly kind: 'system'
       readonly id: string

@@ -80,7 +80,7 @@ export type {
   ComposerMention,
   GroupAuthor,
   GroupHeader,
-  GroupRow,
+  GroupThreadEntry,
   GroupThreadSnapshot,
   MentionCandidate,
   MentionSpan,

@@ -34,6 +34,6 @@ export function createChatFilesClient(
   }
 }
 
-export const exposeMedia = ({ open, pathsOf }: BridgeWorld) => ({
+export const exposeChatFiles = ({ open, pathsOf }: BridgeWorld) => ({
   desktopChatFiles: createChatFilesClient(open('chat-files'), { page: globalThis, pathsOf }),
 })

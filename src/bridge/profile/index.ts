@@ -1,9 +1,9 @@
 /** The account's own profile. */
 export {
   type MyProfileCommand,
-  type MyProfileData,
   type MyProfileHandle,
   type MyProfileRequest,
+  type MyProfileSnapshot,
   type MyProfileView,
   type ProfileEditorState,
   type ProfileOwner,

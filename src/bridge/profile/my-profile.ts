@@ -1,4 +1,4 @@
-import { isTargetQuery, type TargetPage, type TargetQuery } from '../chat/index.ts'
+import { isChatTargetQuery, type TargetPage, type TargetQuery } from '../chat/index.ts'
 import { type AvatarSelection, type AvatarsClient, onAvatars } from '../contract/avatars.ts'
 import type { CardShareView } from '../contract/card-share.ts'
 import type { ErrorCode } from '../contract/errors.ts'
@@ -11,9 +11,9 @@ import type {
   ProductQueryHandle,
 } from '../contract/records.ts'
 import { type Checked, id, ids, oneOf, parser, record, text, variants } from '../contract/rules.ts'
-import { formSession } from '../contract/sessions.ts'
+import { isFormSession } from '../contract/sessions.ts'
 
-export interface MyProfileData {
+export interface MyProfileSnapshot {
   readonly profile: LoadState<MyProfileView>
   readonly editor: ProfileEditorState
   readonly share: CardShareView
@@ -76,10 +76,10 @@ const isCommand = variants('action', {
 })
 
 const isRequest = variants('op', {
-  open: { input: record({ session: formSession }) },
+  open: { input: record({ session: isFormSession }) },
   ...onHandle(isCommand),
   ...onAvatars,
-  targets: { handle: id, input: isTargetQuery },
+  targets: { handle: id, input: isChatTargetQuery },
   saveCardQr: { handle: id },
 })
 
@@ -87,7 +87,7 @@ export type MyProfileCommand = Checked<typeof isCommand>
 export type MyProfileRequest = Checked<typeof isRequest>
 export const parseMyProfileRequest = parser(isRequest)
 
-export interface MyProfileHandle extends ProductQueryHandle<MyProfileData, MyProfileCommand> {
+export interface MyProfileHandle extends ProductQueryHandle<MyProfileSnapshot, MyProfileCommand> {
   readonly session: DesktopSession
   readonly avatars: AvatarsClient
   targets(input: TargetQuery): Promise<BridgeResult<TargetPage>>

@@ -4,7 +4,7 @@ import { createAccountCalls } from '../account/calls/index.ts'
 import { createAccountContacts } from '../account/contacts/index.ts'
 import { createAccountDisplay } from '../account/display/index.ts'
 import { createAccountGroups } from '../account/groups/index.ts'
-import { createAccountLinkPreview, type WebPorts } from '../account/link-preview/index.ts'
+import { createDesktopLinkPreview, type WebPorts } from '../account/link-preview/index.ts'
 import { createAccountMedia } from '../account/media/index.ts'
 import type { AccountPart, PartPorts } from '../account/pipeline/index.ts'
 import { createAccountProfile } from '../account/profile/index.ts'
@@ -32,7 +32,7 @@ export function createAccountParts(
     display,
     attachments,
     createAccountMedia(ports, attachments),
-    createAccountLinkPreview(ports, attachments, web),
+    createDesktopLinkPreview(ports, attachments, web),
     createAccountGroups(ports, contacts, calls.engine.calls),
     calls,
     createAccountRemoval(ports, signOut),

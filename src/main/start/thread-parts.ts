@@ -14,8 +14,8 @@ import {
 import { createForwarding } from '../features/forward/index.ts'
 import {
   type ChatFiles,
-  createAttachmentDraft,
-  createMediaActions,
+  createChatAttachments,
+  createChatMediaActions,
   createMediaBody,
 } from '../features/media/index.ts'
 
@@ -29,8 +29,8 @@ export const createThreadParts = (files: ChatFiles): ThreadParts => ({
     createResending,
     createCopying,
     createForwarding,
-    createAttachmentDraft(files),
-    createMediaActions(files),
+    createChatAttachments(files),
+    createChatMediaActions(files),
   ],
   bodies: [undecryptableBody, callBody, contactBody, inviteBody, createMediaBody(files), textBody],
 })

@@ -9,12 +9,12 @@ import type {
 import type {
   GroupCommand,
   GroupHeader,
-  GroupRow,
+  GroupThreadEntry,
   GroupThreadSnapshot,
 } from '../../bridge/groups/index.ts'
 import type { BridgeResult, Capability, Loaded, Loading } from '../../bridge/index.ts'
 
-type GroupMessage = Omit<Extract<GroupRow, { kind: 'message' }>, 'kind' | 'message'>
+type GroupMessage = Omit<Extract<GroupThreadEntry, { kind: 'message' }>, 'kind' | 'message'>
 
 /** A message as the list has it. In a group it knows its author. */
 export type MessageRow = ChatMessageView & Partial<GroupMessage>

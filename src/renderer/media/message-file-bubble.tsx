@@ -14,11 +14,11 @@ import './message-file-bubble.css'
 
 type File = BubbleProps<'file'>['message']
 
-type TransferState =
+type FileTransferState =
   { readonly status: 'not-downloaded' | 'uploading' | 'send-failed' } | AssetDownload
 
 /** What is under way with a message's file, or what can be done with it. */
-function projectFileMessage({ fromMe, status }: File, download?: AssetDownload): TransferState {
+function projectFileMessage({ fromMe, status }: File, download?: AssetDownload): FileTransferState {
   if (fromMe && status === 'failed') return { status: 'send-failed' }
   if (fromMe && status === 'sending') return { status: 'uploading' }
   return download ?? { status: 'not-downloaded' }

@@ -17,7 +17,7 @@ import { useStore } from '../state/index.ts'
 import { GroupMentionMenu, GroupMentionStatus } from './group-mention-menu.tsx'
 import { createMentionChoice } from './mention-choice.ts'
 import { MentionMirror } from './mention-mirror.tsx'
-import type { MentionSearch } from './mention-search.ts'
+import type { ComposerMentionInput } from './mention-search.ts'
 import './composer-mentions.css'
 
 /** What input methods report for the keys that they take. */
@@ -25,7 +25,7 @@ const INPUT_METHOD_KEY = 229
 
 interface ComposerMentionsProps {
   chat: OpenChat
-  search: MentionSearch
+  search: ComposerMentionInput
   /** The list follows the system's language. */
   locale: UiLocale
   /** Nobody can be named now, for reasons beyond the composer's own. */

@@ -1,3 +1,3 @@
 /** The members whom a group's composer names. */
 export { ComposerMentions } from './composer-mentions.tsx'
-export type { MentionSearch, MentionSearchView } from './mention-search.ts'
+export type { ComposerMentionInput, MentionSearchView } from './mention-search.ts'

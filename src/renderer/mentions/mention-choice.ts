@@ -2,7 +2,7 @@ import type { MentionCandidate } from '../../bridge/groups/index.ts'
 import type { OpenChat } from '../chat/index.ts'
 import { type MentionQuery, mentionTrigger } from '../chat/index.ts'
 import { createStore, latest } from '../state/index.ts'
-import type { MentionSearch } from './mention-search.ts'
+import type { ComposerMentionInput } from './mention-search.ts'
 
 interface MentionChoiceView {
   /** What is being typed behind an "@". */
@@ -18,7 +18,7 @@ const isSame = (a?: MentionQuery, b?: MentionQuery): boolean =>
 /** Follows the text and its caret, and looks for those whom the user is about to name. */
 export function createMentionChoice(
   { draft }: Pick<OpenChat['thread'], 'draft'>,
-  search: MentionSearch,
+  search: ComposerMentionInput,
 ) {
   const view = createStore<MentionChoiceView>({ highlighted: 0 })
 

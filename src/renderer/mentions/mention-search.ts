@@ -10,7 +10,7 @@ export interface MentionSearchView {
 }
 
 /** Who looks for the members of a group. */
-export interface MentionSearch {
+export interface ComposerMentionInput {
   readonly view: Store<MentionSearchView>
   /** Without a query nobody is looked for any more. */
   onQueryChange(query?: string): void

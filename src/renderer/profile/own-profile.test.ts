@@ -2,8 +2,8 @@ import { expect, it, onTestFinished, vi } from 'vitest'
 import type { BridgeResult, ErrorCode } from '../../bridge/index.ts'
 import type {
   MyProfileCommand,
-  MyProfileData,
   MyProfileHandle,
+  MyProfileSnapshot,
 } from '../../bridge/profile/index.ts'
 import { createToasts } from '../product-ui/index.ts'
 import { fakeQuery } from '../testing/fake-query.ts'
@@ -14,7 +14,7 @@ const session = { account: 'did:vq:alice', generation: 1 }
 const labels = profileText('en')
 const failure = (code: ErrorCode) => ({ ok: false, error: { code } }) as const
 
-const ALICE: MyProfileData = {
+const ALICE: MyProfileSnapshot = {
   profile: {
     status: 'ready',
     value: { did: 'a1', shortDid: 'a…1', title: 'Alice', owner: null, cardQr: 'quorl://did/a1' },
@@ -27,7 +27,7 @@ const ALICE: MyProfileData = {
 function openProfile(refusal?: ErrorCode) {
   const warn = vi.spyOn(console, 'warn').mockReturnValue()
   onTestFinished(() => warn.mockRestore())
-  const query = fakeQuery<MyProfileData>(session, ALICE)
+  const query = fakeQuery<MyProfileSnapshot>(session, ALICE)
   const sent: { requestId: string; command: MyProfileCommand }[] = []
   const refused = new Map<MyProfileCommand['action'], ErrorCode>()
   const close = vi.fn()

@@ -1,8 +1,8 @@
 import type { AvatarChoice, CardShareView, DesktopSession, LoadState } from '../../bridge/index.ts'
 import type {
   MyProfileCommand,
-  MyProfileData,
   MyProfileHandle,
+  MyProfileSnapshot,
   MyProfileView,
   ProfileEditorState,
   ProfilesClient,
@@ -36,7 +36,7 @@ const NOTICES = {
   'username-saved': 'usernameSaved',
   'avatar-saved': 'avatarSaved',
   'card-shared': 'shared',
-} satisfies { [K in NonNullable<MyProfileData['notice']>['kind']]?: keyof ProfileText }
+} satisfies { [K in NonNullable<MyProfileSnapshot['notice']>['kind']]?: keyof ProfileText }
 
 /** Commands whose success a notice tells, in one of the next snapshots. */
 const NOTIFIED: readonly MyProfileCommand['action'][] = [

@@ -6,8 +6,8 @@ import type {
   GroupMediaCommand,
   GroupMediaHandle,
   GroupMediaSnapshot,
-  GroupRow,
   GroupsClient,
+  GroupThreadEntry,
   GroupThreadSnapshot,
   MentionCandidate,
 } from '../../bridge/groups/index.ts'
@@ -39,7 +39,7 @@ function authorOf(kind: Kind, message: ChatMessageView): GroupAuthor {
 
 const rowOf =
   (kind: Kind) =>
-  (message: ChatMessageView): GroupRow => {
+  (message: ChatMessageView): GroupThreadEntry => {
     const { id, timestamp, body, reactions } = message
     if (body.kind === 'undecryptable') {
       return { kind: 'system', id, timestamp, text: '陈刚 加入了群聊' }

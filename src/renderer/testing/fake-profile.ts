@@ -1,8 +1,8 @@
 import type { DesktopSession, ErrorCode } from '../../bridge/index.ts'
 import type {
   MyProfileCommand,
-  MyProfileData,
   MyProfileHandle,
+  MyProfileSnapshot,
   MyProfileView,
   ProfilesClient,
 } from '../../bridge/profile/index.ts'
@@ -23,7 +23,7 @@ export function fakeProfile(session: DesktopSession) {
     owner: { kind: 'google', email: 'lilei@example.org' },
     cardQr: `quorl://did/${did}`,
   }
-  const query = fakeQuery<MyProfileData>(session, {
+  const query = fakeQuery<MyProfileSnapshot>(session, {
     profile: { status: 'ready', value: profile },
     editor: closed,
     share: closed,
@@ -31,9 +31,10 @@ export function fakeProfile(session: DesktopSession) {
   const commands: MyProfileCommand[] = []
   const refused = new Map<MyProfileCommand['action'], ErrorCode>()
 
-  const change = (changes: Partial<MyProfileData>) => query.publish({ ...query.get(), ...changes })
+  const change = (changes: Partial<MyProfileSnapshot>) =>
+    query.publish({ ...query.get(), ...changes })
 
-  function saved(changes: Partial<MyProfileView>, notice: MyProfileData['notice']): void {
+  function saved(changes: Partial<MyProfileView>, notice: MyProfileSnapshot['notice']): void {
     const { profile } = query.get()
     if (profile.status !== 'ready') return
     const value = { ...profile.value, ...changes }

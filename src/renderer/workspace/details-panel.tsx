@@ -14,7 +14,7 @@ interface DetailsPanelHeaderProps {
   onClose: () => void
 }
 
-interface DetailsPanelProps extends DetailsPanelHeaderProps {
+interface DetailsPanelContent extends DetailsPanelHeaderProps {
   open: boolean
   /** What the stylesheets know it by. */
   variant: 'group-info' | 'chat-info'
@@ -22,7 +22,7 @@ interface DetailsPanelProps extends DetailsPanelHeaderProps {
 }
 
 /** Stays mounted while it is closed, and so comes back where the user left it. */
-export const DetailsPanel = ({ open, variant, children, ...header }: DetailsPanelProps) => (
+export const DetailsPanel = ({ open, variant, children, ...header }: DetailsPanelContent) => (
   <aside
     className="details-panel"
     aria-label={header.title}

@@ -73,7 +73,7 @@ export {
 export {
   cmpMessage,
   insertSorted,
-  LOCAL_DEV,
+  LOCAL_SYSTEM_DEV,
   type MessageOrder,
   placeOf,
 } from './message-order.ts'
@@ -84,7 +84,7 @@ export type { ConfigPort, ServicesConfig } from './services.ts'
 export { singleFlight } from './single-flight.ts'
 export { isStorageFullError } from './storage-full.ts'
 export { groupTopic, publishTopic, subscribeTopic } from './topics.ts'
-export { isVersionConflict } from './version-conflict.ts'
+export { isStaleVersion } from './version-conflict.ts'
 export { voiceExtFromMime } from './voice-ext.ts'
 export { settledWithin, sleep } from './waiting.ts'
 export {

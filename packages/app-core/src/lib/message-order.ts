@@ -3,7 +3,7 @@ export interface MessageOrder {
   /** The sender's hybrid logical clock. */
   readonly l: number
   readonly c: number
-  /** The sending device's id in hex, or `LOCAL_DEV`. */
+  /** The sending device's id in hex, or `LOCAL_SYSTEM_DEV`. */
   readonly dev: string
   readonly seq: number
 }
@@ -14,11 +14,11 @@ export interface Ordered {
 }
 
 /** Stands for the device of rows that exist only here: after every id in hex. */
-export const LOCAL_DEV = '~~'
+export const LOCAL_SYSTEM_DEV = '~~'
 
 /** A row without an order stands at its time. */
 export const placeOf = ({ ts, order }: Ordered): MessageOrder =>
-  order ?? { l: ts, c: 0, dev: LOCAL_DEV, seq: 0 }
+  order ?? { l: ts, c: 0, dev: LOCAL_SYSTEM_DEV, seq: 0 }
 
 export function cmpMessage(rowA: Ordered, rowB: Ordered): number {
   const a = placeOf(rowA)

@@ -1,7 +1,7 @@
 import { asRecord } from './json.ts'
 
 /** Whether a store refused a record because another device of the account has written since. */
-export function isVersionConflict(error: unknown): boolean {
+export function isStaleVersion(error: unknown): boolean {
   const { status, code } = asRecord(error)
   return status === 412 || code === 'ERR_STALE_VERSION' || code === 'FAILED_PRECONDITION'
 }

@@ -1,5 +1,5 @@
 import type { ChatMessage } from '@quorl/app-core/domains/message'
-import { asRecord, LOCAL_DEV, parseJson } from '@quorl/app-core/lib'
+import { asRecord, LOCAL_SYSTEM_DEV, parseJson } from '@quorl/app-core/lib'
 import { decodeBody } from '../migrations/index.ts'
 import { type Draft, unpackPayload } from './message-payload.ts'
 
@@ -80,7 +80,7 @@ export function rowToMessage(row: MessageRow): ChatMessage {
     message.order = {
       l: row.order_l,
       c: row.order_c ?? 0,
-      dev: row.order_dev ?? LOCAL_DEV,
+      dev: row.order_dev ?? LOCAL_SYSTEM_DEV,
       seq: row.order_seq ?? 0,
     }
   }

@@ -1,4 +1,4 @@
-import type { JournalEntry, JournalRow } from '@quorl/app-core/domains/message/chat/receive'
+import type { JournalEntry, PendingInboundItem } from '@quorl/app-core/domains/message/chat/receive'
 import { didKey } from '@quorl/app-core/lib'
 import type { DbWrite, DesktopDatabase, SqlValue } from '../database/index.ts'
 
@@ -30,7 +30,7 @@ interface PendingRow {
   gen: number
 }
 
-const itemOf = (row: PendingRow): JournalRow => ({
+const itemOf = (row: PendingRow): PendingInboundItem => ({
   id: row.id,
   peerDid: row.peer_did,
   senderHex: row.sender_hex,
@@ -124,10 +124,10 @@ export function createPendingInboundDao(ports: PendingInboundDaoPorts) {
       db: DesktopDatabase,
       senderHex: string,
       deviceHex: string,
-    ): Promise<JournalRow[]> =>
+    ): Promise<PendingInboundItem[]> =>
       list(db, 'sender_hex = ? AND device_hex = ?', [senderHex, deviceHex], didOf(senderHex)),
 
-    listPendingByPeer: (db: DesktopDatabase, peerDid: string): Promise<JournalRow[]> =>
+    listPendingByPeer: (db: DesktopDatabase, peerDid: string): Promise<PendingInboundItem[]> =>
       list(db, 'peer_did = ?', [peerDid], peerDid),
 
     countPendingByDevice: (

@@ -20,7 +20,11 @@ import { createReceiving, type MediaKind, type ObtainOptions } from './receiving
 import { put } from './requests.ts'
 import { createSending, type SendSource } from './sending.ts'
 import { createThumbnails, type MediaThumbnail } from './thumbnails.ts'
-import { createDownloadWorkspace, createNativeTransfer, removeLeftovers } from './transfer-files.ts'
+import {
+  createAttachmentTransfer,
+  createDownloadWorkspace,
+  removeLeftovers,
+} from './transfer-files.ts'
 
 /**
  * The files of what an account sends and receives, in a folder of its own. Rows name them by URIs:
@@ -112,7 +116,7 @@ export function createAttachmentMedia(ports: AttachmentMediaPorts): AttachmentMe
 
   const sizes = createMediaSizeInspector(cache.inspect)
   const io = createTransferIo(
-    createNativeTransfer({ directory, fetch, sourcePath: cache.sourcePath }),
+    createAttachmentTransfer({ directory, fetch, sourcePath: cache.sourcePath }),
   )
   const transfer = createMediaTransfer({
     io,

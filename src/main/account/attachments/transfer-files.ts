@@ -67,7 +67,7 @@ export interface NativeTransferPorts {
 }
 
 /** The files and requests of one account's transfers. */
-export function createNativeTransfer(ports: NativeTransferPorts): NativeTransfer {
+export function createAttachmentTransfer(ports: NativeTransferPorts): NativeTransfer {
   const { directory, fetch, sourcePath } = ports
 
   return {

@@ -1,12 +1,12 @@
 import { messageStateOf } from '@quorl/app-core/api'
 import {
   callGateVerdict,
-  createCallEventIngress,
-  createCallRefLinks,
-  createCallTerminalStore,
+  createCallEventIngressModule,
+  createCallRefLinkModule,
+  createCallTerminalStoreModule,
   createCallTimeline,
   createMeetingAnswers,
-  createSignalingClient,
+  createSignalingModule,
 } from '@quorl/app-core/domains/call'
 import type { CallEvent } from '@quorl/app-core/domains/message/chat/runtime'
 import { didKey } from '@quorl/app-core/lib'
@@ -25,11 +25,11 @@ export function createAccountCalls(
   const { serverTimeNow, chats, messages } = data
   const { get: kvGet, set: kvSet } = services.kv
   const state = messageStateOf(core)
-  const links = createCallRefLinks()
+  const links = createCallRefLinkModule()
   const answers = createMeetingAnswers({ serverTimeNow })
-  const { bind, ...ingress } = createCallEventIngress({
+  const { bind, ...ingress } = createCallEventIngressModule({
     ...links,
-    terminals: createCallTerminalStore({ kvGet, kvSet, serverTimeNow }),
+    terminals: createCallTerminalStoreModule({ kvGet, kvSet, serverTimeNow }),
     serverTimeNow,
   })
   const timeline = createCallTimeline(state, {
@@ -87,8 +87,8 @@ export function createAccountCalls(
         ...answers,
         // The engine's own consumer would wait for a host that rings.
         callEventIngress: { ...ingress, bind: nothing },
-        createSignalingClient(ports) {
-          const signaling = createSignalingClient({ ...ports, serverTimeNow })
+        createSignalingModule(ports) {
+          const signaling = createSignalingModule({ ...ports, serverTimeNow })
           data.install({ signaling })
           return signaling
         },

@@ -10,7 +10,7 @@ import type { AccountGateway, ServerClock } from '@quorl/app-core/gateways'
 import { type LogPort, singleFlight } from '@quorl/app-core/lib'
 import type { Kv } from '@quorl/app-core/storage'
 import type { DeviceStorage } from './device-storage.ts'
-import { accountState } from './saved-devices.ts'
+import { savedAccountState } from './saved-devices.ts'
 
 const INSTALL_ID_KEY = 'install.device_id.v1'
 
@@ -60,7 +60,8 @@ export function createInstalledDevice(ports: InstalledDevicePorts): DeviceSessio
     /** Where the store does not know the account either, the device is not gone for that. */
     async selfDeviceState(session) {
       const state = await device.selfDeviceState(session)
-      const isUnsure = state === 'evicted' && (await accountState(session, ports)) === 'unknown'
+      const isUnsure =
+        state === 'evicted' && (await savedAccountState(session, ports)) === 'unknown'
       return isUnsure ? 'unknown' : state
     },
   }

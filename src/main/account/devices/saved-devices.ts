@@ -14,7 +14,7 @@ export type DeviceBinding = Pick<DeviceSession, 'did' | 'deviceId' | 'signerPub'
 type AccountState = 'valid' | 'revoked' | 'unknown'
 
 /** A store that does not know the account says nothing about it. */
-export async function accountState(
+export async function savedAccountState(
   { did, grant }: DeviceSession,
   { storeGetAccountIK }: Pick<AccountGateway, 'storeGetAccountIK'>,
 ): Promise<AccountState> {
@@ -97,7 +97,7 @@ export function createSavedDevices(
       if (!session) return null
       const [registration, account] = await Promise.all([
         device.selfDeviceState(session),
-        accountState(session, gateway),
+        savedAccountState(session, gateway),
       ])
       if (registration === 'revoked' || registration === 'evicted' || account === 'revoked') {
         await guardWrite(() => retire(session))

@@ -206,7 +206,7 @@ export function createDesktopGroupRuntime(ports: GroupRuntimePorts) {
 
   const releases = [
     groups.subscribeMyGroups(() => {
-      watches.scheduleMuteEnds()
+      watches.scheduleMuteExpiry()
       notify()
     }),
     ...[avatars.subscribe, gk.subscribePrivacySignPub, roster.subscribe].map((on) => on(notify)),

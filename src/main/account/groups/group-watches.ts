@@ -78,7 +78,7 @@ export function createGroupWatches({ isActive, ...ports }: GroupWatchPorts) {
     },
 
     /** What is known of mutes has changed. */
-    scheduleMuteEnds(): void {
+    scheduleMuteExpiry(): void {
       for (const [groupId, watch] of watches) scheduleMuteEnd(groupId, watch)
     },
 

@@ -13,7 +13,7 @@ const FETCH_TIMEOUT_MS = 5000
 const codeOf = (error: unknown): unknown => Object(error).code ?? Object(error).name
 
 /** Looks at the pages that the user's messages link to. Who gets the messages never does. */
-export function createAccountLinkPreview(
+export function createDesktopLinkPreview(
   { services, work }: PartPorts,
   { uploadCiphertext }: Pick<AttachmentMedia, 'uploadCiphertext'>,
   web: WebPorts,

@@ -5,7 +5,7 @@ import type { ProfileOwner } from '../../../bridge/profile/index.ts'
 /** Whoever hides their address from others gets one there from Apple, which tells nobody anything. */
 const APPLE_RELAYS = ['@privaterelay.appleid.com', '@private.icloud.com']
 
-function appleAddress(owner: string): string {
+function visibleOwner(owner: string): string {
   const address = owner.trim()
   const isHidden = APPLE_RELAYS.some((relay) => address.toLowerCase().endsWith(relay))
   return isHidden ? '' : address
@@ -17,6 +17,6 @@ export function ownerOf(auth: AuthState, account: string): ProfileOwner | null {
   if (!loggedIn || didKey(did) !== didKey(account)) return null
   if (method === 'wallet') return { kind: method, network, address: owner }
   if (method !== 'google' && method !== 'apple') return null
-  const email = method === 'apple' ? appleAddress(owner) : owner
+  const email = method === 'apple' ? visibleOwner(owner) : owner
   return { kind: method, ...(email && { email }) }
 }

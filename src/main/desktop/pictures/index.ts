@@ -1,7 +1,7 @@
 /** Opens pictures that strangers have sent. */
 export type { DecoderPage } from './page-decoder.ts'
 export {
-  type PhotoPreview,
+  type ImageProbe,
   photoPreview,
   photoSize,
   smallJpeg,

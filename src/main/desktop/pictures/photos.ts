@@ -65,13 +65,13 @@ export async function tilePicture(bytes: Uint8Array): Promise<Uint8Array> {
   return width * height > LARGE_PIXELS ? oneByOne(tile) : tile()
 }
 
-export interface PhotoPreview extends ImageSize {
+export interface ImageProbe extends ImageSize {
   /** A PNG. */
   readonly thumbnail: Uint8Array
 }
 
 /** Proves that the whole picture can be shown, besides making a small one. */
-export async function photoPreview(bytes: Uint8Array): Promise<PhotoPreview> {
+export async function photoPreview(bytes: Uint8Array): Promise<ImageProbe> {
   const { width, height, picture } = await openPhoto(bytes)
   // A long drawing keeps its width, but not without end.
   const size = [PREVIEW_SIDE, 8 * PREVIEW_SIDE] as const

@@ -7,7 +7,7 @@ import type { ContactsAccount } from './contacts-account.ts'
 import { desktopContactId } from './person.ts'
 
 /** Answers who is meant, by the canonical DID, or throws where the account may not see them. */
-export type PersonSource = () => string
+export type ChatProfileSource = () => string
 
 export type ChatTarget = Exclude<ContactProfileTarget, { kind: 'contact' | 'lookup-result' }>
 
@@ -36,7 +36,7 @@ export function resolveDirectContactPeer(conversation: Conversation | undefined)
 export function contactSource(
   { owner, directory }: ContactsAccount,
   contactId: string,
-): PersonSource {
+): ChatProfileSource {
   let found: string | undefined
   return () => {
     if (contactId === desktopContactId(owner, owner)) {
@@ -55,7 +55,7 @@ export function chatSource(
   { owner, messages, data }: ContactsAccount,
   target: ChatTarget,
   groups?: GroupPeople,
-): PersonSource {
+): ChatProfileSource {
   const { conversationId } = target
   let bound: { readonly did: string; readonly groupId?: string } | undefined
 

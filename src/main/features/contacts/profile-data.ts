@@ -9,16 +9,16 @@ import type { ContactListData } from './list-data.ts'
 import type { FoundPerson } from './lookup-data.ts'
 import { contactLines, desktopContactId } from './person.ts'
 import {
+  type ChatProfileSource,
   type ChatTarget,
   chatSource,
   contactSource,
   type GroupPeople,
-  type PersonSource,
 } from './person-source.ts'
 import { ENTRIES } from './profile-entries.ts'
 
 interface Access {
-  readonly source: PersonSource
+  readonly source: ChatProfileSource
   /** Whom it is for: contacts, everybody but blocked people, or just everybody. */
   readonly admits: 'contacts' | 'unblocked' | 'all'
   /** What the search has told of them. */

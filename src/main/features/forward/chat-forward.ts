@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto'
 import { type AppCore, messageStateOf } from '@quorl/app-core/api'
 import { type ChatMessage, parseReply, rowOf, type SentText } from '@quorl/app-core/domains/message'
 import { parseMention } from '@quorl/app-core/domains/message/chat/wire'
-import { LOCAL_DEV } from '@quorl/app-core/lib'
+import { LOCAL_SYSTEM_DEV } from '@quorl/app-core/lib'
 import type { ForwardItem, ForwardView } from '../../../bridge/chat/index.ts'
 import type { ConversationData } from '../../account/data/index.ts'
 import { DesktopSessionError } from '../../desktop/session-error.ts'
@@ -88,7 +88,7 @@ export function createChatForward({ core, data, source, privacySource = false }:
       .getConversation(conversationId)
       ?.messages.findLast(
         ({ status, order }) =>
-          status === 'sending' && order?.dev === LOCAL_DEV && order.seq === made,
+          status === 'sending' && order?.dev === LOCAL_SYSTEM_DEV && order.seq === made,
       )?.id
   }
 

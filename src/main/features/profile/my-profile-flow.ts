@@ -2,7 +2,7 @@ import type { TargetPage, TargetQuery } from '../../../bridge/chat/index.ts'
 import type { BridgeResult, DesktopSession } from '../../../bridge/index.ts'
 import type {
   MyProfileCommand,
-  MyProfileData,
+  MyProfileSnapshot,
   MyProfileView,
 } from '../../../bridge/profile/index.ts'
 import type { AvatarFlow } from '../../account/avatars/index.ts'
@@ -40,7 +40,7 @@ export interface MyProfileFlow extends FormFlow<MyProfileCommand> {
 /** The own profile in a window's settings: shown, changed, and given to others as a card. */
 export function createMyProfileFlow(options: MyProfileFlowOptions): MyProfileFlow {
   const { session, handle, profile, avatars, openCards, copyText, saveQr } = options
-  const flow = createFlowState<MyProfileData>(
+  const flow = createFlowState<MyProfileSnapshot>(
     session,
     { profile: { status: 'loading' }, editor: { status: 'closed' }, share: { status: 'closed' } },
     handle.emit,

@@ -1,7 +1,7 @@
 import { limitIdentityField, limitIdentityFieldEdit } from '@quorl/app-core/lib'
 import type { AvatarChoice, AvatarSelection, ErrorCode } from '../../../bridge/index.ts'
 import type {
-  MyProfileData,
+  MyProfileSnapshot,
   MyProfileView,
   ProfileEditorState,
 } from '../../../bridge/profile/index.ts'
@@ -10,9 +10,9 @@ import type { DesktopMyProfile } from '../../account/profile/index.ts'
 import { DesktopSessionError } from '../../desktop/session-error.ts'
 import { publicCode } from '../../ipc/index.ts'
 
-const MOST_NICKNAME = 20
-const MOST_USERNAME = 20
-const LEAST_USERNAME = 5
+const MY_NICKNAME_MAX_UNITS = 20
+const MY_USERNAME_MAX_LENGTH = 20
+const MY_USERNAME_MIN_LENGTH = 5
 
 /** Codes of the system have digits or another beginning, and say nothing to the page. */
 export const isCode = (code: ErrorCode): boolean => /^ERR_[A-Z_]+$/.test(code)
@@ -32,14 +32,14 @@ export interface ProfileEditorPorts {
   /** Throws once the form is over. */
   assertLive(): void
   /** Another state is to be shown, with what has been saved. */
-  changed(notice?: NonNullable<MyProfileData['notice']>): void
+  changed(notice?: NonNullable<MyProfileSnapshot['notice']>): void
 }
 
 /** An empty name is none, which takes the old one back. */
-function formatIssue(value: string): 'characters' | 'too-short' | null {
+function usernameFormatIssue(value: string): 'characters' | 'too-short' | null {
   const name = value.trim()
   if (!/^[A-Za-z0-9]*$/.test(name)) return 'characters'
-  return name !== '' && name.length < LEAST_USERNAME ? 'too-short' : null
+  return name !== '' && name.length < MY_USERNAME_MIN_LENGTH ? 'too-short' : null
 }
 
 export type ProfileEditor = ReturnType<typeof createProfileEditor>
@@ -107,7 +107,7 @@ export function createProfileEditor(ports: ProfileEditorPorts) {
   function assertComplete(current: Edit): void {
     const isComplete =
       current.status === 'username'
-        ? formatIssue(current.value) === null
+        ? usernameFormatIssue(current.value) === null
         : current.status === 'nickname' || current.selection !== null
     if (!isComplete) throw new DesktopSessionError('ERR_INVALID_STATE')
   }
@@ -136,13 +136,16 @@ export function createProfileEditor(ports: ProfileEditorPorts) {
 
     setNickname(text: string): void {
       const { value } = editingField('nickname')
-      change({ status: 'nickname', value: limitIdentityFieldEdit(value, text, MOST_NICKNAME) })
+      change({
+        status: 'nickname',
+        value: limitIdentityFieldEdit(value, text, MY_NICKNAME_MAX_UNITS),
+      })
     },
 
     setUsername(text: string): void {
       editingField('username')
-      const value = limitIdentityField(text, MOST_USERNAME)
-      change({ status: 'username', value, issue: formatIssue(value) })
+      const value = limitIdentityField(text, MY_USERNAME_MAX_LENGTH)
+      change({ status: 'username', value, issue: usernameFormatIssue(value) })
     },
 
     select(choice: AvatarChoice): void {

@@ -8,8 +8,8 @@ import { GroupHeader } from './group-header.tsx'
 import { followPermission, readOnlyReason } from './group-writing.ts'
 import {
   createGroupMediaGallery,
+  GroupMediaGalleryViewer,
   type GroupMediaState,
-  GroupMediaViewer,
 } from './media/group-media-gallery.tsx'
 import { GroupMediaLayer } from './media/group-media-layer.tsx'
 import { createMentionNames } from './mention-names.ts'
@@ -71,9 +71,9 @@ export const groupChatPart: CreateWorkspacePart = (workspace) => {
         ),
         besideMessage: (message) => <MessageAuthor {...inGroup} {...message} />,
         viewer: ({ children }) => (
-          <GroupMediaViewer workspace={workspace} chat={chat} state={media}>
+          <GroupMediaGalleryViewer workspace={workspace} chat={chat} state={media}>
             {children}
-          </GroupMediaViewer>
+          </GroupMediaGalleryViewer>
         ),
         layers: {
           'group-media': () => (

@@ -1,11 +1,11 @@
-import type { GroupRow, GroupThreadSnapshot } from '../../../bridge/groups/index.ts'
+import type { GroupThreadEntry, GroupThreadSnapshot } from '../../../bridge/groups/index.ts'
 import type { DesktopGlobals, FlowSnapshot, Query } from '../../../bridge/index.ts'
 import { type ThreadOpener, type ThreadPage, type ThreadRow, t } from '../../chat/index.ts'
 
-const rows = new WeakMap<GroupRow, ThreadRow>()
-const lists = new WeakMap<readonly GroupRow[], readonly ThreadRow[]>()
+const rows = new WeakMap<GroupThreadEntry, ThreadRow>()
+const lists = new WeakMap<readonly GroupThreadEntry[], readonly ThreadRow[]>()
 
-function toRow(row: GroupRow): ThreadRow {
+function toRow(row: GroupThreadEntry): ThreadRow {
   if (row.kind === 'system') return { id: row.id, timestamp: row.timestamp, notice: row.text }
   const { kind: _, message, ...people } = row
   const { reply } = message
@@ -22,7 +22,7 @@ function keep<K extends object, V>(known: WeakMap<K, V>, key: K, make: (key: K) 
   return value
 }
 
-const toRows = (value: readonly GroupRow[]) =>
+const toRows = (value: readonly GroupThreadEntry[]) =>
   keep(lists, value, () => value.map((row) => keep(rows, row, toRow)))
 
 function toPage(snapshot: FlowSnapshot<GroupThreadSnapshot>): FlowSnapshot<ThreadPage> {

@@ -5,7 +5,7 @@ import type {
   MentionLease,
 } from '../../../bridge/groups/index.ts'
 import type { BridgeResult, ErrorCode } from '../../../bridge/index.ts'
-import type { MentionSearch, MentionSearchView } from '../../mentions/index.ts'
+import type { ComposerMentionInput, MentionSearchView } from '../../mentions/index.ts'
 import { createPagedSearch, createStore } from '../../state/index.ts'
 
 interface MentionNamesPorts {
@@ -67,5 +67,5 @@ export function createMentionNames({ api, scope, onError }: MentionNamesPorts) {
       names.clear()
       void lease?.then((opened) => opened.ok && opened.value.close())
     },
-  } satisfies MentionSearch & Record<string, unknown>
+  } satisfies ComposerMentionInput & Record<string, unknown>
 }

@@ -14,7 +14,7 @@ import {
   groupEntryAvailable,
   hasJoinRequests,
 } from './group-info.ts'
-import { type GroupInfoText, groupInfoText } from './group-info-text.ts'
+import { type GroupInfoLabels, groupInfoText } from './group-info-text.ts'
 import { createGroupNotes } from './group-notes.ts'
 
 interface GroupDetailsView {
@@ -39,7 +39,7 @@ export function createGroupDetails(workspace: OpenWorkspace, scope: ChatScope) {
   const { bridge, locale, onError } = workspace
   const { desktopGroups, desktopGroupManagement } = bridge
   const view = createStore<GroupDetailsView>({ isDeciding: false })
-  const labels: GroupInfoText = groupInfoText(locale)
+  const labels: GroupInfoLabels = groupInfoText(locale)
 
   function openRequests(): JoinRequests {
     const requests = createJoinRequests({

@@ -17,7 +17,7 @@ import { groupCreateText } from '../group-create-text.ts'
 import { GroupNameField } from '../group-name-field.tsx'
 import { createModeration, GroupModerationDialog, type Moderation } from '../members/index.ts'
 import { type GroupInfo, groupEntryAvailable } from './group-info.ts'
-import type { GroupInfoText } from './group-info-text.ts'
+import type { GroupInfoLabels } from './group-info-text.ts'
 import './group-edit-dialog.css'
 
 interface WorkspaceGroupEditorProps {
@@ -25,7 +25,7 @@ interface WorkspaceGroupEditorProps {
   scope: ChatScope
   members: GroupManagementClient['members']
   groupId?: string
-  labels: GroupInfoText
+  labels: GroupInfoLabels
   locale: UiLocale
 }
 
@@ -89,7 +89,7 @@ function EditorOrModeration({ control, ...props }: EditorProps & { control: Mode
 function summaryOf(
   moderation: GroupModeration | undefined,
   { settings }: GroupInfoProfile,
-  labels: GroupInfoText,
+  labels: GroupInfoLabels,
 ): string {
   const { status } = moderation ?? {}
   if (status?.kind === 'all') return labels.allMuted

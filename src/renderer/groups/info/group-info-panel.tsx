@@ -4,7 +4,7 @@ import type { GroupInfoProfile } from '../../../bridge/groups/index.ts'
 import type { LoadState } from '../../../bridge/index.ts'
 import { GroupAvatar, Picture } from '../../product-ui/index.ts'
 import { hasJoinRequests } from './group-info.ts'
-import type { GroupInfoText } from './group-info-text.ts'
+import type { GroupInfoLabels } from './group-info-text.ts'
 import './group-info-panel.css'
 
 /** What can be done from the panel. Whatever is missing can't be done now. */
@@ -28,7 +28,7 @@ interface GroupInfoPanelProps extends GroupInfoActions {
   groupId?: string
   description?: string
   pendingJoinRequests?: number
-  labels: GroupInfoText
+  labels: GroupInfoLabels
 }
 
 /** A group, beside its chat. */
@@ -84,7 +84,7 @@ function Panel(props: Omit<GroupInfoPanelProps, 'profile'> & { profile: GroupInf
 interface GroupIdentityProps extends Pick<GroupInfoProfile, 'kind' | 'name' | 'avatarUrl'> {
   groupId?: string
   count?: string
-  labels: GroupInfoText
+  labels: GroupInfoLabels
 }
 
 const GroupIdentity = ({ kind, name, avatarUrl, groupId, count, labels }: GroupIdentityProps) => (

@@ -17,7 +17,7 @@ const OWN: { readonly [Locale in UiLocale]?: { editTitle: string; description: s
   'zh-Hant': { editTitle: '編輯群組資訊', description: '輸入群組描述' },
 }
 
-export type GroupInfoText = ReturnType<typeof groupInfoText>
+export type GroupInfoLabels = ReturnType<typeof groupInfoText>
 
 /** The texts of a group's panel, and of what its owner changes there. */
 export function groupInfoText(locale: UiLocale) {

@@ -9,12 +9,12 @@ import type {
 import type { ErrorCode } from '../../../bridge/index.ts'
 import { createAvatarChooser, createToasts } from '../../product-ui/index.ts'
 import { isSessionOver, openFlow } from '../../state/index.ts'
-import type { GroupInfoText } from './group-info-text.ts'
+import type { GroupInfoLabels } from './group-info-text.ts'
 
 interface GroupInfoOptions {
   open: GroupsClient['info']
   scope: GroupInfoScope
-  labels: Pick<GroupInfoText, 'operationFailed' | 'saveFailed' | 'uploadFailed'>
+  labels: Pick<GroupInfoLabels, 'operationFailed' | 'saveFailed' | 'uploadFailed'>
   onClose: () => void
   onError: (code: ErrorCode) => void
 }

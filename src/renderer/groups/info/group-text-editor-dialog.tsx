@@ -8,13 +8,13 @@ import {
 import { DesktopDialog } from '../../product-ui/index.ts'
 import { useStore } from '../../state/index.ts'
 import { groupAnnouncementText } from './group-announcement-text.ts'
-import type { GroupInfoText } from './group-info-text.ts'
+import type { GroupInfoLabels } from './group-info-text.ts'
 import type { GroupNotes } from './group-notes.ts'
 import './group-text-editor-dialog.css'
 
 interface GroupTextEditorProps {
   notes: GroupNotes
-  labels: GroupInfoText
+  labels: GroupInfoLabels
   locale: UiLocale
 }
 

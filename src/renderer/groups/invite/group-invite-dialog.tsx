@@ -16,7 +16,7 @@ import { latest, useStore } from '../../state/index.ts'
 import { GroupFace } from './group-face.tsx'
 import type { GroupInvite } from './group-invite.ts'
 import type { GroupInviteText } from './group-invite-text.ts'
-import { InviteExpiryDialog } from './invite-expiry-dialog.tsx'
+import { ExpiryDialog } from './invite-expiry-dialog.tsx'
 import './group-invite-dialog.css'
 
 interface GroupInviteDialogProps {
@@ -55,7 +55,7 @@ export function GroupInviteDialog({ control, labels, locale, onClose }: GroupInv
     )
   }
   if (expiryEditor.status !== 'closed') {
-    return <InviteExpiryDialog {...texts} control={control} editor={expiryEditor} />
+    return <ExpiryDialog {...texts} control={control} editor={expiryEditor} />
   }
   if (forward.status !== 'closed') {
     return (

@@ -27,7 +27,7 @@ interface InviteExpiryDialogProps {
 }
 
 /** Where its owner decides how long a link holds. */
-export function InviteExpiryDialog({ control, editor, labels, locale }: InviteExpiryDialogProps) {
+export function ExpiryDialog({ control, editor, labels, locale }: InviteExpiryDialogProps) {
   const { current, draft } = editor
   const isSaving = editor.status === 'saving'
   const dueAt = previewExpiresAt(current, draft, control.now())

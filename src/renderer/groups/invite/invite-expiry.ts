@@ -7,7 +7,7 @@ import {
 const DAY = 86_400_000
 
 /** Where the slider begins, where its pace changes, and where it has passed the last day. */
-const STOPS = [
+const GROUP_INVITE_EXPIRY_ANCHORS = [
   { days: 1, fraction: 0 },
   { days: 7, fraction: 0.25 },
   { days: 14, fraction: 0.5 },
@@ -15,7 +15,10 @@ const STOPS = [
 ] as const
 
 /** What can be chosen by name. No days stand for a link without an end. */
-export const INVITE_EXPIRY_TICKS = [...STOPS, { days: 0, fraction: 1 }] as const
+export const INVITE_EXPIRY_TICKS = [
+  ...GROUP_INVITE_EXPIRY_ANCHORS,
+  { days: 0, fraction: 1 },
+] as const
 
 /** From here on the thumb is nearer to the link without an end than to the last day. */
 const PERMANENT_FROM = 0.875
@@ -28,12 +31,13 @@ export const daysChoice = (days: number): InviteExpiryChoice =>
   days === 0 ? { kind: 'permanent' } : { kind: 'days', days }
 
 /** The stretch of the slider that ends at the first stop which is not `before` the place. */
-function stretch(before: (stop: (typeof STOPS)[number]) => boolean) {
+function stretch(before: (stop: (typeof GROUP_INVITE_EXPIRY_ANCHORS)[number]) => boolean) {
   const end = Math.max(
     1,
-    STOPS.findIndex((stop) => !before(stop)),
+    GROUP_INVITE_EXPIRY_ANCHORS.findIndex((stop) => !before(stop)),
   )
-  const [from = STOPS[0], to = STOPS[1]] = STOPS.slice(end - 1, end + 1)
+  const [from = GROUP_INVITE_EXPIRY_ANCHORS[0], to = GROUP_INVITE_EXPIRY_ANCHORS[1]] =
+    GROUP_INVITE_EXPIRY_ANCHORS.slice(end - 1, end + 1)
   return { from, to, span: to.fraction - from.fraction, days: to.days - from.days }
 }
 

@@ -4,7 +4,7 @@ import { WORKSPACE } from '../../start/features.ts'
 import { createStore } from '../../state/index.ts'
 import { mountWorkspace } from '../../testing/mount-workspace.tsx'
 import type { CreateWorkspacePart } from '../../workspace/index.ts'
-import { ComposerMentions, type MentionSearch, type MentionSearchView } from '../index.ts'
+import { type ComposerMentionInput, ComposerMentions, type MentionSearchView } from '../index.ts'
 
 const MEMBERS: readonly MentionCandidate[] = [
   { kind: 'all', key: 'all' },
@@ -25,7 +25,7 @@ function createStandIn() {
   const view = createStore<MentionSearchView>({})
   const nameOf = (member: MentionCandidate) => (member.kind === 'member' ? member.name : '所有人')
   let ids = 0
-  const search: MentionSearch = {
+  const search: ComposerMentionInput = {
     view,
     onQueryChange(query) {
       const value = MEMBERS.filter((member) => nameOf(member).includes(query ?? ''))

@@ -4,7 +4,7 @@ import {
   asRecord,
   createSerialQueue,
   didKey,
-  LOCAL_DEV,
+  LOCAL_SYSTEM_DEV,
   messageOf,
 } from '../../lib/index.ts'
 import {
@@ -120,7 +120,7 @@ export function createCallTimeline<Db>(state: MessageState, ports: CallTimelineP
     const { meetingId, outgoing, text, ts = state.serverTimeNow(), handled = false } = record
     const id = meetingId ? `call:${meetingId}` : state.nextLocalId('m')
     if (meetingId) state.idSequence++
-    const order = { l: ts, c: 0, dev: LOCAL_DEV, seq: state.idSequence }
+    const order = { l: ts, c: 0, dev: LOCAL_SYSTEM_DEV, seq: state.idSequence }
     return { id, fromMe: outgoing, text, ts, order, ...callFields(record, handled) }
   }
 

@@ -1,7 +1,7 @@
 import { beforeEach, expect, it, vi } from 'vitest'
 import { ALICE, BOB } from '../message/testing/account.ts'
-import { createCallEventIngress } from './event-ingress.ts'
-import { createCallTerminalStore } from './terminal-store.ts'
+import { createCallEventIngressModule } from './event-ingress.ts'
+import { createCallTerminalStoreModule } from './terminal-store.ts'
 import { event, missed } from './testing/events.ts'
 
 beforeEach(() => void vi.spyOn(console, 'warn').mockImplementation(() => {}))
@@ -10,12 +10,12 @@ async function start(disk = new Map<string, unknown>()) {
   const clock = { now: 0 }
   const serverTimeNow = () => clock.now
   const kvSet = vi.fn(async (key: string, value: unknown) => void disk.set(key, value))
-  const terminals = createCallTerminalStore({
+  const terminals = createCallTerminalStoreModule({
     kvGet: async (key) => disk.get(key),
     kvSet,
     serverTimeNow,
   })
-  const ingress = createCallEventIngress({ terminals, linkCallRef() {}, serverTimeNow })
+  const ingress = createCallEventIngressModule({ terminals, linkCallRef() {}, serverTimeNow })
   await ingress.activateAccount(ALICE)
   const consume = vi.fn(async (_: unknown) => {})
   return Object.assign(ingress, { clock, consume, disk, kvSet })

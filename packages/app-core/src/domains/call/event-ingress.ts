@@ -57,7 +57,7 @@ function keyOf({ ref, signal: { type, peerDid, fromSelf, signal } }: CallEvent):
 }
 
 /** Lets each event of the account's calls in once, and hands them over in their order. */
-export function createCallEventIngress(ports: CallEventIngressPorts) {
+export function createCallEventIngressModule(ports: CallEventIngressPorts) {
   const { terminals, linkCallRef, serverTimeNow } = ports
   const inTurn = createSerialQueue()
   /** When each event was let in. */

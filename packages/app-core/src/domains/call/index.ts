@@ -6,9 +6,9 @@ export {
   callOf,
   createCallTimeline,
 } from './call-timeline.ts'
-export { createCallEventIngress } from './event-ingress.ts'
+export { createCallEventIngressModule } from './event-ingress.ts'
 export { createMeetingAnswers, type MeetingAnswers } from './meeting-answers.ts'
-export { createCallRefLinks } from './ref-links.ts'
-export { createSignalingClient, type SignalingClient } from './signaling-client.ts'
+export { createCallRefLinkModule } from './ref-links.ts'
+export { createSignalingModule, type SignalingClient } from './signaling-client.ts'
 export { mergeTerminal, type TerminalObservation, validTerminal } from './terminal.ts'
-export { createCallTerminalStore } from './terminal-store.ts'
+export { createCallTerminalStoreModule } from './terminal-store.ts'

@@ -10,7 +10,7 @@ interface PushContext {
 }
 
 /** Which meeting a message belongs to, for notices that name the message alone. */
-export function createCallRefLinks() {
+export function createCallRefLinkModule() {
   /** The one that was linked last stands last. */
   const links = new Map<string, string>()
   const listeners = createListeners<[]>((error) =>

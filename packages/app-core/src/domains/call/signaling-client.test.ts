@@ -2,7 +2,7 @@ import { CallResult } from '@quorl/protocol-ts'
 import { beforeEach, expect, it, onTestFinished, vi } from 'vitest'
 import { CALL_MSG_TYPE, decodeCallSignal, encodeCallSignal } from '../message/chat/wire/index.ts'
 import { ALICE, BOB } from '../message/testing/account.ts'
-import { createSignalingClient, type SignalingClientPorts } from './signaling-client.ts'
+import { createSignalingModule, type SignalingClientPorts } from './signaling-client.ts'
 import { missed } from './testing/events.ts'
 
 beforeEach(() => void vi.spyOn(console, 'warn').mockImplementation(() => {}))
@@ -14,7 +14,7 @@ function client(now = 0) {
   const send = vi.fn<SignalingClientPorts['send']>(async () => 7)
   const onSignal = vi.fn<SignalingClientPorts['onSignal']>(async () => {})
   const onThrottled = vi.fn()
-  const signaling = createSignalingClient({
+  const signaling = createSignalingModule({
     send,
     onSignal,
     onThrottled,

@@ -1,6 +1,6 @@
 import { CallResult, CallTerminal } from '@quorl/protocol-ts'
 import { hexToBytes, messageOf, sleep } from '../../lib/index.ts'
-import type { CallPorts, InboundSignal, SignalingPorts } from '../message/chat/runtime/index.ts'
+import type { CallPorts, InboundCallSignal, SignalingPorts } from '../message/chat/runtime/index.ts'
 import {
   CALL_MSG_TYPE,
   type CallKind,
@@ -19,7 +19,7 @@ export const DEFAULT_INVITE_TTL_MS = 60_000
 const THROTTLE_BACKOFF_MS = [200, 500]
 
 type InboundCall = Parameters<
-  ReturnType<CallPorts['createSignalingClient']>['handleInboundSettled']
+  ReturnType<CallPorts['createSignalingModule']>['handleInboundSettled']
 >[0]
 
 export interface SignalingClientPorts extends SignalingPorts {
@@ -39,10 +39,10 @@ type Invitation = Omit<Partial<CallSignal>, 'ts' | 'terminal'> & Pick<CallSignal
 const saysThrottled = (error: unknown): boolean =>
   /rln|rate|limit|429|too many/i.test(messageOf(error))
 
-export type SignalingClient = ReturnType<typeof createSignalingClient>
+export type SignalingClient = ReturnType<typeof createSignalingModule>
 
 /** Sends and reads the signals of calls, which travel as messages between two. */
-export function createSignalingClient(ports: SignalingClientPorts) {
+export function createSignalingModule(ports: SignalingClientPorts) {
   const { onSignal, serverTimeNow, isThrottled = saysThrottled, onThrottled } = ports
   /** Meetings by the time at which they were first heard of. */
   const seen = new Map<string, number>()
@@ -95,7 +95,7 @@ export function createSignalingClient(ports: SignalingClientPorts) {
     inviteWindow ? Number(inviteWindow.startedAtMs) : serverTimeNow()
 
   /** Damaged signals are consumed too: they would show as messages. */
-  function decodeInbound(call: InboundCall): { consumed: boolean; signal?: InboundSignal } {
+  function decodeInbound(call: InboundCall): { consumed: boolean; signal?: InboundCallSignal } {
     const { messageType, plaintext, peerDid, fromSelf } = call
     if (!isAnyCallMessageType(messageType)) return { consumed: false }
     if (!plaintext) {

@@ -10,13 +10,17 @@ export interface CallTerminalStorePorts {
   serverTimeNow(): number
 }
 
-export type CallTerminalStore = ReturnType<typeof createCallTerminalStore>
+export type CallTerminalStore = ReturnType<typeof createCallTerminalStoreModule>
 
 /**
  * The calls of the one active account that have just ended, also across a restart: an invitation
  * that comes late does not ring.
  */
-export function createCallTerminalStore({ kvGet, kvSet, serverTimeNow }: CallTerminalStorePorts) {
+export function createCallTerminalStoreModule({
+  kvGet,
+  kvSet,
+  serverTimeNow,
+}: CallTerminalStorePorts) {
   /** The one that was noted last stands last. */
   const endedAt = new Map<string, number>()
   const inTurn = createSerialQueue()

@@ -10,7 +10,7 @@ export interface ExchangeOptions {
   /** In place of the process's own. */
   fetch?: typeof globalThis.fetch
   /** Told as soon as the answer begins, before its body is read. */
-  onHead?(response: Pick<Response, 'status' | 'headers'>): void
+  observeResponseClock?(response: Pick<Response, 'status' | 'headers'>): void
 }
 
 export interface Answer {
@@ -28,7 +28,7 @@ export async function fetchText(
   init: RequestInit,
   options: ExchangeOptions,
 ): Promise<Answer> {
-  const { timeoutMs, signal: cancelled, timeoutText = '请求超时', onHead } = options
+  const { timeoutMs, signal: cancelled, timeoutText = '请求超时', observeResponseClock } = options
   const { fetch = globalThis.fetch } = options
   const timeout = new AbortController()
   const timer = setTimeout(() => timeout.abort(), timeoutMs)
@@ -36,7 +36,7 @@ export async function fetchText(
   let response: Response | undefined
   try {
     response = await fetch(url, { ...init, signal })
-    onHead?.(response)
+    observeResponseClock?.(response)
     return { status: response.status, ok: response.ok, text: await response.text() }
   } catch (error) {
     if (signal.aborted) throw new ServiceError('ERR_TIMEOUT', timeoutText)
@@ -67,9 +67,9 @@ export function createExchange(
     return fetchText(url, init, {
       fetch,
       ...options,
-      onHead(response) {
+      observeResponseClock(response) {
         observeServerDate(url, response.headers.get('date'), sentAt, Date.now())
-        options.onHead?.(response)
+        options.observeResponseClock?.(response)
       },
     })
   }

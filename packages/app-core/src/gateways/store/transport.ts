@@ -47,13 +47,13 @@ export function createStoreTransport(exchange: Exchange) {
     for (let attempt = 1; ; attempt++) {
       /** The status of an answer that has begun: the request has arrived then. */
       let begun: number | undefined
-      const onHead = ({ status }: Pick<Response, 'status'>) => {
+      const observeResponseClock = ({ status }: Pick<Response, 'status'>) => {
         begun = status
         tell({ step: 'answered' })
       }
       tell({ step: 'sent', attempt })
       try {
-        return await exchange(url, init, { timeoutMs, signal, onHead })
+        return await exchange(url, init, { timeoutMs, signal, observeResponseClock })
       } catch (error) {
         const broken = begun === undefined && BROKEN_CONNECTION.test(String(error))
         const willRetry = broken && retryNetwork && attempt === 1

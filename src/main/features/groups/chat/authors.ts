@@ -22,7 +22,7 @@ export const isCode = (text = ''): boolean => CODE.test(text)
 export const isSigningKey = (text: string): boolean => SIGNING_KEY.test(text)
 
 /** The key of an anonymous author. Where a message came without it, its id begins with it. */
-export function signingKeyOf({ id, senderSignPub }: ChatMessage): string | undefined {
+export function anonymousSenderKey({ id, senderSignPub }: ChatMessage): string | undefined {
   const key = senderSignPub ?? anchorFromLocalId(id)?.deviceHex
   return key && isSigningKey(key) ? key.toLowerCase() : undefined
 }
@@ -78,7 +78,7 @@ export function createAuthors(data: ConversationData, { groupId, kind }: ChatGro
   /** By which members are told apart: a key, or else a DID. */
   function memberOf(row: ChatMessage): string | undefined {
     if (kind === 'group') return row.fromMe ? accountDid : row.senderDid
-    return signingKeyOf(row) ?? (row.fromMe ? self() : undefined)
+    return anonymousSenderKey(row) ?? (row.fromMe ? self() : undefined)
   }
 
   const authorOf = (member: string): GroupAuthor =>

@@ -2,7 +2,7 @@ import type { ChatScope } from '../../../../bridge/chat/index.ts'
 import type { DesktopWindow, WindowFeature } from '../../../ipc/index.ts'
 import { type ChatPorts, createChatOpener } from '../../chat/index.ts'
 import type { ChatFiles } from '../../media/index.ts'
-import { openGroupThread } from './group-thread.ts'
+import { createGroupChatThread } from './group-thread.ts'
 import { createGroupChatServer, createGroupMediaServer, type GroupChatServer } from './servers.ts'
 
 export interface GroupChatPorts extends ChatPorts {
@@ -17,7 +17,7 @@ export function createGroupChats(ports: GroupChatPorts) {
 
   const feature: WindowFeature = (window) => {
     const chats = createGroupChatServer(owner, (scope, language) =>
-      openChat(window, scope, (options) => openGroupThread(options, language)),
+      openChat(window, scope, (options) => createGroupChatThread(options, language)),
     )
     servers.set(window, chats)
     return { 'group-chat': chats, 'group-media': createGroupMediaServer(owner, chats, files) }

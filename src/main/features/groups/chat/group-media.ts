@@ -28,7 +28,7 @@ import {
 } from '../../../ipc/index.ts'
 import { messageContent, type ThreadPorts } from '../../chat/index.ts'
 import { type ChatFiles, chatAssetName, createTiles } from '../../media/index.ts'
-import { isShownInGroup } from './group-rows.ts'
+import { groupMessageVisible } from './group-rows.ts'
 import type { PageIds } from './page-ids.ts'
 
 type Tab = GroupMediaSnapshot['tab']
@@ -103,7 +103,7 @@ export function createGroupMedia(ports: GroupMediaPorts): GroupMediaFlow {
   function rows(): readonly ChatMessage[] {
     const open = conversation()
     return open.messages.filter(
-      (row) => !row.undecryptable && !row.system && isShownInGroup(row, open),
+      (row) => !row.undecryptable && !row.system && groupMessageVisible(row, open),
     )
   }
 

@@ -2,7 +2,7 @@ import { isDeepStrictEqual } from 'node:util'
 import { type ChatMessage, type Conversation, rowOf } from '@quorl/app-core/domains/message'
 import { isValidDid } from '@quorl/app-core/lib'
 import type { ChatMessageView, MessageBody, ReplyQuote } from '../../../../bridge/chat/index.ts'
-import type { GroupAuthor, GroupRow } from '../../../../bridge/groups/index.ts'
+import type { GroupAuthor, GroupThreadEntry } from '../../../../bridge/groups/index.ts'
 import type { ConversationData } from '../../../account/data/index.ts'
 import { describeMessage, excerpt } from '../../chat/index.ts'
 import { createMentionSpanProjection } from '../../mentions/index.ts'
@@ -12,12 +12,12 @@ import type { PageIds } from './page-ids.ts'
 const CREATION_NOTICE = '隐私群已创建 · 成员身份互相隐藏'
 
 /** A privacy group says nothing of who comes and goes. */
-export const isShownInGroup = (
+export const groupMessageVisible = (
   { meeting, system, text }: ChatMessage,
   { kind }: Pick<Conversation, 'kind'>,
 ): boolean => kind !== 'privacy' || (!meeting && (!system || text === CREATION_NOTICE))
 
-type MessageRow = Extract<GroupRow, { kind: 'message' }>
+type MessageRow = Extract<GroupThreadEntry, { kind: 'message' }>
 type Participants = NonNullable<MessageRow['reactionParticipants']>
 
 interface GroupRowsPorts {
@@ -34,11 +34,14 @@ interface GroupRowsPorts {
 export function createGroupRows({ data, group, authors, ids }: GroupRowsPorts) {
   const { groupId, kind } = group
   const isAnonymous = kind === 'privacy'
-  const known = new WeakMap<ChatMessageView, { readonly row: GroupRow; readonly look: unknown }>()
+  const known = new WeakMap<
+    ChatMessageView,
+    { readonly row: GroupThreadEntry; readonly look: unknown }
+  >()
   let last: {
     readonly views: readonly ChatMessageView[]
     readonly look: unknown
-    readonly rows: readonly GroupRow[]
+    readonly rows: readonly GroupThreadEntry[]
   } = { views: [], look: undefined, rows: [] }
 
   function senderKeyOf(message: ChatMessage, author: GroupAuthor): string | undefined {
@@ -65,7 +68,7 @@ export function createGroupRows({ data, group, authors, ids }: GroupRowsPorts) {
   /** What is quoted is read here: whoever answers could call its author what they like. */
   function anonymousQuote(messageId: string, conversation: Conversation): ReplyQuote {
     const quoted = rowOf(conversation, messageId)
-    const available = quoted !== undefined && isShownInGroup(quoted, conversation)
+    const available = quoted !== undefined && groupMessageVisible(quoted, conversation)
     return {
       messageId: ids.message(messageId),
       available,
@@ -104,8 +107,8 @@ export function createGroupRows({ data, group, authors, ids }: GroupRowsPorts) {
     message: ChatMessage,
     conversation: Conversation,
     spansOf: SpansOf,
-    before?: GroupRow,
-  ): GroupRow {
+    before?: GroupThreadEntry,
+  ): GroupThreadEntry {
     const { id, timestamp, body } = view
     if (message.system) {
       return { kind: 'system', id: ids.message(id), timestamp, text: message.text }
@@ -127,7 +130,7 @@ export function createGroupRows({ data, group, authors, ids }: GroupRowsPorts) {
   function show(
     views: readonly ChatMessageView[],
     conversation: Conversation,
-  ): readonly GroupRow[] {
+  ): readonly GroupThreadEntry[] {
     const spansOf = createMentionSpanProjection(kind, {
       self: authors.self(),
       members: () => data.groups?.facts.mentionMembers(groupId),
@@ -147,7 +150,7 @@ export function createGroupRows({ data, group, authors, ids }: GroupRowsPorts) {
 
   return {
     /** Each key that the user presses asks for them. */
-    of(views: readonly ChatMessageView[], conversation: Conversation): readonly GroupRow[] {
+    of(views: readonly ChatMessageView[], conversation: Conversation): readonly GroupThreadEntry[] {
       const look = authors.look()
       if (last.views === views && last.look === look) return last.rows
       last = { views, look, rows: show(views, conversation) }

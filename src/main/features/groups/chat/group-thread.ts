@@ -34,15 +34,15 @@ import {
 } from '../../mentions/index.ts'
 import { type ChatGroup, createAuthors, isSigningKey, nameOf, SOMEBODY } from './authors.ts'
 import { createGroupMedia, type GroupMediaFlow, type GroupMediaPorts } from './group-media.ts'
-import { createGroupRows, isShownInGroup } from './group-rows.ts'
+import { createGroupRows, groupMessageVisible } from './group-rows.ts'
 import { createMentionLeases } from './mention-leases.ts'
-import { createMentionNames } from './mention-names.ts'
+import { openMentions } from './mention-names.ts'
 import { createPageIds, type PageIds } from './page-ids.ts'
 
 type GroupCommands = ThreadCommand | GroupCommand
 type Kind = ThreadKind<GroupThreadSnapshot, GroupCommands>
 
-export type GroupThread = ReturnType<typeof openGroupThread>
+export type GroupThread = ReturnType<typeof createGroupChatThread>
 
 const LOADING: SendPermission = { allowed: false, reason: 'loading' }
 
@@ -168,7 +168,7 @@ type ThreadQuote = Extract<ComposerView, { mode: 'reply' }>['target']
  * An open group. `language` is the page's own, for what stands for all members in a text. Of a privacy
  * group's members the page learns their codes, and neither accounts nor keys.
  */
-export function openGroupThread(options: ChatThreadOptions, language?: string) {
+export function createGroupChatThread(options: ChatThreadOptions, language?: string) {
   const { core, data, scope } = options
   const { bodies, features } = options.parts
   const opened = core.messages.getConversation(scope.conversationId)
@@ -184,7 +184,7 @@ export function openGroupThread(options: ChatThreadOptions, language?: string) {
   /** There from the moment that the chat is open until it is closed. */
   let chat: ThreadPorts | undefined
   const leases = createMentionLeases(
-    () => createMentionNames({ data, group, authors, everyone: everyoneLabel(language) }),
+    () => openMentions({ data, group, authors, everyone: everyoneLabel(language) }),
     () => chat?.notify(),
   )
 
@@ -201,7 +201,7 @@ export function openGroupThread(options: ChatThreadOptions, language?: string) {
   function focusIn({ conversation }: OpenConversation): GroupThreadSnapshot['focus'] {
     const current = focus.current()
     const row = current && rowOf(conversation, current.messageId)
-    if (!row || !isShownInGroup(row, conversation)) return undefined
+    if (!row || !groupMessageVisible(row, conversation)) return undefined
     return { ...current, messageId: ids.message(row.id) }
   }
 
@@ -218,7 +218,7 @@ export function openGroupThread(options: ChatThreadOptions, language?: string) {
     accepts: (conversation) => conversation.groupId === groupId && conversation.kind === kind,
     endsWithConversation: true,
     mentions: createDraftMentions(leases.names),
-    isShown: isShownInGroup,
+    isShown: groupMessageVisible,
     authorOf: (row) => (row ? nameOf(authors.of(row)) : isAnonymous ? SOMEBODY : '群成员'),
     namesVersion: authors.look,
     translate: ids.translate,

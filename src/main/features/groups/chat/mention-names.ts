@@ -36,10 +36,10 @@ interface MentionNamesPorts {
   readonly everyone: string
 }
 
-export type MentionNames = ReturnType<typeof createMentionNames>
+export type MentionNames = ReturnType<typeof openMentions>
 
 /** Whom a draft in a group can name. The keys that the page gets for them end with it. */
-export function createMentionNames({ data, group, authors, everyone }: MentionNamesPorts) {
+export function openMentions({ data, group, authors, everyone }: MentionNamesPorts) {
   const { groupId, kind } = group
   const isAnonymous = kind === 'privacy'
   const tokens = createTokens()

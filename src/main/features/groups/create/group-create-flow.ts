@@ -33,14 +33,14 @@ const assert = (holds: boolean, code: ErrorCode): void => {
   if (!holds) throw new DesktopSessionError(code)
 }
 
-export interface GroupCreateOptions extends Pick<FormHandle, 'emit'> {
+export interface GroupCreateResources extends Pick<FormHandle, 'emit'> {
   readonly scope: GroupCreateScope
   readonly avatars: AvatarFlow
   readonly data: GroupCreationPort
 }
 
 /** A form in which a group is made: its members are chosen first, then its name and picture. */
-export function createGroupCreateFlow(options: GroupCreateOptions): FormFlow<GroupCreateCommand> {
+export function createGroupCreateFlow(options: GroupCreateResources): FormFlow<GroupCreateCommand> {
   const { scope, emit, avatars, data } = options
   const { session, kind } = scope
   /** The same for every attempt, so that none makes a second group. */

@@ -46,7 +46,7 @@ export function createGroupInvitesFeature(ports: GroupInvitesPorts): WindowFeatu
   const accountOf = (session: InviteInput['session']) =>
     owner.readLocal(session, (core) => ({ core, data: dataOf(findData, core, session) }))
 
-  const createJoinServer = (window: DesktopWindow) =>
+  const createGroupJoinServer = (window: DesktopWindow) =>
     createFormServer({
       owner,
       parse: parseGroupJoinRequest,
@@ -117,7 +117,7 @@ export function createGroupInvitesFeature(ports: GroupInvitesPorts): WindowFeatu
     })
 
   return (window) => ({
-    'group-join': createJoinServer(window),
+    'group-join': createGroupJoinServer(window),
     'group-invite': createInviteServer(window.id),
   })
 }

@@ -23,7 +23,7 @@ import { DAY_MS, knownMembers, sameExpiry } from './invite-link.ts'
 import { codeOf, fitsDialog, isAccessLost, type Shown } from './invite-rules.ts'
 import { type ActiveLink, createShownInvite } from './shown-invite.ts'
 
-export interface GroupInviteFlowOptions {
+export interface GroupInviteResources {
   readonly session: DesktopSession
   readonly handle: FormHandle
   readonly groupId: string
@@ -51,7 +51,7 @@ const IDLE = { status: 'idle' } as const
  * The invitation into a group: its code, how long it holds, and whom it is sent to. What it showed
  * last is never trusted: each link that leaves it has been read again.
  */
-export function createGroupInviteFlow(options: GroupInviteFlowOptions): GroupInviteFlow {
+export function createGroupInviteFlow(options: GroupInviteResources): GroupInviteFlow {
   const { session, handle, groupId, info, invites, openCards, saveQr, serverTimeNow } = options
   const shown = openShown()
   const { access, requireActive, requireOwner, isOutdated } = shown

@@ -38,7 +38,7 @@ function sendable(selection: ChatFileSelection): ChatFileSelection {
 }
 
 /** The files that the user is about to send: they choose, caption, and send or leave it. */
-export const createAttachmentDraft =
+export const createChatAttachments =
   (files: DraftFiles): CreateThreadFeature =>
   (thread) => {
     const { data, scope, window, notify } = thread

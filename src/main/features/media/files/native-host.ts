@@ -3,7 +3,7 @@ import { clipboardFiles, FilePlatformError } from '@quorl/platform-desktop/files
 import { CodeError } from '@quorl/platform-desktop/lib'
 import { mediaUrl, type Page, paths, type Shell } from '../../../../shell/index.ts'
 import { desktopTrace } from '../../../desktop/log/index.ts'
-import { type PhotoPreview, photoPreview } from '../../../desktop/pictures/index.ts'
+import { type ImageProbe, photoPreview } from '../../../desktop/pictures/index.ts'
 import { type FilmFindings, probeFilm } from './probe-film.ts'
 
 export type PasteResult =
@@ -26,7 +26,7 @@ export interface NativeFileHost {
   pick(windowId: number, mode: 'media' | 'file'): Promise<readonly string[] | null>
   save(windowId: number, name: string): Promise<string | null>
   paste(): Promise<PasteResult>
-  image(bytes: Uint8Array): Promise<PhotoPreview>
+  image(bytes: Uint8Array): Promise<ImageProbe>
   /** Plays the URL as the window would, which must be allowed to load it. */
   video(
     windowId: number,

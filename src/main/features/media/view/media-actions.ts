@@ -57,7 +57,7 @@ const fail = (code: ErrorCode): never => {
 }
 
 /** Fetches the files of a chat's messages, and shows, saves and opens them. */
-export const createMediaActions =
+export const createChatMediaActions =
   (files: ShownFiles): CreateThreadFeature =>
   (thread) => {
     const { data, scope, window, notify } = thread

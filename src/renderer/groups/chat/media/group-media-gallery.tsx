@@ -82,7 +82,7 @@ interface GroupMediaViewerProps extends InBoth {
   children: ReactNode
 }
 
-export function GroupMediaViewer({ state, children, ...rest }: GroupMediaViewerProps) {
+export function GroupMediaGalleryViewer({ state, children, ...rest }: GroupMediaViewerProps) {
   const { gallery } = useStore(state)
   return gallery ? <Gallery gallery={gallery} {...rest} /> : children
 }

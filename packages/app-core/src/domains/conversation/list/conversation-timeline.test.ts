@@ -113,12 +113,12 @@ describe('a deleted conversation', () => {
 })
 
 it('takes over what another device has read, and never less', async () => {
-  const { receive, applyRemoteWatermarks, conversationSessionId, convId, state } = await chat()
+  const { receive, applyRemoteWatermark, conversationSessionId, convId, state } = await chat()
   for (const ts of [1001, 1002, 1003]) receive(BOB, ts)
   const sessionId = conversationSessionId(convId) ?? ''
-  applyRemoteWatermarks([{ sessionId, readWatermark: 1002 }])
+  applyRemoteWatermark([{ sessionId, readWatermark: 1002 }])
   expect(state.snapshot()).toMatchObject([{ unread: 1, lastReadTs: 1002 }])
-  applyRemoteWatermarks([{ sessionId, readWatermark: 1001 }])
+  applyRemoteWatermark([{ sessionId, readWatermark: 1001 }])
   expect(state.snapshot()).toMatchObject([{ unread: 1, lastReadTs: 1002 }])
 })
 

@@ -67,7 +67,7 @@ export function createConversationTimeline<Db>(
   }
 
   /** Another device of the account has read further; never less. */
-  function applyRemoteWatermarks(
+  function applyRemoteWatermark(
     prefs: readonly Pick<ConversationPreference, 'sessionId' | 'readWatermark'>[],
   ): void {
     const watermarks = new Map(prefs.map((pref) => [pref.sessionId, pref.readWatermark]))
@@ -84,7 +84,7 @@ export function createConversationTimeline<Db>(
     state.emit()
     for (const id of read) state.persistConversation(id)
   }
-  ports.subscribeRemotePrefs(applyRemoteWatermarks)
+  ports.subscribeRemotePrefs(applyRemoteWatermark)
 
   async function refreshAccountConvPrefs(ownerDid: string): Promise<void> {
     if (state.ownerDid === ownerDid) await ports.syncConvPrefs()
@@ -93,7 +93,7 @@ export function createConversationTimeline<Db>(
   return {
     ...removal,
     migrateLegacyPrefs,
-    applyRemoteWatermarks,
+    applyRemoteWatermark,
     refreshAccountConvPrefs,
     conversationSessionId,
 

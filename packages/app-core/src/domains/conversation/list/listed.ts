@@ -1,4 +1,4 @@
-import { LOCAL_DEV } from '../../../lib/index.ts'
+import { LOCAL_SYSTEM_DEV } from '../../../lib/index.ts'
 import type { Conversation } from '../../message/index.ts'
 
 export interface ListContext {
@@ -17,8 +17,8 @@ export function isListedInConversationList(
   if (draftText.trim() !== '') return true
   if (messages.length === 0) return false
   if (hasMore || (kind !== 'group' && kind !== 'privacy')) return true
-  const own = [LOCAL_DEV, localDeviceId?.toLowerCase()]
+  const own = [LOCAL_SYSTEM_DEV, localDeviceId?.toLowerCase()]
   return messages.some(
-    ({ system, order }) => !system || own.includes((order?.dev ?? LOCAL_DEV).toLowerCase()),
+    ({ system, order }) => !system || own.includes((order?.dev ?? LOCAL_SYSTEM_DEV).toLowerCase()),
   )
 }

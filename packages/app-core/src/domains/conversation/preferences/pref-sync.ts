@@ -1,5 +1,5 @@
 import type { ConvPref, ConvPrefGateway } from '../../../gateways/index.ts'
-import { createKeyedQueue, isVersionConflict, messageOf } from '../../../lib/index.ts'
+import { createKeyedQueue, isStaleVersion, messageOf } from '../../../lib/index.ts'
 import { mergeRemote, type RemotePreference } from './merge.ts'
 import { type ConversationPreference, defaultPref } from './preference.ts'
 import type { AdoptReplay, PrefSync, SyncedField } from './sync.ts'
@@ -162,7 +162,7 @@ export function createPrefSync<Db>(ports: PrefSyncPorts<Db>): PrefSync {
       return { ok: true, retried: false }
     } catch (error) {
       if (!isLive()) return { ok: false, retried: false }
-      if (!isVersionConflict(error)) {
+      if (!isStaleVersion(error)) {
         fail('上行失败', error)
         return { ok: false, retried: false }
       }

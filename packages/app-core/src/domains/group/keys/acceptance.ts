@@ -6,7 +6,7 @@ import { GroupKeyConflictError, groupKindOf } from '../records/index.ts'
 import { decodeKeyDistFrame, type KeyDistFrame } from '../traffic/index.ts'
 import type { KeyDistribution } from './distribution.ts'
 import type { KeyExchange } from './key-exchange.ts'
-import { JOIN_NEED, type KeyRequests } from './key-requests.ts'
+import { type GroupKeyRequests, JOIN_NEED } from './key-requests.ts'
 import type { GroupKeyPorts } from './ports.ts'
 import { gateKeyOf, scopeOf } from './recovery.ts'
 import { isSameAccount } from './serving.ts'
@@ -24,9 +24,9 @@ function readFrame(body: Uint8Array): KeyDistFrame | undefined {
 }
 
 /** Takes the keys of normal groups that members send, and brings the group up to date with them. */
-export function createKeyAcceptance(
+export function createGroupKeyDist(
   ports: GroupKeyPorts,
-  requests: KeyRequests,
+  requests: GroupKeyRequests,
   { requestGroupKey }: KeyExchange,
   { ownerRekey }: KeyDistribution,
 ) {

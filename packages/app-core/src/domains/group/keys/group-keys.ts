@@ -1,4 +1,4 @@
-import { createKeyAcceptance } from './acceptance.ts'
+import { createGroupKeyDist } from './acceptance.ts'
 import { createKeyDistribution } from './distribution.ts'
 import { createKeyDebts } from './key-debts.ts'
 import { createKeyExchange } from './key-exchange.ts'
@@ -23,7 +23,7 @@ export function createGroupKeys(ports: GroupKeyPorts) {
   const serving = createKeyServing(ports)
   const distribution = createKeyDistribution(ports, debts, serving)
   const exchange = createKeyExchange(ports, serving, distribution)
-  const acceptance = createKeyAcceptance(ports, requests, exchange, distribution)
+  const acceptance = createGroupKeyDist(ports, requests, exchange, distribution)
 
   const memberships = createPrivacyMemberships(ports, debts)
   const privacyKeys = createPrivacyKeys(ports, debts, memberships)

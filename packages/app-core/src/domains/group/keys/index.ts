@@ -2,4 +2,4 @@
 
 export { createGroupKeys, type GroupKeys } from './group-keys.ts'
 export type { AnnouncementWork, GroupKeyPorts } from './ports.ts'
-export { createRecoveryGate, type RecoveryGate } from './recovery-gate.ts'
+export { createRecoveryGate, type GroupKeyRecoveryGate } from './recovery-gate.ts'

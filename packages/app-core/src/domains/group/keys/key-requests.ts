@@ -40,7 +40,7 @@ function askedFrom(stored: unknown): Asked | undefined {
   return typeof sentAt === 'number' ? { sentAt, delay: asNumber(delay) } : undefined
 }
 
-export type KeyRequests = ReturnType<typeof createKeyRequests>
+export type GroupKeyRequests = ReturnType<typeof createKeyRequests>
 
 /** Whom a device has asked for a group's keys. Nobody is asked again before they could answer. */
 export function createKeyRequests({ chatKv, serverTimeNow }: KeyRequestPorts) {

@@ -12,7 +12,7 @@ import type {
   PrivacyGk,
 } from '../records/index.ts'
 import type { GroupTransport } from '../traffic/index.ts'
-import type { RecoveryGate } from './recovery-gate.ts'
+import type { GroupKeyRecoveryGate } from './recovery-gate.ts'
 
 type AnnouncedJoins = ReturnType<typeof createAnnouncedJoinState>
 
@@ -98,7 +98,7 @@ export interface GroupKeyPorts
     TrafficWork {
   readonly wire: GroupTransport
   /** The same that the groups' state clears. */
-  readonly keyRecoveryGate: RecoveryGate
+  readonly keyRecoveryGate: GroupKeyRecoveryGate
 
   /** The texts that waited for the group's key can go. */
   flushOutboxForGroup(groupId: string): Promise<unknown>

@@ -2,7 +2,7 @@ import type { ServerClock } from '../../../gateways/index.ts'
 
 export const GROUP_KEY_RECOVERY_RETRY_MS = 20_000
 
-export type RecoveryGate = ReturnType<typeof createRecoveryGate>
+export type GroupKeyRecoveryGate = ReturnType<typeof createRecoveryGate>
 
 /**
  * Spaces what is done about missing keys. Every message without its key asks for it, so whoever

@@ -3,7 +3,7 @@ import type { DeviceSession } from '../../identity/device/index.ts'
 import { groupKindOf } from '../records/index.ts'
 import type { KeyDistribution } from './distribution.ts'
 import type { KeyExchange } from './key-exchange.ts'
-import { currentNeed, type KeyRequests, MAX_REPLY_WAIT } from './key-requests.ts'
+import { currentNeed, type GroupKeyRequests, MAX_REPLY_WAIT } from './key-requests.ts'
 import type { GroupKeyPorts } from './ports.ts'
 import type { PrivacyKeys } from './privacy-keys.ts'
 
@@ -39,7 +39,7 @@ export async function missingSince(
 /** How a device gets back the keys of a normal group that it lacks. */
 export function createKeyRecovery(
   ports: GroupKeyPorts,
-  requests: KeyRequests,
+  requests: GroupKeyRequests,
   { requestGroupKey }: KeyExchange,
   { ownerRekey, settleDebts }: KeyDistribution,
   { payPrivacyDebts }: Pick<PrivacyKeys, 'payPrivacyDebts'>,

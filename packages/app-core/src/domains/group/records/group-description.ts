@@ -5,7 +5,7 @@ import {
   b64ToHex,
   didKey,
   hexToB64,
-  isVersionConflict,
+  isStaleVersion,
   messageOf,
 } from '../../../lib/index.ts'
 
@@ -87,7 +87,7 @@ export function createGroupDescriptionRemote(ports: GroupDescriptionPorts) {
       }
 
       const version = await put(current).catch(async (error) => {
-        if (!isVersionConflict(error)) throw error
+        if (!isStaleVersion(error)) throw error
         return put(await read(ownerDid, sessionId))
       })
       ports.notify(ownerDid).catch((error) => {

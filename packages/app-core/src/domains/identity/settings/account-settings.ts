@@ -4,7 +4,7 @@ import {
   asRecord,
   createKeyedQueue,
   didKey,
-  isVersionConflict,
+  isStaleVersion,
   type JsonRecord,
   messageOf,
 } from '../../../lib/index.ts'
@@ -104,7 +104,7 @@ export function createAccountSettings(ports: AccountSettingsPorts) {
         try {
           return await tryToUpdate(did, change, assertActive)
         } catch (error) {
-          if (!isVersionConflict(error)) throw error
+          if (!isStaleVersion(error)) throw error
           const { code, status } = asRecord(error)
           console.warn('[account-settings] version conflict; reloading', { did, code, status })
           return tryToUpdate(did, change, assertActive)

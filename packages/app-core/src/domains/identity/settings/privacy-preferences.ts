@@ -6,7 +6,7 @@ import {
 import {
   createListeners,
   createSerialQueue,
-  isVersionConflict,
+  isStaleVersion,
   messageOf,
 } from '../../../lib/index.ts'
 
@@ -59,7 +59,7 @@ export function createPrivacyPreferences({ getPrivacyPrefs, putPrivacyPrefs }: P
     try {
       return await put(stored)
     } catch (error) {
-      if (!isVersionConflict(error)) throw error
+      if (!isStaleVersion(error)) throw error
       return put((await getPrivacyPrefs()).prefs)
     }
   }

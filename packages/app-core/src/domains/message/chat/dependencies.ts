@@ -24,7 +24,7 @@ export interface JournalEntry {
   readonly gen: number
 }
 
-export interface JournalRow extends JournalEntry {
+export interface PendingInboundItem extends JournalEntry {
   readonly tries: number
   readonly firstSeen: number
   readonly lastTry: number | null
@@ -37,8 +37,8 @@ export interface JournalStore {
   /** All or none. Answers the ids that messages of other accounts hold. */
   journalBatch(entries: readonly JournalEntry[]): Promise<string[]>
   /** In the order of their numbers, like the next one. */
-  listByPeer(peerDid: string): Promise<JournalRow[]>
-  listByDevice(senderHex: string, deviceHex: string): Promise<JournalRow[]>
+  listByPeer(peerDid: string): Promise<PendingInboundItem[]>
+  listByDevice(senderHex: string, deviceHex: string): Promise<PendingInboundItem[]>
   deleteMany(ids: readonly string[]): Promise<void>
   notePendingFailure(id: string, reason: string, queueKey?: string): Promise<void>
   noteMergeFailure(id: string, queueKey?: string): Promise<void>

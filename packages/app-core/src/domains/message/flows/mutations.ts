@@ -4,7 +4,7 @@ import {
   didKey,
   firstUrl,
   type HlcValue,
-  LOCAL_DEV,
+  LOCAL_SYSTEM_DEV,
   messageOf,
 } from '../../../lib/index.ts'
 import type { LinkPreview } from '../chat/wire/index.ts'
@@ -92,7 +92,7 @@ export function anchorClockOf(
   { kind }: Conversation,
   { order }: ChatMessage,
 ): HlcValue | undefined {
-  if (kind === 'privacy' || !order || order.dev === LOCAL_DEV) return
+  if (kind === 'privacy' || !order || order.dev === LOCAL_SYSTEM_DEV) return
   return { l: order.l, c: order.c }
 }
 

@@ -1,5 +1,5 @@
 import type { PrivacyPrefs } from '../../../gateways/index.ts'
-import { didKey, LOCAL_DEV, messageOf } from '../../../lib/index.ts'
+import { didKey, LOCAL_SYSTEM_DEV, messageOf } from '../../../lib/index.ts'
 import type { ReceiptMark } from '../chat/receipts/index.ts'
 import {
   type ChatMessage,
@@ -59,7 +59,7 @@ function highestBy(
 
 /** Rows that were made here have no device that waits for a receipt. */
 const deviceOf = ({ order }: ChatMessage): string | undefined =>
-  order?.dev === LOCAL_DEV ? undefined : order?.dev
+  order?.dev === LOCAL_SYSTEM_DEV ? undefined : order?.dev
 
 export type MessageReads = ReturnType<typeof createMessageReads>
 

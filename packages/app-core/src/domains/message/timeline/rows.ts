@@ -4,7 +4,7 @@ import {
   type HlcValue,
   hlcCompare,
   insertSorted,
-  LOCAL_DEV,
+  LOCAL_SYSTEM_DEV,
   type MessageOrder,
   placeOf,
 } from '../../../lib/index.ts'
@@ -154,11 +154,11 @@ export function withOlderPage(
 
 /** The place of a local row at this reading of the clock, but in any case below the other row. */
 function orderBelow(above: ChatMessage | undefined, { l, c }: HlcValue, seq: number): MessageOrder {
-  const order = { l, c, dev: LOCAL_DEV, seq }
+  const order = { l, c, dev: LOCAL_SYSTEM_DEV, seq }
   const taken = above && placeOf(above)
   if (!taken || hlcCompare(taken, order) < 0) return order
   // The sequence begins anew with each run of the program.
-  const isOfEarlierRun = taken.dev === LOCAL_DEV && taken.seq >= seq
+  const isOfEarlierRun = taken.dev === LOCAL_SYSTEM_DEV && taken.seq >= seq
   return { ...order, l: taken.l, c: isOfEarlierRun ? taken.c + 1 : taken.c }
 }
 

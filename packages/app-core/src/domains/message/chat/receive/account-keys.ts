@@ -30,7 +30,7 @@ export function createAccountKeys({
 
   return {
     /** Undefined where it has not been read, or the account has none, or is revoked. */
-    peerAccountIk: (accountHex: string): string | undefined => known.get(accountHex)?.key,
+    getPeerAccountIk: (accountHex: string): string | undefined => known.get(accountHex)?.key,
 
     /** Reads what these messages need. Never fails; nobody does this under the session lock. */
     async warmPeerAccountIks(messages: readonly ParsedMessage[]): Promise<void> {

@@ -74,7 +74,7 @@ export async function defaultDecryptorDeps(ports: DecryptorPorts) {
   const session = await devices.loadDeviceSession()
   if (!session) return null
   let keys = devKeysFromSession(session)
-  const { peerAccountIk, warmPeerAccountIks } = createAccountKeys(ports)
+  const { getPeerAccountIk, warmPeerAccountIks } = createAccountKeys(ports)
   const { handshakeOrigin, warmHandshakeOrigins } = createHandshakeOrigins(ports, keys.deviceId)
 
   return {
@@ -87,7 +87,7 @@ export async function defaultDecryptorDeps(ports: DecryptorPorts) {
     },
     sessions: createSessionStore(ports, session.ikPub),
     receiveBatches: createReceiveBatchLifetime(),
-    peerAccountIk,
+    getPeerAccountIk,
     handshakeOrigin,
     /** Reads the keys by which the senders of these messages are known. Never fails. */
     async warmSenderKeys(messages: readonly ParsedMessage[]): Promise<void> {

@@ -1,6 +1,6 @@
 import { bytesToHex, coreLog, messageOf } from '../../../../lib/index.ts'
 import type { DecryptorDeps } from './decryptor-deps.ts'
-import { type Opened, OpenFailure, openMessage } from './open-message.ts'
+import { decryptEnvelope, type Opened, OpenFailure } from './open-message.ts'
 import { type FailReason, messageIdOf, type ParsedMessage } from './parsed-message.ts'
 import { loadPeerDevice, savePeerDevices } from './peer-device.ts'
 import type { ReceiveTiming } from './timing.ts'
@@ -37,12 +37,12 @@ export async function prepareDecryptor(
   })
 
   function open(message: ParsedMessage) {
-    const accountIk = deps.peerAccountIk(bytesToHex(message.sender))
+    const accountIk = deps.getPeerAccountIk(bytesToHex(message.sender))
     if (!accountIk) throw new OpenFailure('no-ik', '取不到对端 account-IK,跳过')
     const device = devices.get(deviceKeyOf(message))
     if (!device) throw new OpenFailure('storage', '会话存储暂不可读,本批不解')
     if (device.session) timing.noteSkipped(device.session.skipped.size)
-    const opened = openMessage(device, message, accountIk, deps)
+    const opened = decryptEnvelope(device, message, accountIk, deps)
     if (device.highWater !== 'unavailable') {
       device.highWater = Math.max(device.highWater, message.seq)
     }

@@ -74,6 +74,9 @@ it('answers a request for a key once, although a replay has it too', async () =>
   const merge = vi.spyOn(b.host, 'mergeDecrypted')
   await b.hear(await a.send(bob, 'which key?', { messageType: MSG_TYPE.GROUP_KEY_REQ }))
   const [[request]] = merge.mock.calls
-  await Promise.all([b.inbox.mergeAll(b.deps, [request]), b.inbox.mergeAll(b.deps, [request])])
+  await Promise.all([
+    b.inbox.mergeGuarded(b.deps, [request]),
+    b.inbox.mergeGuarded(b.deps, [request]),
+  ])
   expect(merge).toHaveBeenCalledTimes(2)
 })

@@ -1,7 +1,12 @@
 import { bytesToHex, messageOf } from '../../../../lib/index.ts'
 import { decodeMessage, encodeMessage, MSG_TYPE } from '../../../../lib/proto/index.ts'
 import type { DeviceSession } from '../../../identity/device/index.ts'
-import type { JournalEntry, JournalRow, JournalStore, MessageDeps } from '../dependencies.ts'
+import type {
+  JournalEntry,
+  JournalStore,
+  MessageDeps,
+  PendingInboundItem,
+} from '../dependencies.ts'
 import { hasWrapForDevice } from '../wire/index.ts'
 import type { DecryptorDeps } from './decryptor-deps.ts'
 import { MERGE_MAX } from './journal-policy.ts'
@@ -173,7 +178,7 @@ export function createInboundJournal(ports: JournalPorts) {
    * Shows the messages, and forgets those that are safe on the timeline. False when another account
    * has come in between: they stay for when this one is back.
    */
-  async function mergeAll(
+  async function mergeGuarded(
     deps: DecryptorDeps,
     messages: readonly ReceivedMessage[],
     source: MessageSource = 'store',
@@ -188,7 +193,7 @@ export function createInboundJournal(ports: JournalPorts) {
     return sameAccount(deps.session)
   }
 
-  async function giveUp(store: JournalStore, peerDid: string, rows: readonly JournalRow[]) {
+  async function giveUp(store: JournalStore, peerDid: string, rows: readonly PendingInboundItem[]) {
     if (rows.length === 0 || !isPersistReady()) return
     await giveUpOn(ports, rows)
     const ids = rows.map(({ id }) => id)
@@ -202,7 +207,7 @@ export function createInboundJournal(ports: JournalPorts) {
      * Writes down what a batch brought, and answers it with the ids under which it goes on. Fails
      * where it cannot: the batch must then be given up.
      */
-    async journalReceived(
+    async journalFor(
       deps: DecryptorDeps,
       released: readonly ReceivedMessage[],
     ): Promise<readonly ReceivedMessage[]> {
@@ -225,7 +230,7 @@ export function createInboundJournal(ports: JournalPorts) {
       })
     },
 
-    mergeAll,
+    mergeGuarded,
 
     /**
      * A call that passes a gap rings at once, not after the rest of its page. Nobody waits for it:
@@ -247,19 +252,24 @@ export function createInboundJournal(ports: JournalPorts) {
       const rows = (await store?.listByPeer(peerDid).catch(() => [])) ?? []
       const opened = rows.filter(({ plaintext }) => plaintext)
       if (!store || opened.length === 0) return []
-      const hasFailed = ({ tries }: JournalRow) => tries >= MERGE_MAX
+      const hasFailed = ({ tries }: PendingInboundItem) => tries >= MERGE_MAX
       await giveUp(store, peerDid, opened.filter(hasFailed))
 
       const messages = opened.flatMap((row) => (hasFailed(row) ? [] : receivedFrom(row)))
       const ctx = { peer: peerDid, count: messages.length }
       chatDiag('receive', 'info', '收件箱重放:解开但未合入的消息', { ctx })
-      return (await mergeAll(deps, messages)) ? messages : []
+      return (await mergeGuarded(deps, messages)) ? messages : []
     },
   }
 }
 
 /** Nothing where the bytes make no sense: the row stays, to be looked at. */
-export function receivedFrom({ id, wire, messageType, plaintext }: JournalRow): ReceivedMessage[] {
+export function receivedFrom({
+  id,
+  wire,
+  messageType,
+  plaintext,
+}: PendingInboundItem): ReceivedMessage[] {
   try {
     return [{ ...envelopeFromMessage(decodeMessage(wire)), id, messageType, plaintext }]
   } catch (error) {

@@ -1,5 +1,5 @@
 /** How messages arrive: opened in order, journaled, and taken to where they belong. */
-export type { JournalEntry, JournalRow, JournalStore } from '../dependencies.ts'
+export type { JournalEntry, JournalStore, PendingInboundItem } from '../dependencies.ts'
 export { encodeMyGroupsSyncNotice, type MyGroupsSyncHandler } from './account-sync.ts'
 export { prepareDecryptor } from './decryptor.ts'
 export { type DecryptorDeps, defaultDecryptorDeps } from './decryptor-deps.ts'

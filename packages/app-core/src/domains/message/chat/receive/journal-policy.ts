@@ -1,5 +1,5 @@
 import { MSG_TYPE } from '../../../../lib/proto/index.ts'
-import type { JournalRow } from '../dependencies.ts'
+import type { PendingInboundItem } from '../dependencies.ts'
 import { isAnyCallMessageType } from '../wire/index.ts'
 
 /** After so many failures to show an opened message, a placeholder takes its place. */
@@ -41,14 +41,14 @@ export const isHeldUp = (reason: string | null | undefined): boolean =>
   reason === 'no-ik' || reason === 'storage'
 
 export const isHopeless = (
-  { seq, tries }: Pick<JournalRow, 'seq' | 'tries'>,
+  { seq, tries }: Pick<PendingInboundItem, 'seq' | 'tries'>,
   reason: string,
   highWater: number,
 ): boolean =>
   isCountable(reason) && (seq <= highWater || (reason === 'opk-gone' && tries >= OPK_GONE_TRIES))
 
 export function retryDue(
-  { reason, tries, lastTry }: Pick<JournalRow, 'reason' | 'tries' | 'lastTry'>,
+  { reason, tries, lastTry }: Pick<PendingInboundItem, 'reason' | 'tries' | 'lastTry'>,
   now: number,
 ): boolean {
   if (reason === HOPELESS) return false
@@ -57,6 +57,6 @@ export function retryDue(
 }
 
 export const isTerminal = (
-  { plaintext, firstSeen }: Pick<JournalRow, 'plaintext' | 'firstSeen'>,
+  { plaintext, firstSeen }: Pick<PendingInboundItem, 'plaintext' | 'firstSeen'>,
   now: number,
 ): boolean => plaintext === null && now - firstSeen >= JOURNAL_TERMINAL_MS

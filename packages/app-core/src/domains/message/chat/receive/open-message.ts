@@ -125,7 +125,7 @@ function keepsOwnSession(device: PeerDevice, { selfDidHex, selfDevKeys }: Decryp
 }
 
 /** Tries the sessions with the sending device, and changes them as the message asks for. */
-export function openMessage(
+export function decryptEnvelope(
   device: PeerDevice,
   message: ParsedMessage,
   accountIk: string,

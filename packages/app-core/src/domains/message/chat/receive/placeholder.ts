@@ -1,6 +1,6 @@
 import type { MessageOrder } from '../../../../lib/index.ts'
 import { decodeMessage } from '../../../../lib/proto/index.ts'
-import type { JournalRow } from '../dependencies.ts'
+import type { PendingInboundItem } from '../dependencies.ts'
 import type { ReceiptLedger } from '../receipts/index.ts'
 import { wantsPlaceholder } from './journal-policy.ts'
 import { envelopeFromMessage, whenShown } from './parsed-message.ts'
@@ -13,7 +13,7 @@ export interface PlaceholderPort {
   ): void
 }
 
-function whenSent({ wire, firstSeen }: JournalRow): { ts: number; order?: MessageOrder } {
+function whenSent({ wire, firstSeen }: PendingInboundItem): { ts: number; order?: MessageOrder } {
   try {
     return whenShown(envelopeFromMessage(decodeMessage(wire)))
   } catch {
@@ -21,14 +21,17 @@ function whenSent({ wire, firstSeen }: JournalRow): { ts: number; order?: Messag
   }
 }
 
-const isOwed = ({ peerDid, messageType }: JournalRow): boolean =>
+const isOwed = ({ peerDid, messageType }: PendingInboundItem): boolean =>
   peerDid !== '' && wantsPlaceholder(messageType)
 
 /** Later ones had opened when it came: it has been shown before, and the user has deleted it since. */
-const isCopy = ({ plaintext, gen }: JournalRow): boolean => plaintext === null && gen < 0
+const isCopy = ({ plaintext, gen }: PendingInboundItem): boolean => plaintext === null && gen < 0
 
 /** False where nobody would miss the message, or nobody knows whose conversation it belongs to. */
-export function placeOwed({ appendUndecryptable }: PlaceholderPort, row: JournalRow): boolean {
+export function placeOwed(
+  { appendUndecryptable }: PlaceholderPort,
+  row: PendingInboundItem,
+): boolean {
   if (!isOwed(row) || isCopy(row)) return false
   appendUndecryptable(row.peerDid, { id: row.id, ...whenSent(row) })
   return true
@@ -40,7 +43,10 @@ export interface LossPorts extends PlaceholderPort, Pick<ReceiptLedger, 'recordL
  * Shows that these messages will not come. Their senders are never told that they were read, which
  * the journal sees to only as long as it has them.
  */
-export async function giveUpOn(ports: LossPorts, rows: readonly JournalRow[]): Promise<void> {
+export async function giveUpOn(
+  ports: LossPorts,
+  rows: readonly PendingInboundItem[],
+): Promise<void> {
   for (const row of rows) {
     placeOwed(ports, row)
     if (isOwed(row)) await ports.recordLost(row.peerDid, row.deviceHex, row.seq)

@@ -22,7 +22,7 @@ const RING_MS = 60_000
 
 export interface IngressPorts
   extends DeliveredPorts,
-    Pick<InboundJournal, 'mergeAll'>,
+    Pick<InboundJournal, 'mergeGuarded'>,
     Pick<MessageDeps, 'chatBoostPeer' | 'chatDiag'> {
   receiveBatch: BatchReceiver
   /** Null while no account runs. */
@@ -33,7 +33,7 @@ export interface IngressPorts
   /** For whoever would be refused: completes when that is up to date, or fails. */
   confirmStranger(peerDid: string): Promise<void>
   /** Judges the session by a message that did or did not open. */
-  noteRealtime(deps: DecryptorDeps, message: ReceivedMessage): Promise<void>
+  noteRealtimeUndecryptable(deps: DecryptorDeps, message: ReceivedMessage): Promise<void>
   callRefLinked(ref: string): boolean
   pullPeer(peerDid: string): Promise<void>
   /** For messages that other devices of the account sent, to whomever. */
@@ -78,14 +78,14 @@ export function createRealtimeIngress(ports: IngressPorts) {
   ): Promise<void> {
     const { messages, gapPending, outcome } = await ports.receiveBatch(deps, arrived, options)
     const ctx = { msgs: messages.length, decrypted: messages.filter((m) => m.plaintext).length }
-    if (!(await ports.mergeAll(deps, messages, source))) {
+    if (!(await ports.mergeGuarded(deps, messages, source))) {
       chatDiag('receive', 'warn', '实时:账号上下文已变,本批留在原账号收件箱待重放', { ctx })
       return
     }
     fireDelivered(deps, messages)
     if (source !== 'store') {
       chatDiag('receive', 'info', 'waku 到达', { ctx })
-      for (const received of messages) await ports.noteRealtime(deps, received)
+      for (const received of messages) await ports.noteRealtimeUndecryptable(deps, received)
     }
     const isLeft = outcome === 'aborted' || messages.some(({ failReason }) => isHeldUp(failReason))
     if (gapPending || isLeft) await closeGap(deps, arrived[0])

@@ -120,7 +120,7 @@ it('hands a call over before the rest of its page is written down, and only once
   const page = [envelopeFromMessage(decodeMessage(ring))]
   const options = { page: { peerDid: alice, reachedEnd: false } }
   const { messages } = await b.receiveBatch(b.deps, page, options)
-  await b.inbox.mergeAll(b.deps, messages)
+  await b.inbox.mergeGuarded(b.deps, messages)
   expect([steps, merge.mock.calls.length]).toEqual([['call', 'journal'], 1])
 })
 

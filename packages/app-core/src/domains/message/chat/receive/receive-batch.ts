@@ -12,7 +12,7 @@ import { createPauses } from './pauses.ts'
 
 export interface BatchPorts
   extends GatePorts,
-    Pick<InboundJournal, 'journalReceived' | 'handOver'>,
+    Pick<InboundJournal, 'journalFor' | 'handOver'>,
     Pick<Sequences, 'noteSent'> {
   withSessionLock: SessionLock
 }
@@ -60,7 +60,7 @@ export type BatchReceiver = ReturnType<typeof createBatchReceiver>
  * same time share the writes, which take longer than everything else.
  */
 export function createBatchReceiver(ports: BatchPorts) {
-  const { gate, timing, chatDiag, withSessionLock, journalReceived } = ports
+  const { gate, timing, chatDiag, withSessionLock, journalFor } = ports
   const waiting = new Set<Request>()
 
   /** This request with the next ones of the same account; none where another took it along. */
@@ -102,7 +102,7 @@ export function createBatchReceiver(ports: BatchPorts) {
         gated.push(await timing.timed('gate', pass))
       }
       flush = prepared.flush
-      kept = await journalReceived(
+      kept = await journalFor(
         deps,
         gated.flatMap((batch) => batch.messages),
       )

@@ -1,7 +1,7 @@
 import { bytesToHex, messageOf } from '../../../../lib/index.ts'
 import { MSG_TYPE } from '../../../../lib/proto/index.ts'
 import type { DeviceSession, DeviceSessionManager } from '../../../identity/device/index.ts'
-import type { JournalRow, JournalStore, MessageDeps } from '../dependencies.ts'
+import type { JournalStore, MessageDeps, PendingInboundItem } from '../dependencies.ts'
 import { encodeReceipt } from '../receipts/index.ts'
 import {
   type DecryptorDeps,
@@ -27,7 +27,7 @@ import { type RetryPorts, retryPendingFor } from './pending-retry.ts'
 export interface RecoveryPorts
   extends RetryPorts,
     LossPorts,
-    Pick<InboundJournal, 'mergeAll'>,
+    Pick<InboundJournal, 'mergeGuarded'>,
     Pick<RealtimeIngress, 'fireDelivered'>,
     Pick<DeviceSessionManager, 'replenishOpks'>,
     Pick<MessageDeps, 'chatDiag'> {
@@ -49,7 +49,7 @@ const REHANDSHAKE_MS = 30_000
 /** A receipt without marks: it carries the handshake, and nobody sees it. */
 const HANDSHAKE_ONLY = encodeReceipt([])
 
-const seqsOf = (rows: readonly JournalRow[]): string => rows.map(({ seq }) => seq).join()
+const seqsOf = (rows: readonly PendingInboundItem[]): string => rows.map(({ seq }) => seq).join()
 
 /** What sessions are judged by: people's messages and what belongs to them. */
 const isContent = ({ self16 }: DecryptorDeps, message: ReceivedMessage): boolean =>
@@ -151,7 +151,7 @@ export function createInboundRecovery(ports: RecoveryPorts) {
     deps: DecryptorDeps,
     store: JournalStore,
     peerDid: string,
-    rows: readonly JournalRow[],
+    rows: readonly PendingInboundItem[],
   ): Promise<boolean> {
     const [{ senderHex, deviceHex }] = rows
     await deps.warmSenderKeys(rows.filter((row) => retryDue(row, deps.now())).flatMap(receivedFrom))
@@ -167,7 +167,7 @@ export function createInboundRecovery(ports: RecoveryPorts) {
       chatDiag('receive', 'warn', text, { ctx })
     }
     if (recovered.length > 0) {
-      if (!(await ports.mergeAll(deps, recovered))) return false
+      if (!(await ports.mergeGuarded(deps, recovered))) return false
       ports.fireDelivered(deps, recovered)
       escapeRounds.delete(keyOf(senderHex, deviceHex))
     } else if (stillPending > 0 && maxTries >= FAILED_TRIES) {
@@ -179,7 +179,7 @@ export function createInboundRecovery(ports: RecoveryPorts) {
 
   return {
     /** Judges the session by a message that came live. */
-    async noteRealtime(deps: DecryptorDeps, message: ReceivedMessage): Promise<void> {
+    async noteRealtimeUndecryptable(deps: DecryptorDeps, message: ReceivedMessage): Promise<void> {
       const [senderHex, deviceHex] = [bytesToHex(message.sender), bytesToHex(message.deviceId)]
       const key = keyOf(senderHex, deviceHex)
       if (message.plaintext) {

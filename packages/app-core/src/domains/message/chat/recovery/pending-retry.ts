@@ -1,5 +1,5 @@
 import { messageOf } from '../../../../lib/index.ts'
-import type { JournalRow, JournalStore } from '../dependencies.ts'
+import type { JournalStore, PendingInboundItem } from '../dependencies.ts'
 import {
   createPauses,
   type DecryptorDeps,
@@ -22,7 +22,7 @@ export interface RetryResult {
   /** The most tries of a message that the session in use should have opened. */
   readonly maxTries: number
   /** Nothing here will open these. */
-  readonly hopeless: readonly JournalRow[]
+  readonly hopeless: readonly PendingInboundItem[]
 }
 
 export interface RetryPorts {
@@ -51,8 +51,8 @@ export async function retryPendingFor(
   const messages = tried.map(({ message }) => message)
   const { decrypt, flush } = await prepareDecryptor(deps, messages, timing)
   const pause = createPauses()
-  const opened: { row: JournalRow; message: ReceivedMessage }[] = []
-  const failed: { row: JournalRow; reason: FailReason; tries: number }[] = []
+  const opened: { row: PendingInboundItem; message: ReceivedMessage }[] = []
+  const failed: { row: PendingInboundItem; reason: FailReason; tries: number }[] = []
   for (const { row, message } of tried) {
     const opening = decrypt(message)
     if ('plaintext' in opening) {
@@ -66,7 +66,7 @@ export async function retryPendingFor(
   const forged = failed.filter(({ reason }) => reason === 'forged').map(({ row }) => row.id)
   const wait = failed.filter(({ reason }) => reason !== 'forged')
 
-  const note = (row: JournalRow, reason: string) =>
+  const note = (row: PendingInboundItem, reason: string) =>
     store.notePendingFailure(row.id, reason, row.peerDid || undefined).catch(() => {})
   await Promise.all(wait.map(({ row, reason }) => note(row, reason)))
   if (forged.length > 0) await store.deleteMany(forged).catch(() => {})

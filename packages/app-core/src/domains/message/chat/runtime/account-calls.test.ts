@@ -6,7 +6,7 @@ import { aliceAndBob, diskOf, quiet } from '../receive/testing/scenes.ts'
 import { type AccountCallsPorts, createAccountCalls } from './account-calls.ts'
 import {
   type CallEventIngress,
-  type InboundSignal,
+  type InboundCallSignal,
   NO_CALLS,
   type SignalingClient,
 } from './call-ports.ts'
@@ -17,7 +17,7 @@ async function bobsCalls() {
   const scene = await aliceAndBob()
   const { b } = scene
   const accept = vi.fn<SignalingClient['accept']>(async () => 7)
-  const createSignalingClient = vi.fn<AccountCallsPorts['createSignalingClient']>(() => ({
+  const createSignalingModule = vi.fn<AccountCallsPorts['createSignalingModule']>(() => ({
     reset() {},
     accept,
     handleInboundSettled: async () => {},
@@ -35,7 +35,7 @@ async function bobsCalls() {
   }
   const calls = createAccountCalls({
     ...NO_CALLS,
-    createSignalingClient,
+    createSignalingModule,
     callEventIngress,
     pushLog() {},
     callTag: () => '',
@@ -47,7 +47,7 @@ async function bobsCalls() {
     sameAccount: b.host.sameAccount,
     sendPlaintext: b.sendPlaintext,
   })
-  const [[{ onSignal }]] = createSignalingClient.mock.calls
+  const [[{ onSignal }]] = createSignalingModule.mock.calls
   return { ...scene, ...calls, accept, onSignal }
 }
 
@@ -58,7 +58,7 @@ it.each([
   'fails %s, so that it is kept, until its handler is there',
   async (type, other, own) => {
     const calls = await bobsCalls()
-    const signal: InboundSignal = {
+    const signal: InboundCallSignal = {
       type,
       signal: { meetingId: 'meeting', ts: 1 },
       peerDid: calls.alice,

@@ -11,7 +11,7 @@ import type { DeviceSession } from '../../../identity/device/index.ts'
 import type { MessageDeps } from '../dependencies.ts'
 import type { PlaintextSender, PublishPort } from '../send/index.ts'
 import { CALL_MSG_TYPE, type CallKind } from '../wire/index.ts'
-import type { CallContext, CallEvent, CallPorts, InboundSignal } from './call-ports.ts'
+import type { CallContext, CallEvent, CallPorts, InboundCallSignal } from './call-ports.ts'
 import type { StatusPorts } from './host-ports.ts'
 
 export interface AccountCallsPorts
@@ -28,7 +28,7 @@ export interface AccountCallsPorts
 }
 
 export type CallSignalHandler = (
-  signal: InboundSignal & { readonly notificationRef: string },
+  signal: InboundCallSignal & { readonly notificationRef: string },
 ) => unknown
 
 /** They come this way from people who are not in the meeting's group. */
@@ -53,7 +53,7 @@ export function createAccountCalls(ports: AccountCallsPorts) {
     OF_MEETINGS.includes(signal.type) ? meetingDirectHandler : callSignalHandler
 
   /** Fails while nobody takes the signal, which then stays in the journal. */
-  async function onSignal(signal: InboundSignal, context?: CallContext): Promise<void> {
+  async function onSignal(signal: InboundCallSignal, context?: CallContext): Promise<void> {
     if (!context) throw new Error('[call-ingress] decoded signal is missing transport context')
     const { ref, source, receivedAt } = context
     const about = { type: signal.type, src: source, ref: callTag(ref) }
@@ -72,7 +72,7 @@ export function createAccountCalls(ports: AccountCallsPorts) {
     if (result === 'buffered') throw new Error('[call-ingress] domain runtime is not bound yet')
   }
 
-  const client = ports.createSignalingClient({
+  const client = ports.createSignalingModule({
     onSignal,
     send: (peerDid, plaintext, messageType, meetingGroupId) =>
       ports.sendPlaintext(peerDid, plaintext, { messageType, meetingGroupId }),

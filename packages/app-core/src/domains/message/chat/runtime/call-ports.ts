@@ -5,7 +5,7 @@ import type { DecodedCallSignal } from '../wire/index.ts'
 type InboundCall = Parameters<DispatcherPorts['handleCall']>[0]
 type MeetingAnswer = Parameters<DispatcherPorts['rememberAuthenticatedMeetingAnswer']>[0]
 
-export interface InboundSignal extends DecodedCallSignal {
+export interface InboundCallSignal extends DecodedCallSignal {
   readonly peerDid: string
   readonly fromSelf: boolean
 }
@@ -14,7 +14,7 @@ export interface InboundSignal extends DecodedCallSignal {
 export type CallContext = InboundCall['context']
 
 export interface CallEvent extends CallContext {
-  readonly signal: InboundSignal
+  readonly signal: InboundCallSignal
 }
 
 /** What the engine does for the signalling client. */
@@ -26,7 +26,7 @@ export interface SignalingPorts {
     meetingGroupId?: Uint8Array,
   ): Promise<number>
   warmInviteTargets(peerDid: string, options?: { readonly includeSelf?: boolean }): void
-  onSignal(signal: InboundSignal, context?: CallContext): Promise<void>
+  onSignal(signal: InboundCallSignal, context?: CallContext): Promise<void>
 }
 
 /** What the engine uses of it. */
@@ -55,7 +55,7 @@ export interface CallPorts
       'notePushedRefDecoded' | 'rememberAuthenticatedMeetingAnswer' | 'flushMeetingAnswers'
     >,
     Pick<PlaintextSenderPorts, 'hangupTrace' | 'inviteTrace'> {
-  createSignalingClient(ports: SignalingPorts): SignalingClient
+  createSignalingModule(ports: SignalingPorts): SignalingClient
   readonly callEventIngress: CallEventIngress
   /** The meeting that a push notice has led to. */
   callRefLink(ref: string): string | null
@@ -75,7 +75,7 @@ const done = async () => {}
 
 /** For a host that takes no calls: their signals pass without a trace, and none can be answered. */
 export const NO_CALLS: CallPorts = {
-  createSignalingClient: () => ({
+  createSignalingModule: () => ({
     reset: nothing,
     accept: () => Promise.reject(new Error('ERR_CAPABILITY_UNAVAILABLE')),
     handleInboundSettled: done,

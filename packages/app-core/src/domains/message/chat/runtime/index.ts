@@ -2,7 +2,7 @@
 export { createMessageDeps, type MessageDeps, type MessagePorts } from '../dependencies.ts'
 export type { CallSignalHandler } from './account-calls.ts'
 export type { AccountGroups } from './account-groups.ts'
-export type { CallEvent, CallPorts, InboundSignal, SignalingPorts } from './call-ports.ts'
+export type { CallEvent, CallPorts, InboundCallSignal, SignalingPorts } from './call-ports.ts'
 export { createMessageEngine, type EnginePorts, type MessageEngine } from './engine.ts'
 export { createGroupState, type GroupState, type GroupStatePorts } from './group-state.ts'
 export type { HostPorts } from './host-ports.ts'

@@ -45,7 +45,7 @@ function pulls(pages: PulledPage[] = []) {
     retryPending: async () => {},
     recovered() {},
     hasHeldUp: async () => false,
-    mergeAll: async () => true,
+    mergeGuarded: async () => true,
     fireDelivered() {},
   }
   return {
@@ -138,7 +138,7 @@ it('does not let senders wait for the pages behind theirs where these come slowl
 it('stops at the page during which another account comes', async () => {
   const { ports, pullPeer, pullPage } = pulls([MORE, MORE])
   const fireDelivered = vi.spyOn(ports, 'fireDelivered')
-  ports.mergeAll = async () => false
+  ports.mergeGuarded = async () => false
   await pullPeer(did('a'))
   expect(pullPage).toHaveBeenCalledOnce()
   expect(fireDelivered.mock.calls.flatMap(([, messages]) => messages)).toEqual([])

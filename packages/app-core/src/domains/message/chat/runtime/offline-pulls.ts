@@ -16,7 +16,7 @@ import type { PagePull } from './store-page.ts'
 import type { SyncTiming } from './sync-timing.ts'
 
 export interface OfflinePullsPorts
-  extends Pick<InboundJournal, 'replayDecrypted' | 'mergeAll'>,
+  extends Pick<InboundJournal, 'replayDecrypted' | 'mergeGuarded'>,
     Pick<InboundRecovery, 'sweepTerminal' | 'retryPending' | 'recovered' | 'hasHeldUp'>,
     Pick<RealtimeIngress, 'fireDelivered'>,
     Pick<StrangerGateway, 'listStrangers'> {
@@ -86,7 +86,7 @@ export function createOfflinePulls(ports: OfflinePullsPorts) {
         const { messages, nextCursor, reachedEnd, aborted } = page
         syncMerged += messages.length + Number(aborted)
         for (const message of messages) ports.recovered(deps, message)
-        if (!(await timing.timed('merge', () => ports.mergeAll(deps, messages)))) return 'end'
+        if (!(await timing.timed('merge', () => ports.mergeGuarded(deps, messages)))) return 'end'
         shown.push(...messages)
         if (performance.now() - confirmedAt >= CONFIRM_MS) confirm()
         if (aborted) return 'aborted'

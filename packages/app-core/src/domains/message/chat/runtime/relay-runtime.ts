@@ -95,7 +95,7 @@ export function createRelayRuntime(
     ...receipts,
     receiveBatch,
     callRefLinked: calls.callRefLinked,
-    noteRealtime: (...seen) => recovery.noteRealtime(...seen),
+    noteRealtimeUndecryptable: (...seen) => recovery.noteRealtimeUndecryptable(...seen),
     pullPeer: (peerDid) => pulls.pullMissing(peerDid),
     pullSelfSyncGap: (deps) => pulls.pullSelfSyncGap(deps),
   })

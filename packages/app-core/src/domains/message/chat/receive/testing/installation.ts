@@ -178,7 +178,7 @@ export async function start(
       })
     const options = { page: { peerDid, reachedEnd: true } }
     const { messages } = await receiveBatch(deps, page, options)
-    await inbox.mergeAll(deps, messages)
+    await inbox.mergeGuarded(deps, messages)
     ingress.fireDelivered(deps, messages)
   }
 
@@ -201,7 +201,7 @@ export async function start(
 
   const recovery = createInboundRecovery({
     ...host,
-    mergeAll: inbox.mergeAll,
+    mergeGuarded: inbox.mergeGuarded,
     fireDelivered: (...batch) => ingress.fireDelivered(...batch),
     pullPeer,
     sendPlaintext: sender.send,
@@ -210,8 +210,8 @@ export async function start(
   const ingressPorts: IngressPorts = {
     ...host,
     receiveBatch,
-    mergeAll: inbox.mergeAll,
-    noteRealtime: recovery.noteRealtime,
+    mergeGuarded: inbox.mergeGuarded,
+    noteRealtimeUndecryptable: recovery.noteRealtimeUndecryptable,
     pullPeer,
     waitForBlockList: async () => state.mayReceive,
     confirmStranger: async () => {},
