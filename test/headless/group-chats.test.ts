@@ -96,9 +96,11 @@ it('names the author of a message who has only just joined', async () => {
   expect(named).toMatchObject({ kind: 'anonymous', code: codeOf(message) })
 })
 
-it('offers the members whose names fit, and sends whom the draft names', async () => {
+it('offers the members whose names fit, and names them to others as these know them', async () => {
   const net = await openNetwork()
-  const { alice, bob, carol } = await threeIn(net, 'group')
+  const { alice, bob, carol, people } = await threeIn(net, 'group')
+  const [{ phone }, { did }] = people
+  net.phone.addContact(phone, did, 'Sweetheart')
   const hers = await openGroup(alice)
   const lease = await hers.mentions()
   if (!lease.ok) throw new Error(lease.error.code)
@@ -110,24 +112,27 @@ it('offers the members whose names fit, and sends whom the draft names', async (
   await eventually(async () =>
     expect(await find('')).toMatchObject([{ kind: 'all' }, { kind: 'member' }, { kind: 'member' }]),
   )
-  const name = shortDid(bob.desk.data().accountDid)
-  const [found] = (await find(name)) as readonly MentionCandidate[]
-  expect(found).toMatchObject({ kind: 'member', name })
+  const name = 'Sweetheart'
+  const [found] = await eventually(async () => {
+    const candidates = (await find('sweet')) as readonly MentionCandidate[]
+    expect(candidates).toMatchObject([{ kind: 'member', name }])
+    return candidates
+  })
 
   const label = `@${name}`
   const mention = { key: found.key, start: 3, end: 3 + label.length }
-  const text = `hi ${label}`
-  await hers.run({ action: 'set-group-text', text, mentions: [mention] })
+  await hers.run({ action: 'set-group-text', text: `hi ${label}!`, mentions: [mention] })
   expect((await hers.view()).composerMentions).toEqual([{ ...mention, label }])
   await hers.run({ action: 'submit-composer' })
 
+  const text = `hi @${shortDid(did)}!`
   const spans = async (member: Member) => {
     const chat = await openGroup(member)
     await chat.shows(text)
     return { mentions: (await chat.find(text)).mentions, focus: (await chat.view()).focus }
   }
   await eventually(() => expect(bob.texts()).toHaveLength(1))
-  const { start, end } = mention
+  const [start, end] = [3, text.length - 1]
   expect(await spans(bob)).toMatchObject({
     mentions: [{ start, end, target: 'me' }],
     focus: { reason: 'mention', messageId: bob.rows().at(-1)?.id },

@@ -17,6 +17,8 @@ export interface MentionHandle {
   resolve(key: string): MentionTarget | undefined
   /** Another key for somebody whom a draft names. Nothing where they can't be named now. */
   restore(did: string, label: string): string | undefined
+  /** What others read in its place: how the user calls people stays here. */
+  outward(target: MentionTarget): string
 }
 
 interface Span {
@@ -78,7 +80,17 @@ export function frameDraftMentions(
   handle: MentionHandle | undefined,
 ): string {
   const mentions = projectDraftMentions(text, saved, handle)
-  return mentions.length > 0 ? frameMention(text, mentions) : text.trim()
+  if (!handle || mentions.length === 0) return text.trim()
+  let words = ''
+  let copied = 0
+  const spans = mentions.map(({ did, label, start, end }) => {
+    words += text.slice(copied, start)
+    const from = words.length
+    words += handle.outward({ did, label })
+    copied = end
+    return { did, start: from, end: words.length }
+  })
+  return frameMention(words + text.slice(copied), spans)
 }
 
 /** For the composer of a group. Each lease of its thread has another handle. */

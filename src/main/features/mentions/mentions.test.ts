@@ -15,6 +15,7 @@ function lease(prefix: string, members: Readonly<Record<string, string>>): Menti
     },
     restore: (did, label) =>
       label.startsWith('@') && Object.values(members).includes(did) ? prefix + label : undefined,
+    outward: ({ label }) => label,
   }
 }
 

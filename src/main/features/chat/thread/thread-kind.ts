@@ -31,11 +31,12 @@ export interface ThreadKind<Snapshot, Command> {
 
 /** What others call a person: how the user calls them stays here. */
 export function outwardName(
-  { accountDid, myProfile, display }: ConversationData,
+  { accountDid, myProfile, display, contacts }: ConversationData,
   did: string,
 ): string {
-  const names = did === accountDid ? myProfile?.profileSnapshot() : display?.peerCard(did)
-  return personName(names ?? {}, shortDid(did))
+  const peer = () => display?.peerCard(did) ?? contacts?.contacts.getContact(did)
+  const names = did === accountDid ? myProfile?.profileSnapshot() : peer()
+  return personName({ ...names, remark: undefined }, shortDid(did))
 }
 
 /** The page may know everything of a one-to-one conversation as it is. */

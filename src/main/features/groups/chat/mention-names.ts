@@ -7,10 +7,13 @@ import { builtinAvatarUrl } from '../../../account/avatars/index.ts'
 import type { ConversationData } from '../../../account/data/index.ts'
 import { DesktopSessionError } from '../../../desktop/session-error.ts'
 import { createTokens, pageOf } from '../../../ipc/index.ts'
+import { outwardName } from '../../chat/index.ts'
 import type { MentionHandle, MentionTarget } from '../../mentions/index.ts'
 import { type Authors, type ChatGroup, isCode, isSigningKey, nameOf } from './authors.ts'
 
 const PAGE_SIZE = 20
+
+const mentionOf = (name: string): string => (name.startsWith('@') ? name : `@${name}`)
 
 interface Roster {
   /** The list that it was made of. It is another one whenever somebody comes or goes. */
@@ -100,7 +103,7 @@ export function openMentions({ data, group, authors, everyone }: MentionNamesPor
 
   function candidateOf(did: string): MentionCandidate {
     const name = labelOf(did)
-    const key = issue({ did, label: name.startsWith('@') ? name : `@${name}` })
+    const key = issue({ did, label: mentionOf(name) })
     if (did === MENTION_ALL) return { kind: 'all', key }
     const look = authors.authorOf(did)
     if (look.kind === 'anonymous') {
@@ -172,6 +175,9 @@ export function openMentions({ data, group, authors, everyone }: MentionNamesPor
       if (!member || !label.startsWith('@') || !canName(member)) return undefined
       return issue({ did: member, label })
     },
+
+    outward: ({ did, label }) =>
+      isAnonymous || did === MENTION_ALL ? label : mentionOf(outwardName(data, did)),
 
     close(): void {
       isClosed = true
