@@ -6,6 +6,7 @@ export function ContactCardDetails({ chat }: { chat: OpenChat }) {
   if (body?.kind !== 'contact') return null
   return (
     <MessageNoticeDialog
+      testId="contact-card-details"
       title={body.name}
       message={body.did}
       confirmLabel={t('关闭')}

@@ -28,8 +28,11 @@ export interface MessageBodyView<K extends Kind = Kind> {
   readonly Bubble: (props: BubbleProps<K>) => ReactNode
   /** What can be done with it. Without this, its bubble opens no menu. */
   readonly Menu?: (props: MessageMenuProps<K>) => ReactNode
-  /** In its place for an own message that has failed. Without this, to send it again or delete it. */
-  readonly FailureMenu?: (props: MessageMenuProps<K>) => ReactNode
+  /**
+   * It is there on its own account: its menu stays the same when it could not be sent, and opens
+   * beside the pointer, not over the bubble.
+   */
+  readonly isFile?: boolean
   /** It only says that there is something: no quote, no reactions. */
   readonly isPlaceholder?: boolean
 }

@@ -2,7 +2,7 @@ import { type ShellAssetName, shellAsset } from '@quorl/ui-shared/assets'
 import { PrimaryButton } from '@quorl/ui-shared/components'
 import { R } from '@quorl/ui-shared/theme'
 import { type KeyboardEvent, useRef, useSyncExternalStore } from 'react'
-import { IconButton, wrapped } from '../product-ui/index.ts'
+import { IconButton, waitingText, wrapped } from '../product-ui/index.ts'
 import { useStore } from '../state/index.ts'
 import { chatText, t } from './chat-text.ts'
 import { composerContext } from './composer-context.ts'
@@ -98,7 +98,7 @@ export function MessageComposer({ chat }: { chat: OpenChat }) {
             {context.failure}
           </p>
         ) : (
-          <p>{writing.hint ?? chatText.sendHint}</p>
+          <p>{waitingText(writing.hint ?? chatText.sendHint)}</p>
         )}
         <PrimaryButton
           label={context?.isEdit ? chatText.save : t('发送')}

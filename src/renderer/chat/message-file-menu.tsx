@@ -20,10 +20,10 @@ const fileActions: readonly { id: FileAction; label: string; icon: MenuIconName 
 
 /** What can be done with a message that is a file. */
 export function MessageFileMenu({ chat, message, anchor, onClose }: MessageMenuProps<'file'>) {
-  const { id: messageId, actions, body } = message
-  const allowed: readonly string[] = actions
-  // Until then it can be fetched by nobody. No entry comes under the pointer when it has left.
-  const [isLeaving] = useState(message.status === 'sending')
+  const { id: messageId, body } = message
+  // No entry comes under the pointer when the file has left.
+  const [allowed] = useState<readonly string[]>(message.actions)
+  const isStored = allowed.includes('forward') // until then it can be fetched by nobody
 
   function choose(action: FileAction): void {
     if (isMessageIntent(action)) MESSAGE_INTENTS[action](chat, messageId)
@@ -34,7 +34,7 @@ export function MessageFileMenu({ chat, message, anchor, onClose }: MessageMenuP
     <DesktopMenu
       label={t('文件')}
       items={fileActions
-        .filter(({ id }) => (isMessageIntent(id) ? allowed.includes(id) : !isLeaving))
+        .filter(({ id }) => (isMessageIntent(id) ? allowed.includes(id) : isStored))
         .map(({ icon, ...entry }) => ({
           ...entry,
           icon: <MenuIcon name={icon} />,

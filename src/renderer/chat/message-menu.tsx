@@ -26,7 +26,7 @@ export function MessageMenu({ chat }: { chat: OpenChat }) {
 function MenuOf(props: MessageMenuProps) {
   const { chat, message } = props
   const [isForFailure] = useState(() => hasFailed(message))
-  const { Menu, FailureMenu = MessageFailureMenu } = bodyViewOf(chat.bodies, message)
-  const Shown = isForFailure ? FailureMenu : Menu
+  const { Menu, isFile = false } = bodyViewOf(chat.bodies, message)
+  const Shown = isForFailure && !isFile ? MessageFailureMenu : Menu
   return Shown && <Shown {...props} />
 }

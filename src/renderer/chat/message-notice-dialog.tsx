@@ -5,6 +5,7 @@ import { DesktopDialogConfirmText, DesktopModal } from '../product-ui/index.ts'
 import './message-notice-dialog.css'
 
 interface MessageNoticeDialogProps {
+  testId?: string
   title: string
   message: string
   confirmLabel: string
@@ -13,6 +14,7 @@ interface MessageNoticeDialogProps {
 }
 
 export function MessageNoticeDialog({
+  testId,
   title,
   message,
   confirmLabel,
@@ -27,6 +29,7 @@ export function MessageNoticeDialog({
       aria-labelledby={titleId}
       aria-describedby={textId}
       className="message-notice"
+      data-testid={testId}
       onCancel={onConfirm}
     >
       <h2 id={titleId}>{title}</h2>

@@ -29,21 +29,24 @@ export const MessageRow = memo(function MessageRow({
   isSelecting,
 }: MessageRowProps) {
   const { id, fromMe, body, actions, reactions } = message
-  const { Bubble, Menu, isPlaceholder = false } = bodyViewOf(chat.bodies, message)
+  const { Bubble, Menu, isPlaceholder = false, isFile = false } = bodyViewOf(chat.bodies, message)
   const { reply } = toMessageListMessage(message)
   const isQuoting = reply !== undefined && !isPlaceholder
   const canOpen = Menu !== undefined && actions.length > 0
   const beside = { chat, message, above, isSelecting }
 
-  const trigger = hasFailed(message)
-    ? {
-        // Its mark opens the same menu by keyboard.
-        onContextMenu(event: MouseEvent) {
-          event.preventDefault()
-          chat.openMenu(id, { kind: 'point', x: event.clientX, y: event.clientY })
-        },
-      }
-    : messageMenuTrigger(canOpen ? (anchor) => chat.openMenu(id, anchor) : undefined)
+  const trigger =
+    hasFailed(message) && !isFile
+      ? {
+          // Its mark opens the same menu by keyboard.
+          onContextMenu(event: MouseEvent) {
+            event.preventDefault()
+            chat.openMenu(id, { kind: 'point', x: event.clientX, y: event.clientY })
+          },
+        }
+      : messageMenuTrigger(canOpen ? (anchor) => chat.openMenu(id, anchor) : undefined, {
+          isBeside: isFile,
+        })
 
   return (
     <div

@@ -29,6 +29,7 @@ function DiskFull({ chat: { thread } }: { chat: OpenChat }) {
   const [assetId] = full
   return (
     <MessageNoticeDialog
+      testId="file-disk-full-dialog"
       key={assetId}
       title={t('空间不足')}
       message={t('存储空间不足，请清理后重试')}

@@ -9,4 +9,4 @@ export const formatPercent = (ratio: number): string => percent.format(ratio)
 
 /** How far an own file has got. */
 export const formatUpload = (ratio?: number): string =>
-  ratio ? `${fileText.uploading} ${formatPercent(ratio)}` : fileText.uploading
+  ratio === undefined ? fileText.uploading : `${fileText.uploading} ${formatPercent(ratio)}`

@@ -1,5 +1,5 @@
 import { expect, it, onTestFinished } from 'vitest'
-import type { ChatAsset, ThreadSnapshot } from '../../bridge/chat/index.ts'
+import type { ChatAsset, ChatMessageView, ThreadSnapshot } from '../../bridge/chat/index.ts'
 import { browserForTests } from '../testing/browser-for-tests.ts'
 import { fakeMessage } from '../testing/fake-chat.ts'
 import { openChat } from '../testing/open-chat.ts'
@@ -82,19 +82,21 @@ it('lets a picture be saved that is too large to be shown', async () => {
   expect(await asked(1)).toEqual([{ action: 'save-as', assetId: 'a/0' }])
 })
 
-it('offers a file on its way neither to be saved nor to be found', async () => {
+it('offers a file to be saved and found as soon as it is stored, even if it could not be sent', async () => {
   const { page, change } = await open()
   const body = { kind: 'file', asset: asset('c/0') } as const
-  const file = fakeMessage({ id: 'c', fromMe: true, body, actions: ['delete-local'] })
-  const menuOf = async (status: 'sending' | 'sent') => {
-    await change({ messages: { status: 'ready', value: [{ ...file, status }] } })
-    await page.getByRole('button', { name: '更多' }).press('Enter')
+  const file = fakeMessage({ id: 'c', fromMe: true, body })
+  const bubble = page.locator('[data-kind="file"]')
+  const menuOf = async (status: 'sending' | 'failed', actions: ChatMessageView['actions']) => {
+    await change({ messages: { status: 'ready', value: [{ ...file, status, actions }] } })
+    await bubble.click({ button: 'right' })
     const entries = await page.getByRole('menuitem').allInnerTexts()
     await page.keyboard.press('Escape')
     return entries
   }
-  expect(await menuOf('sending')).toEqual(['删除'])
-  expect(await menuOf('sent')).toEqual(['在文件夹中显示', '另存为', '删除'])
+  expect(await menuOf('sending', ['delete-local'])).toEqual(['删除'])
+  const entries = ['转发', '在文件夹中显示', '另存为', '删除']
+  expect(await menuOf('failed', ['delete-local', 'forward'])).toEqual(entries)
 })
 
 it('sends the caption before the files, and only if it was changed', async () => {

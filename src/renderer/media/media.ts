@@ -13,4 +13,5 @@ export const VOICE_MESSAGE: MessageBodyView<'voice'> = { Bubble: MessageVoiceBub
 export const FILE_MESSAGE: MessageBodyView<'file'> = {
   Bubble: MessageFileBubble,
   Menu: MessageFileMenu,
+  isFile: true,
 }

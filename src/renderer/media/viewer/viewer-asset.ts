@@ -27,10 +27,10 @@ export function matchViewerAsset({ messages, header }: ThreadPage, assetId: stri
     if (!asset) continue
     const isFilm = body.kind === 'video' || asset.mime.startsWith('video/')
     const isVisual = body.kind === 'album' || body.kind === 'image' || body.kind === 'video'
-    const other = author ? (author.kind === 'member' ? author.name : author.code) : header.name
+    const inGroup = author && (author.kind === 'member' ? author.name : author.code)
     const shown: ViewerAsset = {
       name: asset.name,
-      sender: fromMe ? t('我') : other,
+      sender: inGroup ?? (fromMe ? t('我') : header.name),
       time: formatBubbleTime(timestamp),
       thumbnailUrl: asset.displayUrl,
       bytes: asset.bytes,

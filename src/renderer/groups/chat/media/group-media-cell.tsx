@@ -19,7 +19,7 @@ export function GroupMediaCell({ item, locale, onOpen, onRetry, onOpenMenu }: Gr
   const { thumbnailUrl, mediaType } = item
   const [isBroken, setIsBroken] = useState(thumbnailUrl === undefined)
   const [isRetrying, setIsRetrying] = useState(false)
-  const trigger = messageMenuTrigger(onOpenMenu, directionOf(locale))
+  const trigger = messageMenuTrigger(onOpenMenu, { direction: directionOf(locale) })
   const duration = mediaType === 'video' && durationLabel(item)
 
   async function retry(): Promise<void> {

@@ -66,7 +66,9 @@ export const GroupFileList = ({
             className="group-media-row"
             aria-busy={isBusy}
             aria-disabled={isBusy}
-            {...messageMenuTrigger((anchor) => onOpenMenu(key, anchor), directionOf(locale))}
+            {...messageMenuTrigger((anchor) => onOpenMenu(key, anchor), {
+              direction: directionOf(locale),
+            })}
             onClick={() => {
               if (!isBusy) actions.onOpenFile(assetId)
             }}
@@ -114,7 +116,9 @@ export const GroupLinkList = ({
           <button
             type="button"
             className="group-media-row"
-            {...messageMenuTrigger((anchor) => onOpenMenu(key, anchor), directionOf(locale))}
+            {...messageMenuTrigger((anchor) => onOpenMenu(key, anchor), {
+              direction: directionOf(locale),
+            })}
             onClick={() => actions.onOpenLink(url)}
           >
             <span className="group-media-badge">
