@@ -91,9 +91,11 @@ export function createAccountLogin(options: AccountLoginOptions) {
     async submitPassword(input) {
       const answer = await externalLogin.submitPassword(input).catch(() => LOST)
       const { external: shown } = view.get()
-      const isAsked = shown.phase === 'password' && shown.attemptId === input.attemptId
-      if (!answer.ok && isAsked) {
-        view.update({ external: { ...shown, prompt: { status: 'failed', error: answer.error } } })
+      if (answer.ok || isClosed || answer.error.code === 'ERR_STALE_ATTEMPT') return answer
+      const { error } = answer
+      console.warn('[desktop-accounts] login_command_failed', { code: error.code })
+      if (shown.phase === 'password' && shown.attemptId === input.attemptId) {
+        view.update({ external: { ...shown, prompt: { status: 'failed', error } } })
       }
       return answer
     },

@@ -58,17 +58,17 @@ export function createAccountsServer(
   }
 
   function forget(): void {
+    const left = session
     session = undefined
     endings++
     endVisit()
+    if (left) send({ session: left, area: 'accounts', change: { kind: 'invalidated' } })
   }
 
   const releases = [
     owner.onChange(() => {
       if (!session || sameSession(session, owner.session())) return
-      const left = session
       forget()
-      send({ session: left, area: 'accounts', change: { kind: 'invalidated' } })
     }),
     flow.subscribe((change) => {
       if (!session || change.kind !== 'snapshot') return

@@ -44,7 +44,7 @@ export const BANNER_FAILURES: ChannelFailures = {
 
 export const PROFILE_FAILURES: ChannelFailures = {
   area: 'desktop-contact-profile',
-  codes: [...SHARED, ...REVOKING, 'ERR_NOT_MEMBER', 'ERR_GROUP_NOT_FOUND', 'ERR_BUSY'],
+  codes: [...SHARED, ...REVOKING, 'ERR_GROUP_NOT_FOUND', 'ERR_BUSY'],
   fallbackCode: 'ERR_CONTACT_PROFILE_LOAD',
 }
 

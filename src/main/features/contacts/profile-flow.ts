@@ -34,12 +34,7 @@ export interface ProfileFlowOptions {
 }
 
 /** Whoever is gone in one of these ways takes the page's profile along. */
-const LOST: readonly ErrorCode[] = [
-  ...REVOKING,
-  'ERR_DESKTOP_STOPPED',
-  'ERR_GROUP_NOT_FOUND',
-  'ERR_NOT_MEMBER',
-]
+const LOST: readonly ErrorCode[] = [...REVOKING, 'ERR_DESKTOP_STOPPED', 'ERR_GROUP_NOT_FOUND']
 
 const SAVED = {
   adding: 'added',

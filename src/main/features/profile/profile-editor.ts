@@ -1,4 +1,4 @@
-import { limitIdentityField, limitIdentityFieldEdit } from '@quorl/app-core/lib'
+import { limitIdentityFieldEdit } from '@quorl/app-core/lib'
 import type { AvatarChoice, AvatarSelection, ErrorCode } from '../../../bridge/index.ts'
 import type {
   MyProfileSnapshot,
@@ -144,7 +144,7 @@ export function createProfileEditor(ports: ProfileEditorPorts) {
 
     setUsername(text: string): void {
       editingField('username')
-      const value = limitIdentityField(text, MY_USERNAME_MAX_LENGTH)
+      const value = text.slice(0, MY_USERNAME_MAX_LENGTH)
       change({ status: 'username', value, issue: usernameFormatIssue(value) })
     },
 

@@ -108,10 +108,15 @@ export const groupCreationPart: CreateWorkspacePart = (workspace) => {
   const begin = (kind?: Kind) => () => begun.update({ kind })
   const place = { workspace, begun, onClose: begin() }
   const { capability } = workspace.bridge.desktopGroups
+  // A list that is lost takes along whatever lies over it.
+  const leave = workspace.view.subscribe(() => {
+    if (!workspace.view.get().session) begun.update({ kind: undefined })
+  })
   return {
     createKinds: capability.available
       ? { group: begin('group'), 'privacy-group': begin('privacy') }
       : {},
     overlays: { 'group-creation': () => <GroupCreationPlace {...place} /> },
+    close: leave,
   }
 }

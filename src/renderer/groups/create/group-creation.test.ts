@@ -49,6 +49,14 @@ it('leads to a new group by keyboard, and gives the focus back', async () => {
     'set-avatar',
     'submit',
   ])
+
+  await press('Enter', 'Enter')
+  await page.getByRole('dialog').waitFor()
+  await page.evaluate(() => {
+    const error = { code: 'ERR_UNAUTHENTICATED' } as const
+    program.conversations.query.emit({ kind: 'error', error })
+  })
+  await page.getByRole('dialog').waitFor({ state: 'detached' })
 }, 60_000)
 
 /** A form for a privacy group that is called "a". */

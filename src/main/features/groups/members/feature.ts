@@ -119,7 +119,7 @@ export function createGroupMembersFeature({ owner, findData, resolveSender }: Gr
         if (!groups.isMyGroupsReady()) throw new DesktopSessionError('ERR_BUSY')
         const record = groups.getMyGroup(groupId)
         if (record && !groups.isGroupDissolved(groupId) && !info.hasExited(record)) return
-        throw new DesktopSessionError('ERR_NOT_MEMBER')
+        throw new DesktopSessionError('ERR_FORBIDDEN')
       },
       resolveMember: (conversationId, memberKey) =>
         servers.get(window)?.findInOpenForms((scope, flow) => {
