@@ -100,6 +100,7 @@ export function createLoginServices(options: LoginServicesOptions) {
     log,
     attachConversations,
     firstScreen: options.firstScreen,
+    serverTimeNow: clock.serverTimeNow,
     transport: relays.transport,
   })
 

@@ -9,6 +9,7 @@ import type { DesktopServices } from '../../desktop/services/index.ts'
 import { DesktopSessionError } from '../../desktop/session-error.ts'
 import type { LoginSource } from '../identity/index.ts'
 import type { DesktopAccountLifecycle } from './accounts.ts'
+import { refreshDeviceDaily } from './device-refresh.ts'
 import type { DeviceStorage } from './device-storage.ts'
 
 /** Puts an account's data and messages onto its core. The function given back releases them. */
@@ -27,6 +28,7 @@ export interface LoginSourcePorts {
   readonly log: LogPort
   readonly attachConversations?: AttachConversations
   readonly firstScreen?: Promise<void>
+  readonly serverTimeNow: () => number
   transport(): Promise<WakuTransport>
 }
 
@@ -34,12 +36,6 @@ export interface LoginSourcePorts {
 export function createLoginSource(ports: LoginSourcePorts): LoginSource {
   const { accounts, device, storage, config, log, attachConversations, transport } = ports
   const { context, refreshWalletCreationChain } = accounts
-
-  /** At every start: a device that stays signed in has to rotate its signed prekey too. */
-  async function refreshDevice(core: AppCore): Promise<void> {
-    await ports.firstScreen
-    if (core.state === 'started') await device.refreshDeviceActive()
-  }
 
   function followWallet(core: AppCore, lifecycle?: AppLifecyclePort): void {
     const refresh = () => void refreshWalletCreationChain()
@@ -74,8 +70,7 @@ export function createLoginSource(ports: LoginSourcePorts): LoginSource {
         identity: auth,
         ports: { config, log },
         async attach(core, lifecycle) {
-          const refresh = () => void refreshDevice(core)
-          core.addDisposer('device.refresh', core.on('started', refresh))
+          refreshDeviceDaily(core, lifecycle, ports)
           if (auth.method === 'wallet') followWallet(core, lifecycle)
           release = await attachConversations?.(core, did, session.deviceId, shared)
         },
