@@ -6,7 +6,7 @@ import { createAccountDisplay } from '../account/display/index.ts'
 import { createAccountGroups } from '../account/groups/index.ts'
 import { createDesktopLinkPreview, type WebPorts } from '../account/link-preview/index.ts'
 import { createAccountMedia } from '../account/media/index.ts'
-import type { AccountPart, PartPorts } from '../account/pipeline/index.ts'
+import { type AccountParts, joined, type PartPorts } from '../account/pipeline/index.ts'
 import { createAccountProfile } from '../account/profile/index.ts'
 import { createAccountRemoval, type RemovalCause } from '../account/removal/index.ts'
 
@@ -20,21 +20,26 @@ export function createAccountParts(
   files: AttachmentFiles,
   web: WebPorts,
   signOut: (cause: RemovalCause) => Promise<void>,
-): AccountPart[] {
+): AccountParts {
   const contacts = createAccountContacts(ports)
   const profile = createAccountProfile(ports, avatars.own)
   const display = createAccountDisplay(ports, contacts, profile, avatars.files)
   const calls = createAccountCalls(ports, contacts)
   const attachments = createAccountAttachments(ports, files)
-  return [
-    contacts,
-    profile,
-    display,
-    attachments,
-    createAccountMedia(ports, attachments),
-    createDesktopLinkPreview(ports, attachments, web),
-    createAccountGroups(ports, contacts, calls.engine.calls),
-    calls,
-    createAccountRemoval(ports, signOut),
-  ]
+  const media = createAccountMedia(ports, attachments)
+  const links = createDesktopLinkPreview(ports, attachments, web)
+  const groups = createAccountGroups(ports, contacts, calls.engine.calls)
+  const removal = createAccountRemoval(ports, signOut)
+  return {
+    parts: [contacts, profile, display, attachments, media, links, groups, calls, removal],
+    engine: joined(contacts.engine, groups.engine, calls.engine, removal.engine),
+    timeline: joined(
+      contacts.timeline,
+      media.timeline,
+      links.timeline,
+      groups.timeline,
+      removal.timeline,
+    ),
+    commands: media.commands,
+  }
 }

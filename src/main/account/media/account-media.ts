@@ -7,11 +7,8 @@ import {
   type MediaOutgoing,
   rowOf,
 } from '@quorl/app-core/domains/message'
-import type { HostPorts } from '@quorl/app-core/domains/message/chat/runtime'
 import type { AttachmentMedia } from '../attachments/index.ts'
 import type { AccountPart, PartPorts } from '../pipeline/index.ts'
-
-type RetryHandler = Parameters<HostPorts['setRetryHandler']>[0]
 
 /** What becomes of messages with pictures, films and files, from the choice until they have left. */
 export function createAccountMedia(
@@ -20,7 +17,6 @@ export function createAccountMedia(
 ) {
   const state = messageStateOf(core)
   const { chats, messages } = data
-  let retryHandler: RetryHandler = null
   let made: MediaOutgoing | undefined
   let leftOver = leftStaged
   let endWatch: (() => void) | undefined
@@ -69,12 +65,6 @@ export function createAccountMedia(
     },
     stop: () => endWatch?.(),
 
-    engine: {
-      setRetryHandler(handler) {
-        retryHandler = handler
-      },
-    },
-
     timeline: {
       sendExistingMedia: (...message) => outgoing().sendExistingMedia(...message),
       discardMediaSources: (convId, rows) => outgoing().discardMediaSources(convId, rows),
@@ -102,12 +92,6 @@ export function createAccountMedia(
       resend(convId, rowId, reuseSeq) {
         const isMedia = isMediaPayload(findRow(convId, rowId)?.text ?? '')
         return isMedia ? outgoing().resend(convId, rowId) : texts().resend(convId, rowId, reuseSeq)
-      },
-
-      /** Fetches once more what could not be opened. */
-      retryUndecryptable: async (convId) => {
-        const did = conversationOf(state, String(convId))?.did
-        if (did) await retryHandler?.(did)
       },
     },
   } satisfies AccountPart

@@ -2,10 +2,21 @@ import type { AppCore } from '@quorl/app-core/api'
 import type { HostPorts } from '@quorl/app-core/domains/message/chat/runtime'
 import type { ConversationData } from '../data/index.ts'
 import type { LoginServices } from '../devices/index.ts'
-import { ABSENT } from './absent.ts'
 import type { EngineStorage } from './engine-storage.ts'
 import type { Senders, TextMessages } from './text-messages.ts'
 import type { AccountTransferWork } from './transfer-work.ts'
+
+/** What parts other than texts answer. */
+export type PartHostPorts = Pick<
+  HostPorts,
+  | 'confirmStranger'
+  | 'contactDids'
+  | 'refreshAfterContactChange'
+  | 'refreshBlocksFromStore'
+  | 'requestDeviceCheck'
+  | 'setBlockChangedNotifier'
+  | 'setContactsChangedNotifier'
+>
 
 export interface EngineSurroundings {
   readonly core: AppCore
@@ -16,8 +27,7 @@ export interface EngineSurroundings {
   readonly work: AccountTransferWork
   /** Filled in by the engine as it starts and stops. */
   readonly senders: Senders
-  /** Of the account's parts. */
-  readonly answers: Partial<HostPorts>
+  readonly answers: PartHostPorts
 }
 
 const nothing = () => {}
@@ -28,7 +38,6 @@ export function createHostPorts(around: EngineSurroundings): HostPorts {
   const { messages } = core
 
   return {
-    ...ABSENT.engine,
     ...texts,
     ...storage,
     ...services.device,
@@ -54,8 +63,9 @@ export function createHostPorts(around: EngineSurroundings): HostPorts {
     setReactionSender(send) {
       senders.reaction = send
     },
-    /** The timeline pulls by itself. */
+    /** The timeline pulls by itself, and nothing here asks for another try. */
     setPeerPullHandler: nothing,
+    setRetryHandler: nothing,
 
     prewarmRelaySeed: services.directory.prewarmRelaySeed,
     prewarmRelays: services.prewarmRelays,

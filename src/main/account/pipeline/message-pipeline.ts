@@ -1,11 +1,10 @@
 import { messageStateOf } from '@quorl/app-core/api'
 import { createRelayRuntime } from '@quorl/app-core/domains/message/chat/runtime'
-import { joined } from './absent.ts'
 import { createChatActions } from './chat-actions.ts'
 import { bindCommands } from './commands.ts'
 import { createEngineStorage } from './engine-storage.ts'
 import { createHostPorts } from './host-ports.ts'
-import type { AccountPart, AccountPorts, PartPorts } from './part.ts'
+import type { AccountParts, AccountPorts, PartPorts } from './part.ts'
 import { createPipelineLifecycle } from './pipeline-lifecycle.ts'
 import { createTextMessages, type Senders } from './text-messages.ts'
 import { createAccountTransferWork } from './transfer-work.ts'
@@ -13,7 +12,7 @@ import { createTransfers } from './transfers.ts'
 
 export interface MessagePipelineOptions extends AccountPorts {
   readonly firstScreen?: Promise<void>
-  createParts(ports: PartPorts): readonly AccountPart[]
+  createParts(ports: PartPorts): AccountParts
 }
 
 export type MessagePipeline = ReturnType<typeof createMessagePipeline>
@@ -27,17 +26,17 @@ export function createMessagePipeline(options: MessagePipelineOptions) {
   const work = createAccountTransferWork()
   const senders: Senders = { text: null, read: null, edit: null, reaction: null }
 
-  const parts = options.createParts({
+  const { parts, timeline, commands, ...given } = options.createParts({
     ...options,
     work,
     texts: () => texts,
     runtime: () => runtime,
     lifecycle: () => lifecycle,
   })
-  const { groups, calls, ...answers } = joined(parts.map((part) => part.engine))
+  const { groups, calls, ...answers } = given.engine
 
   const texts = createTextMessages(state, data, {
-    ...joined(parts.map((part) => part.timeline)),
+    ...timeline,
     senders,
     work,
     noteReceiptState: engine.noteReceiptState,
@@ -66,8 +65,7 @@ export function createMessagePipeline(options: MessagePipelineOptions) {
     actions: createChatActions(core, senders, texts, runtime, state.serverTimeNow),
     transfers: createTransfers({ state, data, texts, work, lifecycle }),
   })
-  const added = joined(parts.map((part) => part.commands))
-  bindCommands(state, { storage: data.messages, texts, lifecycle, runtime, added })
+  bindCommands(state, { storage: data.messages, texts, lifecycle, runtime, added: commands })
 
   return {
     /** The engine keeps its clocks even if something else fails to end. */

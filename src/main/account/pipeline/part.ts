@@ -2,12 +2,12 @@ import type { AppCore, MessageCommands } from '@quorl/app-core/api'
 import type {
   AccountGroups,
   CallPorts,
-  HostPorts,
   RelayService,
 } from '@quorl/app-core/domains/message/chat/runtime'
 import type { WakuTransport } from '@quorl/platform-desktop/waku'
 import type { ConversationData, SystemEvents } from '../data/index.ts'
 import type { LoginServices } from '../devices/index.ts'
+import type { PartHostPorts } from './host-ports.ts'
 import type { PipelineLifecycle } from './pipeline-lifecycle.ts'
 import type { TextMessages, TimelineAnswers } from './text-messages.ts'
 import type { AccountTransferWork } from './transfer-work.ts'
@@ -31,15 +31,14 @@ export interface PartPorts extends AccountPorts {
   lifecycle(): PipelineLifecycle
 }
 
-export interface EngineAnswers extends HostPorts {
+export interface EngineAnswers extends PartHostPorts {
   readonly groups: AccountGroups
   readonly calls: CallPorts
 }
 
 /**
  * What one capability gives to an account's messages: answers to what the engine and the timeline
- * ask, in place of those in `absent.ts`, and steps. Each step is taken in the order of the list, but
- * for `close`.
+ * ask, and steps. Each step is taken in the order of the list, but for `close`.
  */
 export interface AccountPart {
   readonly engine?: Partial<EngineAnswers>
@@ -62,4 +61,12 @@ export interface AccountPart {
    * leaves the account waits for it.
    */
   close?(): unknown
+}
+
+export interface AccountParts {
+  readonly parts: readonly AccountPart[]
+  /** Everything that they are asked has an answer. */
+  readonly engine: EngineAnswers
+  readonly timeline: TimelineAnswers
+  readonly commands: Partial<MessageCommands>
 }

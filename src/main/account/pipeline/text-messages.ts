@@ -25,7 +25,6 @@ import {
 import type { OutboxMedia } from '@quorl/app-core/domains/message/chat/outbox'
 import type { DesktopDatabase } from '@quorl/persistence/database'
 import type { ConversationData } from '../data/index.ts'
-import { ABSENT } from './absent.ts'
 import { createTextOutbox, type OutboxData } from './text-outbox.ts'
 import type { AccountTransferWork } from './transfer-work.ts'
 
@@ -62,7 +61,7 @@ export interface TimelineAnswers
 }
 
 export interface TextMessagePorts
-  extends Partial<TimelineAnswers>,
+  extends TimelineAnswers,
     Pick<ReadPorts, 'pullConversation'>,
     Pick<ReceiptApplicationPorts, 'noteReceiptState'> {
   readonly senders: Readonly<Senders>
@@ -80,9 +79,8 @@ export type TextMessages = ReturnType<typeof createTextMessages>
 export function createTextMessages(
   state: MessageState,
   data: OutboxData & Pick<ConversationData, 'prefs'>,
-  given: TextMessagePorts,
+  ports: TextMessagePorts,
 ) {
-  const ports = { ...ABSENT.timeline, ...given }
   const { senders, work, contacts, privacy, noteReceiptState } = ports
   const { chats, messages, prefs } = data
   const { persistMsg: writeMessage, persistDelMsg: deleteMessage, changeStoredRows } = messages

@@ -11,19 +11,12 @@ export interface OwnAvatarCache {
   removeOwnAvatarCache(did: string): Promise<void>
 }
 
-const done = async () => {}
-const NO_CACHE: OwnAvatarCache = {
-  rememberOwnAvatar: done,
-  forgetLastOwnAvatar: done,
-  removeOwnAvatarCache: done,
-}
-
 export type AccountProfile = ReturnType<typeof createAccountProfile>
 
 /** How the account shows itself to others: read at once, and brought up to date with its messages. */
 export function createAccountProfile(
   { data, services }: Pick<PartPorts, 'data' | 'services'>,
-  avatars = NO_CACHE,
+  avatars: OwnAvatarCache,
 ) {
   const { accountDid } = data
   const { accounts, config, device, preferences } = services

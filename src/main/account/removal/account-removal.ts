@@ -17,7 +17,7 @@ const nothing = () => {}
 export function createAccountRemoval(
   { core, data, services, transport, work, lifecycle }: PartPorts,
   signOut: (cause: RemovalCause) => Promise<void>,
-): AccountPart {
+) {
   const { accountDid, deviceId } = data
   const { device, accounts, engine } = services
   const { clock, setServiceErrorObserver } = services.services
@@ -90,5 +90,5 @@ export function createAccountRemoval(
       uninstall()
       stopFollowing()
     },
-  }
+  } satisfies AccountPart
 }

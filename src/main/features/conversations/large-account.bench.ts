@@ -1,6 +1,7 @@
 import { copyFileSync } from 'node:fs'
 import { dirname } from 'node:path'
 import { messageStateOf } from '@quorl/app-core/api'
+import { isMediaPayload } from '@quorl/app-core/domains/message'
 import { DEFAULT_PRIVACY_PREFS } from '@quorl/app-core/gateways'
 import { createDesktopSqlDriver } from '@quorl/platform-desktop/sql'
 import Database from 'better-sqlite3-multiple-ciphers'
@@ -13,7 +14,11 @@ import { selectCipher } from '../../../../packages/platform-desktop/src/sql/ciph
 import { offlineCore } from '../../../../test/headless/offline-core.ts'
 import { type BenchRow, compare } from '../../../../tools/bench/compare.ts'
 import { createConversationData } from '../../account/data/index.ts'
-import { createAccountTransferWork, createTextMessages } from '../../account/pipeline/index.ts'
+import {
+  createAccountTransferWork,
+  createTextMessages,
+  type TimelineAnswers,
+} from '../../account/pipeline/index.ts'
 import { projectConversations } from './conversation-list.ts'
 
 const CHATS = 200
@@ -38,6 +43,38 @@ type Stored = Awaited<ReturnType<typeof createLargeAccount>>
 
 const nothing = () => {}
 const done = async () => {}
+const none = () => null
+
+/** Of an account without groups and files, to whom everybody may write. */
+const PLAIN: TimelineAnswers = {
+  contacts: {
+    isBlockListReadyForAccount: () => true,
+    isBlocked: () => false,
+    isContact: () => false,
+  },
+  privacy: {
+    getPrivacyPrefsSnapshot: () => DEFAULT_PRIVACY_PREFS,
+    privacyPrefsLoadedFor: () => true,
+  },
+  allMyGroups: () => [],
+  groupRules: { requireSend: nothing, signPub: () => undefined },
+  groupSender: none,
+  groupReadSender: none,
+  privacyReadSender: none,
+  sendExistingMedia: () => false,
+  discardMediaSources: nothing,
+  stopConversationFileSends: nothing,
+  fetchLinkPreview: async () => null,
+  revokeIdentity: done,
+  media: {
+    isMediaPayload,
+    message: () => undefined,
+    persistSequence: done,
+    applySequence: nothing,
+    inFlight: () => false,
+    stopAll: nothing,
+  },
+}
 
 /** The account as the program opens it, without a network. */
 async function open({ file, key }: Stored) {
@@ -62,15 +99,7 @@ async function enter(stored: Stored) {
   const { appendIncomingMessage } = createTextMessages(state, data, {
     senders: { text: null, read: null, edit: null, reaction: null },
     work: createAccountTransferWork(),
-    contacts: {
-      isBlockListReadyForAccount: () => true,
-      isBlocked: () => false,
-      isContact: () => false,
-    },
-    privacy: {
-      getPrivacyPrefsSnapshot: () => DEFAULT_PRIVACY_PREFS,
-      privacyPrefsLoadedFor: () => true,
-    },
+    ...PLAIN,
     isForeground: () => false,
     maySendReadReceipts: () => false,
     noteReceiptState: nothing,

@@ -4,12 +4,8 @@ import { decodeBundle } from '../../../../lib/proto/index.ts'
 import { start } from '../receive/testing/installation.ts'
 import { aliceAndBob, diskOf, quiet } from '../receive/testing/scenes.ts'
 import { type AccountCallsPorts, createAccountCalls } from './account-calls.ts'
-import {
-  type CallEventIngress,
-  type InboundCallSignal,
-  NO_CALLS,
-  type SignalingClient,
-} from './call-ports.ts'
+import type { CallEventIngress, InboundCallSignal, SignalingClient } from './call-ports.ts'
+import { NO_CALLS } from './testing/no-calls.ts'
 
 beforeEach(quiet)
 

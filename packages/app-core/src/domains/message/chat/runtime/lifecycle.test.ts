@@ -2,8 +2,8 @@ import { beforeEach, expect, it, onTestFinished, vi } from 'vitest'
 import type { DeviceSession } from '../../../identity/device/index.ts'
 import type { DecryptorDeps } from '../receive/index.ts'
 import { quiet } from '../receive/testing/scenes.ts'
-import { NO_GROUPS } from './account-groups.ts'
 import { createMessageLifecycle, type LifecyclePorts } from './lifecycle.ts'
+import { NO_GROUPS } from './testing/no-groups.ts'
 import type { RealtimeTransport } from './waku-link.ts'
 
 beforeEach(() => {

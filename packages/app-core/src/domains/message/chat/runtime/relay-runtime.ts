@@ -12,8 +12,8 @@ import {
 import { createInboundRecovery } from '../recovery/index.ts'
 import { createPlaintextSender } from '../send/index.ts'
 import { type AccountCalls, createAccountCalls } from './account-calls.ts'
-import { type AccountGroups, NO_GROUPS } from './account-groups.ts'
-import { type CallPorts, NO_CALLS } from './call-ports.ts'
+import type { AccountGroups } from './account-groups.ts'
+import type { CallPorts } from './call-ports.ts'
 import type { MessageEngine } from './engine.ts'
 import type { HostPorts } from './host-ports.ts'
 import { createMessageLifecycle } from './lifecycle.ts'
@@ -23,10 +23,10 @@ import { createSenders } from './senders.ts'
 import { createPagePull } from './store-page.ts'
 import type { RealtimeTransport } from './waku-link.ts'
 
-/** What a host need not have. Both may use the runtime's own operations once an account runs. */
-interface Extras {
-  readonly calls?: CallPorts
-  readonly groups?: AccountGroups
+/** Both may use the runtime's own operations once an account runs. */
+interface GroupsAndCalls {
+  readonly calls: CallPorts
+  readonly groups: AccountGroups
 }
 
 export type RelayService = ReturnType<typeof createRelayRuntime>
@@ -38,7 +38,7 @@ export type RelayService = ReturnType<typeof createRelayRuntime>
 export function createRelayRuntime(
   engine: MessageEngine,
   host: HostPorts,
-  { calls: callPorts = NO_CALLS, groups = NO_GROUPS }: Extras = {},
+  { calls: callPorts, groups }: GroupsAndCalls,
 ) {
   let myGroupsSyncHandler: MyGroupsSyncHandler | undefined
 
