@@ -37,18 +37,33 @@ export function createAccountContacts({
   const { accountDid, database } = data
   const { serverTimeNow } = store
   const { loadRemarkPdk } = services
+  let isStopped = false
+  /** The session that would sign may be another account's by then. */
+  const whileOpen =
+    <Args extends unknown[], T>(read: (...args: Args) => Promise<T>) =>
+    async (...args: Args): Promise<T> => {
+      if (isStopped) throw new DesktopSessionError('ERR_STALE_SESSION')
+      return read(...args)
+    }
+  const resolveStoreForDid = whileOpen(store.resolveStoreForDid)
+
   const privacy = createPrivacyPreferences(createPrivacyGateway(store))
+  const names = createNameGateway({
+    ...clock,
+    ...json,
+    baseUrl: services.config.nameBaseUrl,
+    loadDeviceSession: services.device.loadDeviceSession,
+  })
+  const profiles = createProfileGateway(store)
   const service = createContactService({
-    ...createNameGateway({
-      ...clock,
-      ...json,
-      baseUrl: services.config.nameBaseUrl,
-      loadDeviceSession: services.device.loadDeviceSession,
-    }),
-    ...createProfileGateway(store),
     ...createRelationGateway(store),
     ...createBlockGateway(store),
-    resolveStoreForDid: store.resolveStoreForDid,
+    ...names,
+    // A thousand people take a while. Whoever of them is left when the account goes isn't asked for.
+    resolveIdentity: whileOpen(names.resolveIdentity),
+    getProfile: whileOpen(profiles.getProfile),
+    batchGetProfiles: whileOpen(profiles.batchGetProfiles),
+    resolveStoreForDid,
     loadRemarkPdk,
   })
 
@@ -113,17 +128,10 @@ export function createAccountContacts({
     serverTimeNow,
   })
 
-  let isStopped = false
-  /** The session that would sign may be another account's by then. */
-  const whileOpen =
-    <Args extends unknown[], T>(read: (...args: Args) => Promise<T>) =>
-    async (...args: Args): Promise<T> => {
-      if (isStopped) throw new DesktopSessionError('ERR_STALE_SESSION')
-      return read(...args)
-    }
   const { getPresence, batchGetPresence } = createPresenceGateway(store)
   const presence = createPeerPresence({
     ...store,
+    resolveStoreForDid,
     getPresence: whileOpen(getPresence),
     batchGetPresence: whileOpen(batchGetPresence),
   })

@@ -1,5 +1,8 @@
 import { didKey, mapConcurrent } from '../../../lib/index.ts'
 
+/** How many stores are looked up at once. Each lookup that nobody knows yet takes a connection. */
+const LOOKUPS = 32
+
 export interface StoreQuestion<Answer> {
   /** How many one request can be about. */
   readonly limit: number
@@ -49,7 +52,7 @@ export async function askStores<Answer>(
     if (answer !== undefined) answers.set(didKey(did), answer)
   }
 
-  await Promise.all(dids.map(sort))
+  await mapConcurrent(dids, LOOKUPS, sort)
   await Promise.all([...shards].map(askShard))
   await mapConcurrent(alone, concurrency, askAlone)
   return answers
