@@ -2,6 +2,8 @@ import type { EventEmitter } from 'node:events'
 
 /** What the program sees of the desktop: its window and page, its bridge, and the system's services. */
 export interface Shell extends EventEmitter<ShellEvents> {
+  /** Windows only: what the taskbar leaves of the main display. Elsewhere windows are fitted in. */
+  readonly workArea?: Size
   /** The engine's is empty until it has started. */
   readonly versions: { readonly shell: string; readonly engine: string }
   /** As the system names it, such as "zh-TW". */
@@ -31,7 +33,7 @@ export interface Shell extends EventEmitter<ShellEvents> {
 export interface ShellOptions {
   /** Shown beside windows, notifications and the tray icon. */
   readonly name: string
-  /** Names the program to the desktop: its window class and its desktop entry. */
+  /** Names the program to the desktop: its window class and desktop entry, or its Windows model id. */
   readonly id: string
   /** The profile directory. It must exist; one instance runs for each. */
   readonly profile: string
@@ -51,21 +53,28 @@ export interface ShellEvents {
   willQuit: []
 }
 
-export interface WindowOptions {
+/** As the system calls itself. */
+export type SystemName = 'darwin' | 'linux' | 'win32'
+
+export interface Size {
   readonly width: number
   readonly height: number
+}
+
+export interface WindowOptions extends Size {
   readonly minWidth: number
   readonly minHeight: number
   /** Whether the desktop draws title bar and borders. Without, `app-region: drag` marks what moves it. */
   readonly frame: boolean
+  /** macOS only: the page draws the title bar, and the system's three buttons stand there. */
+  readonly systemButtons?: { readonly x: number; readonly y: number }
   /** At most 128 pixels a side. */
   readonly icon?: Picture
   /** The bridge script's file. It runs before the scripts of every page, in a world of its own. */
   readonly bridge: string
   /** Facts for the bridge script, as `host.switches`. */
   readonly switches: readonly string[]
-  /** F10 without a modifier opens it over the page. */
-  readonly menu?: readonly MenuItem[]
+  readonly menu?: ApplicationMenu
 }
 
 /** Hidden until `show`. Its properties are as the last notice told. */
@@ -195,6 +204,20 @@ export interface SchemeResponse {
 
 export type MenuItem = 'separator' | { readonly label: string; readonly click: () => void }
 
+/** What macOS itself puts into the menus of every program. */
+export type StandardMenuItem = 'about' | 'services' | 'hide' | 'hideOthers' | 'showAll' | 'quit'
+
+/**
+ * The program's own menu, at the top of the screen on macOS, else of the window, where F10 without a
+ * modifier opens it. A page that draws something there moves it by `--window-menu-start`.
+ */
+export interface ApplicationMenu {
+  readonly label: string
+  readonly items: readonly (MenuItem | StandardMenuItem)[]
+  /** macOS only: the system's menus behind it. */
+  readonly standard?: readonly ('file' | 'edit' | 'view' | 'window')[]
+}
+
 /** Four bytes a pixel: red, green, blue and alpha. */
 export interface Picture {
   readonly width: number
@@ -208,7 +231,8 @@ export interface TrayOptions {
   readonly menu: readonly MenuItem[]
 }
 
-export interface Tray extends EventEmitter<{ click: [] }> {
+/** Without double clicks, where the system tells of two clicks. */
+export interface Tray extends EventEmitter<{ click: []; doubleClick: [] }> {
   destroy(): void
 }
 

@@ -1,9 +1,11 @@
+type ShellErrorCode = `ERR_SHELL_${string}` | 'ERR_DESKTOP_PLATFORM'
+
 /** Callers decide by `code`. */
 export class ShellError extends Error {
   override readonly name = 'ShellError'
-  readonly code: `ERR_SHELL_${string}`
+  readonly code: ShellErrorCode
 
-  constructor(code: `ERR_SHELL_${string}`, detail: string) {
+  constructor(code: ShellErrorCode, detail: string) {
     super(`[${code}] ${detail}`)
     this.code = code
   }

@@ -1,5 +1,6 @@
 /** The desktop as the program sees it: windows with guarded pages, their bridge, system services. */
 export type {
+  ApplicationMenu,
   BridgeHost,
   Clipboard,
   Dialogs,
@@ -24,7 +25,9 @@ export type {
   ShellEvents,
   ShellOptions,
   ShellWindow,
+  Size,
   System,
+  SystemName,
   SystemNotification,
   Tray,
   TrayOptions,
@@ -33,4 +36,5 @@ export type {
 } from './api.ts'
 export { mediaUrl } from './media-url.ts'
 export { paths } from './paths.ts'
+export { assertPlatform } from './platform.ts'
 export { startShell } from './start.ts'

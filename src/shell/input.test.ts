@@ -5,7 +5,7 @@ import { expect } from 'vitest'
 import { paintedAt } from '../../tools/desktop/drive-page.ts'
 import { eventually, onDesktop } from './testing/launch.ts'
 
-const BODY = `<style>body { margin: 0 } header { height: 32px; app-region: drag }
+const BODY = `<style>:root { --window-menu-start: 200px } body { margin: 0 } header { height: 32px; app-region: drag }
   button { app-region: no-drag; float: left }</style>
   <header><button>menu</button></header><input autofocus value="text">
   <dialog onkeydown="console.log(event.key)"><button>close</button></dialog>
@@ -22,12 +22,12 @@ async function drawnPage(program: { page(): Promise<Page> }): Promise<Page> {
 onDesktop('lets the page move its window, and gives the program F10', async (desktop) => {
   const program = await desktop.start()
   await program.run(async ({ open, heard, listen }, body) => {
-    const menu = [
+    const items = [
       { label: '打开', click: () => heard.push('opened') },
       'separator' as const,
       { label: '退出', click: () => heard.push('quit') },
     ]
-    const { window } = await open(body, '', { menu })
+    const { window } = await open(body, '', { menu: { label: '应用', items } })
     listen('focus', 'maximize')
     window.page.on('console', (text) => heard.push(text))
     window.show()
@@ -77,6 +77,17 @@ onDesktop('lets the page move its window, and gives the program F10', async (des
   }
   await quitByMenu()
 
+  await page.focus('input')
+  await desktop.sh(`xdotool mousemove ${x + 360} ${y + 46} click 1`)
+  await isOpen(true)
+  await expectHeard('pressed')
+  await desktop.sh('xdotool click 1')
+  await page.waitForSelector('input:focus')
+  await desktop.sh('xdotool click 1')
+  await isOpen(true)
+  await desktop.sh(`xdotool mousemove ${x + 370} ${y + 136} click 1`)
+  await expectHeard('pressed', 'pressed', 'pressed', 'quit')
+
   // A modal dialog holds up the page, but not the window around it.
   await page.evaluate('document.querySelector("dialog").showModal()')
   await quitByMenu()
@@ -85,7 +96,7 @@ onDesktop('lets the page move its window, and gives the program F10', async (des
   await drag([x + 141, y + 300], [50, 0], [x + 190, y + 30, width - 150, height])
   await page.evaluate('document.querySelector("dialog:modal").remove()')
   await desktop.sh(`xdotool mousemove ${x + 600} ${y + 40}`)
-  await page.waitForSelector('html > div', { state: 'attached' })
+  await page.waitForSelector('html > div + div', { state: 'attached' })
   await drag([x + 191, y + 300], [-50, 0], [x + 140, y + 30, width - 100, height])
 
   // Clicks that a busy server takes in one millisecond are no double click: asking it parts them.

@@ -1,22 +1,33 @@
 import { readFileSync } from 'node:fs'
 import { homedir, tmpdir } from 'node:os'
-import { join } from 'node:path'
+import { posix, win32 } from 'node:path'
 import type { Paths } from './api.ts'
 
 /** `XDG_DOWNLOAD_DIR="$HOME/Downloads"`, as the desktop keeps the folders that the user may rename. */
-function downloads(home: string, config: string): string {
+function namedDownloads(home: string, config: string): string | undefined {
   try {
-    const folders = readFileSync(join(config, 'user-dirs.dirs'), 'utf8')
+    const folders = readFileSync(posix.join(config, 'user-dirs.dirs'), 'utf8')
     const [, folder] = /^XDG_DOWNLOAD_DIR="(.+)"$/m.exec(folders) ?? []
-    if (folder) return folder.replace(/^\$HOME/, home)
+    return folder?.replace(/^\$HOME/, home)
   } catch {
-    // Not every desktop writes the file.
+    return undefined // not every desktop writes the file
   }
-  return join(home, 'Downloads')
 }
 
-export function paths(): Paths {
-  const home = homedir()
-  const config = process.env.XDG_CONFIG_HOME || join(home, '.config')
-  return { appData: config, downloads: downloads(home, config), temp: tmpdir() }
+/** Where the system keeps what belongs to its user. */
+export function paths(
+  platform: string = process.platform,
+  env: NodeJS.ProcessEnv = process.env,
+  home = homedir(),
+): Paths {
+  const { join } = platform === 'win32' ? win32 : posix
+  const common = { downloads: join(home, 'Downloads'), temp: tmpdir() }
+  if (platform === 'win32') {
+    return { ...common, appData: env.APPDATA || join(home, 'AppData', 'Roaming') }
+  }
+  if (platform === 'darwin') {
+    return { ...common, appData: join(home, 'Library', 'Application Support') }
+  }
+  const appData = env.XDG_CONFIG_HOME || join(home, '.config')
+  return { ...common, appData, downloads: namedDownloads(home, appData) ?? common.downloads }
 }

@@ -1,4 +1,4 @@
-import type { Shell, ShellOptions } from './api.ts'
+import type { Shell, ShellOptions, SystemName } from './api.ts'
 import { ShellError } from './errors.ts'
 import type { AdoptWindow } from './native-window.ts'
 
@@ -20,9 +20,9 @@ export interface Platform
   readonly adoptWindow: AdoptWindow
 }
 
-export function assertPlatform(): void {
-  if (process.platform === 'linux') return
-  throw new ShellError('ERR_SHELL_PLATFORM', 'The program runs on Linux with X11 only.')
+export function assertPlatform(platform: string): asserts platform is SystemName {
+  if (platform === 'linux') return
+  throw new ShellError('ERR_DESKTOP_PLATFORM', 'The program runs on Linux with X11 only.')
 }
 
 export async function openPlatform(program: ShellOptions): Promise<Platform> {

@@ -5,7 +5,7 @@ import { type Engine, launchEngine } from './engine/index.ts'
 import { ShellError } from './errors.ts'
 import { takeInstanceLock } from './instance-lock.ts'
 import { createIpc } from './page/index.ts'
-import { assertPlatform, openPlatform } from './platform.ts'
+import { openPlatform } from './platform.ts'
 import { createSession } from './session.ts'
 import { ProgramWindow } from './window.ts'
 
@@ -17,7 +17,6 @@ const SHELL_VERSION = '1.0'
  * this process's command line.
  */
 export async function startShell(options: ShellOptions): Promise<Shell | undefined> {
-  assertPlatform()
   const events = new EventEmitter<ShellEvents>()
   const onSecond = (argv: readonly string[]) => events.emit('secondInstance', argv)
   const releaseLock = await takeInstanceLock(options.profile, onSecond)

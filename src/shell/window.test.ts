@@ -181,8 +181,8 @@ onDesktop(
   async (desktop) => {
     const program = await desktop.start()
     const [reason, isLost, isThere] = await program.run(async ({ open, heard }) => {
-      const menu = [{ label: 'open', click: () => heard.push('opened') }]
-      const { window } = await open('<p>page</p>', '', { menu })
+      const items = [{ label: 'open', click: () => heard.push('opened') }]
+      const { window } = await open('<p>page</p>', '', { menu: { label: 'menu', items } })
       window.show()
       const gone = new Promise<string>((resolve) =>
         window.page.once('gone', ({ reason }) => resolve(reason)),

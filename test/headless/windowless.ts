@@ -102,6 +102,7 @@ export async function openWindowless({
     config: { proverBaseUrl: '', ...services },
     ...system,
     context: createIdentityContext(),
+    platform: 'linux',
     ipc: NO_IPC,
     web: NO_WEB,
     entryUrl: '',

@@ -1,6 +1,7 @@
 import type { AppCore } from '@quorl/app-core/api'
 import type { IdentityContext } from '@quorl/app-core/domains/identity/accounts'
 import type { DesktopSqlDriver } from '@quorl/persistence/database'
+import type { SystemName } from '../../shell/index.ts'
 import { removeAttachments } from '../account/attachments/index.ts'
 import { createStoredAvatars, type StoredAvatarsPorts } from '../account/avatars/index.ts'
 import {
@@ -40,6 +41,7 @@ export interface AccountsPorts {
   readonly firstScreen?: Promise<void>
   /** Of a program that shares its process with another one, as tests do. */
   readonly context?: IdentityContext
+  readonly platform: SystemName
   /** Answers whether the desktop shows it. */
   setBadge(count: number): boolean
 }
@@ -67,7 +69,7 @@ export function createAccounts(ports: AccountsPorts, identity: () => DesktopIden
 
   function showUnread({ messages }: AppCore, data: ConversationData): () => void {
     return bindUnreadBadge({
-      platform: process.platform,
+      platform: ports.platform,
       messages,
       prefs: data.prefs,
       counts(conversation) {

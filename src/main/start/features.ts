@@ -24,7 +24,10 @@ export type FeaturePorts = Omit<ChatPorts, 'parts'> &
   GroupInfoPorts &
   LoginPorts &
   MediaPorts &
-  ProfilePorts
+  ProfilePorts & {
+    /** The window shows the diagnostics page. */
+    readonly isDiagnostics?: boolean
+  }
 
 /** What windows can drive, a line for each feature. */
 export function createFeatures(ports: FeaturePorts): WindowFeature[] {
@@ -39,18 +42,22 @@ export function createFeatures(ports: FeaturePorts): WindowFeature[] {
     groupChats.feature,
     createMediaFeature(ports),
     createContactsFeature({ ...ports, groupPeople: groupMembers.people }),
-    createProfileFeature(ports),
     createGroupCreationFeature(ports),
     createGroupInfoFeature(ports),
-    createGroupInvitesFeature({ ...ports, ...groupChats }),
-    groupMembers.feature,
+    ...(ports.isDiagnostics
+      ? []
+      : [
+          createProfileFeature(ports),
+          createGroupInvitesFeature({ ...ports, ...groupChats }),
+          groupMembers.feature,
+        ]),
   ]
 }
 
 /** Start the page with the clients of these features; without its switch, a client is unavailable. */
-export const FEATURE_SWITCHES = [
+export const featureSwitches = (isDiagnostics: boolean): string[] => [
   '--quorl-pair-login',
   '--quorl-conversations',
   '--quorl-messages',
-  '--quorl-profiles',
+  ...(isDiagnostics ? [] : ['--quorl-profiles']),
 ]

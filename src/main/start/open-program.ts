@@ -5,7 +5,7 @@ import { createDesktopAvatarFileSystem } from '@quorl/platform-desktop/files'
 import { registerAppLinks } from '@quorl/platform-desktop/login'
 import { createDesktopSqlDriver } from '@quorl/platform-desktop/sql'
 import { createDesktopWaku } from '@quorl/platform-desktop/waku'
-import type { MenuItem, Shell, ShellWindow } from '../../shell/index.ts'
+import type { Shell, ShellWindow, SystemName } from '../../shell/index.ts'
 import { createImagePickers } from '../account/avatars/index.ts'
 import { desktopTrace, installDesktopLog } from '../desktop/log/index.ts'
 import { createDesktopPlatform } from '../desktop/platform/index.ts'
@@ -23,7 +23,8 @@ import { createNativeFileHost, installMediaProtocol } from '../features/media/in
 import { createProductWindow } from '../ipc/index.ts'
 import { createActivation } from './activation.ts'
 import { createLogExport } from './export-log.ts'
-import { FEATURE_SWITCHES } from './features.ts'
+import { featureSwitches } from './features.ts'
+import { createMenus } from './menus.ts'
 import { openLog, readBuildInfo } from './open-log.ts'
 import { createProgram, type ProgramPorts } from './program.ts'
 import { createQuit } from './quit.ts'
@@ -31,6 +32,7 @@ import { openTray, readIcon } from './tray.ts'
 
 export interface ProgramOptions extends Pick<ProgramPorts, 'web'> {
   readonly shell: Shell
+  readonly platform: SystemName
   readonly profile: string
   /** The folder that the build has made. */
   readonly program: string
@@ -43,7 +45,7 @@ const FIRST_SCREEN_MS = 2000
 
 /** Makes everything that lives as long as the program, and says in which order it is closed. */
 export async function openProgram(options: ProgramOptions): Promise<void> {
-  const { shell, profile, program, useTray, isDiagnostics, web } = options
+  const { shell, platform, profile, program, useTray, isDiagnostics, web } = options
   const authority = readPrivateCa(program)
   if (authority) installPrivateCa(authority)
   const databases = prepareAccountDatabaseDirectory(profile)
@@ -61,10 +63,10 @@ export async function openProgram(options: ProgramOptions): Promise<void> {
   const { installed = false } = readBuildInfo(program)
   console.info('[desktop] app_links', registerAppLinks(shell.system, installed))
 
-  const storage = createDesktopStorage(profile, shell.safe)
+  const storage = createDesktopStorage(profile, shell.safe, platform)
   quit.closeLater(storage.close)
-  const platform = createDesktopPlatform(shell, activation.activate)
-  quit.closeLater(platform.close)
+  const desktop = createDesktopPlatform(shell, activation.activate)
+  quit.closeLater(desktop.close)
   const selfCheck = createSelfCheckHost(profile, program, shell.safe)
   quit.closeLater(selfCheck.close)
   const firstScreen = Promise.withResolvers<void>()
@@ -84,7 +86,9 @@ export async function openProgram(options: ProgramOptions): Promise<void> {
       page: () => lifecycle.window?.page,
     },
     mediaDirectory: join(profile, 'chat-media'),
-    ...platform.ports,
+    ...desktop.ports,
+    platform,
+    isDiagnostics,
     firstScreen: firstScreen.promise,
     ipc: shell.ipc,
     entryUrl,
@@ -100,7 +104,7 @@ export async function openProgram(options: ProgramOptions): Promise<void> {
     fileDirectory: join(profile, 'quorl-file-media'),
     closeLater: quit.closeLater,
   })
-  quit.closeLater(platform.beginQuit)
+  quit.closeLater(desktop.beginQuit)
   const pageFiles = rendererFileUrls(program)
   secureSession(shell.session, pageFiles, avatarScheme?.allowed, files?.allowedResource)
   if (avatarScheme) shell.session.handleScheme('quorl-avatar', avatarScheme.handle)
@@ -108,16 +112,16 @@ export async function openProgram(options: ProgramOptions): Promise<void> {
 
   const icon = readIcon(program)
   const exportLog = createLogExport(shell.dialogs, log)
-  const menu: MenuItem[] = [
-    { label: '打开 Quorl', click: activation.activate },
-    { label: '导出日志…', click: () => void exportLog() },
-    'separator',
-    { label: '退出', click: shell.quit },
-  ]
+  const menus = createMenus(platform, {
+    activate: activation.activate,
+    exportLog,
+    quit: shell.quit,
+  })
 
   function openWindow(): ShellWindow {
     const window = openMainWindow({
       shell,
+      platform,
       log,
       lifecycle,
       program,
@@ -125,23 +129,23 @@ export async function openProgram(options: ProgramOptions): Promise<void> {
       isDiagnostics,
       isQuitting: () => quit.hasBegun,
       icon,
-      menu,
+      menu: menus.application,
       switches: [
+        ...(accounts ? featureSwitches(isDiagnostics) : []),
+        ...(externalLogins ? [...externalLogins.switches, '--quorl-accounts'] : []),
         ...(isDiagnostics ? ['--quorl-diagnostics'] : []),
-        ...(accounts ? FEATURE_SWITCHES : []),
-        ...(externalLogins ? ['--quorl-accounts', ...externalLogins.switches] : []),
       ],
     })
-    platform.attachWindow(window)
+    desktop.attachWindow(window)
     windows.attach(
       window.page,
-      createProductWindow(window, 'linux', () => lifecycle.closeBehavior),
+      createProductWindow(window, platform, () => lifecycle.closeBehavior),
     )
     return window
   }
 
   async function offerTray(): Promise<boolean> {
-    const tray = useTray && (await openTray(shell, icon, menu, activation.activate))
+    const tray = useTray && (await openTray(shell, platform, icon, menus.tray, activation.activate))
     if (!tray) return false
     quit.releaseAtEnd(tray.destroy)
     lifecycle.setTrayAvailable(true)
@@ -162,6 +166,6 @@ export async function openProgram(options: ProgramOptions): Promise<void> {
   activation.begin()
   desktopTrace('log', { msg: 'runtime.ready', tray })
   const core = identity.owner.session().account === null ? 'unauthenticated' : 'account'
-  const versions = { platform: process.platform, shell: shell.versions.shell }
+  const versions = { platform, shell: shell.versions.shell }
   console.info('[desktop] runtime_ready', { ...versions, tray, core })
 }

@@ -19,6 +19,7 @@ export interface ProgramPorts extends Omit<AccountsPorts, 'config'> {
   readonly config?: AccountsPorts['config']
   readonly lifecycle: AppLifecyclePort
   readonly ipc: Ipc
+  readonly isDiagnostics?: boolean
   /** The page that may ask, exactly. */
   readonly entryUrl: string
   readonly selfCheck?: SelfCheck
@@ -39,7 +40,7 @@ export interface ProgramPorts extends Omit<AccountsPorts, 'config'> {
  */
 export function createProgram(ports: ProgramPorts) {
   const { config, lifecycle, ipc, entryUrl, selfCheck, storage, closeLater } = ports
-  const { copyText, externalAuth, fileHost: host, fileDirectory: directory } = ports
+  const { copyText, externalAuth, fileHost: host, fileDirectory: directory, isDiagnostics } = ports
   const accounts = config && createAccounts({ ...ports, config }, (): DesktopIdentity => identity)
   const login = accounts?.login
   if (login) closeLater(login.close)
@@ -83,6 +84,7 @@ export function createProgram(ports: ProgramPorts) {
             settingsLogin: externalLogins?.settingsLogin,
             removalPending,
             copyText,
+            isDiagnostics,
             chooseFile: host.save,
             files,
             storage,

@@ -2,7 +2,8 @@
 import { mkdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { inspect } from 'node:util'
-import { paths, startShell } from '../../shell/index.ts'
+import { assertPlatform, paths, startShell } from '../../shell/index.ts'
+import { APPLICATION } from './application.ts'
 import type { ProgramOptions } from './open-program.ts'
 
 /** They would have no effect, but whoever gives them expects the program to run without. */
@@ -15,19 +16,23 @@ export interface TestPorts extends Pick<ProgramOptions, 'web'> {
 
 /** Opens the program with its window, or brings forward the one that runs already. */
 async function startDesktop(program: string, { engineSwitches, web }: TestPorts): Promise<void> {
-  const { argv } = process
+  const { argv, platform } = process
+  assertPlatform(platform)
   if (argv.some((argument) => SANDBOX_SWITCH.test(argument))) {
     throw new Error('ERR_DESKTOP_SANDBOX_DISABLED')
   }
-  const profile = join(paths().appData, 'Quorl Desktop')
+  const { appId, executableName, productName: name, profileName } = APPLICATION
+  const profile = join(paths(platform).appData, profileName)
   mkdirSync(profile, { recursive: true, mode: 0o700 })
-  const shell = await startShell({ name: 'Quorl', id: 'quorl-desktop', profile, engineSwitches })
+  const id = platform === 'win32' ? appId : executableName
+  const shell = await startShell({ name, id, profile, engineSwitches })
   if (!shell) return console.info('[desktop] second_instance_forwarded')
 
   const { openProgram } = await import('./open-program.ts')
   const useTray = !argv.includes('--no-tray')
   await openProgram({
     shell,
+    platform,
     profile,
     program,
     useTray,

@@ -112,7 +112,7 @@ function serveMenu(bus: Bus, items: readonly MenuItem[]): void {
   })
 }
 
-class BusTray extends EventEmitter<{ click: [] }> implements Tray {
+class BusTray extends EventEmitter<{ click: []; doubleClick: [] }> implements Tray {
   readonly destroy: () => void
 
   constructor(destroy: () => void) {

@@ -31,7 +31,7 @@ async function readPaths(session: EnginePage, files: string | undefined): Promis
 
 /** Serves what the page's bridge world asks for. A document that is gone gets no answer. */
 export function receiveNotes(session: EnginePage, options: NoteOptions): void {
-  const { page, frames, hub, menu = [], bridge: path, onHandle } = options
+  const { page, frames, hub, menu, bridge: path, onHandle } = options
   let isReady = false
 
   async function reach<K extends keyof HostInlet>(
@@ -80,7 +80,7 @@ export function receiveNotes(session: EnginePage, options: NoteOptions): void {
         isReady = true
         return
       case 'menu': {
-        const item = menu[note.index]
+        const item = menu?.items[note.index]
         if (typeof item === 'object') item.click()
         return
       }

@@ -1,11 +1,19 @@
 import { join } from 'node:path'
 import { messageOf } from '@quorl/app-core/lib'
-import type { MenuItem, Picture, Shell, ShellWindow } from '../../../shell/index.ts'
+import type {
+  ApplicationMenu,
+  Picture,
+  Shell,
+  ShellWindow,
+  SystemName,
+} from '../../../shell/index.ts'
 import { type DesktopAppLog, desktopTrace, parsePlayerLog } from '../log/index.ts'
 import type { WindowLifecycle } from './lifecycle.ts'
+import { windowOptions } from './window-options.ts'
 
 export interface MainWindowOptions {
-  readonly shell: Pick<Shell, 'createWindow' | 'exit'>
+  readonly shell: Pick<Shell, 'createWindow' | 'exit' | 'workArea'>
+  readonly platform: SystemName
   readonly log: Pick<DesktopAppLog, 'flush'>
   readonly lifecycle: Pick<WindowLifecycle, 'close'>
   /** The program's folder, which holds the bridge script. */
@@ -14,12 +22,10 @@ export interface MainWindowOptions {
   readonly isDiagnostics: boolean
   isQuitting(): boolean
   readonly icon?: Picture
-  readonly menu: readonly MenuItem[]
+  readonly menu: ApplicationMenu
   /** Which features the page may offer. */
   readonly switches: readonly string[]
 }
-
-const SIZES = { width: 1280, height: 832, minWidth: 960, minHeight: 600 }
 
 const INVITE_FAILED = /^\[desktop-group-invite\] open_failed (ERR_[A-Z0-9_]{1,64})$/
 
@@ -33,12 +39,14 @@ function traceConsole(line: string): void {
 
 /** Opens the window and loads its page, before which it isn't shown. */
 export function openMainWindow(options: MainWindowOptions): ShellWindow {
-  const { shell, log, lifecycle, program, entryUrl, isDiagnostics, icon, menu, switches } = options
+  const { shell, platform, log, lifecycle, program, entryUrl, isDiagnostics } = options
+  const { icon, menu, switches } = options
+  const bridge = join(program, 'bridge.js')
   const window = shell.createWindow({
-    ...SIZES,
-    frame: isDiagnostics,
+    ...windowOptions(bridge, platform, isDiagnostics ? undefined : shell.workArea),
+    // That page draws no title bar.
+    ...(isDiagnostics && { frame: true, systemButtons: undefined }),
     icon,
-    bridge: join(program, 'bridge.js'),
     switches,
     menu,
   })

@@ -26,7 +26,7 @@ const onTop = (...statements: string[]): string =>
 export async function installScripts(session: EngineSession, options: ScriptOptions) {
   const { facts, bridge, frame, menu } = options
   const key = randomUUID()
-  const labels = menu?.map((item) => (item === 'separator' ? null : item.label))
+  const labels = menu?.items.map((item) => (typeof item === 'string' ? null : item.label))
 
   const add = (source: string, worldName?: string) =>
     session.send('Page.addScriptToEvaluateOnNewDocument', { source, worldName })
@@ -42,7 +42,9 @@ export async function installScripts(session: EngineSession, options: ScriptOpti
         call(keepPage),
         `(${createHost})(${JSON.stringify(facts)}, ${call(joinWorlds, key, true)})`,
         frame ? '' : `(${addWindowHandles})(${frontLayer})`,
-        labels ? `(${addWindowMenu})(${JSON.stringify(labels)}, ${frontLayer})` : '',
+        menu
+          ? `(${addWindowMenu})(${JSON.stringify(menu.label)}, ${JSON.stringify(labels)}, ${frontLayer})`
+          : '',
       ),
       BRIDGE_WORLD,
     ),

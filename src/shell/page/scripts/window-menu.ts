@@ -1,34 +1,50 @@
 import type { Note } from './host.ts'
 
 /**
- * The menu that F10 opens over the page. The page can neither see into it nor press its buttons.
- * A separator has no label. Travels as text.
+ * The program's menu. Its title stands at the top of the page, and F10 opens it as well. The page can
+ * neither see into it nor press its buttons. A separator has no label. Travels as text.
  */
-export function addWindowMenu(labels: readonly (string | null)[], frontLayer: () => Element): void {
+export function addWindowMenu(
+  title: string,
+  labels: readonly (string | null)[],
+  frontLayer: () => Element,
+): void {
   const send = globalThis.hostNote
   const note = (content: Note) => send(JSON.stringify(content))
-  const holder = document.createElement('div')
-  holder.style.display = 'contents'
-  const menu = document.createElement('div')
-  const root = holder.attachShadow({ mode: 'closed' })
   const style = new CSSStyleSheet()
   style.replaceSync(`
+    [role=menu], [aria-haspopup] { inset: 0 auto auto var(--window-menu-start, 8px) }
+    [aria-haspopup] {
+      position: fixed; height: 32px; padding: 0 8px; font-size: 12px; font-family: inherit;
+      color: GrayText; background: none; border: 0;
+    }
+    [aria-haspopup]:hover { color: CanvasText }
     [role=menu] {
-      inset: 36px auto auto 8px; margin: 0; padding: 4px; min-width: 180px; font: menu;
+      margin: 32px 0 0; padding: 4px; min-width: 180px; font: menu;
       background: Canvas; color: CanvasText; border: 1px solid GrayText; border-radius: 8px;
       box-shadow: 0 4px 16px rgb(0 0 0 / 25%);
     }
-    button {
+    [role=menuitem] {
       display: block; width: 100%; padding: 8px 12px; font: inherit; color: inherit;
       text-align: start; background: none; border: 0; border-radius: 4px; outline: 0;
     }
-    button:hover, button:focus { background: Highlight; color: HighlightText }
+    [role=menuitem]:hover, [role=menuitem]:focus { background: Highlight; color: HighlightText }
     hr { margin: 4px 8px; border: 0; border-top: 1px solid GrayText }
   `)
-  root.adoptedStyleSheets = [style]
+
+  function hold(content: Element): HTMLElement {
+    const holder = document.createElement('div')
+    holder.style.display = 'contents'
+    const root = holder.attachShadow({ mode: 'closed' })
+    root.adoptedStyleSheets = [style]
+    root.append(content)
+    return holder
+  }
+
+  const menu = document.createElement('div')
   menu.role = 'menu'
   menu.popover = 'auto'
-  root.append(menu)
+  const menuHolder = hold(menu)
 
   for (const [index, label] of labels.entries()) {
     const entry = document.createElement(label === null ? 'hr' : 'button')
@@ -51,19 +67,52 @@ export function addWindowMenu(labels: readonly (string | null)[], frontLayer: ()
     const at = buttons.findIndex((button) => button.matches(':focus'))
     buttons.at((at + step) % buttons.length)?.focus()
   })
+  let focusedBefore: Element | null = null
   menu.addEventListener('toggle', (event) => {
-    if ((event as ToggleEvent).newState === 'closed') holder.remove()
+    if ((event as ToggleEvent).newState === 'open') return
+    menuHolder.remove()
+    // Unless the press that closed it has given the focus to something else.
+    if (document.activeElement === document.body) (focusedBefore as HTMLElement | null)?.focus()
   })
 
-  const open = (event: KeyboardEvent) => {
-    const modified = event.ctrlKey || event.altKey || event.shiftKey || event.metaKey
-    if (event.key !== 'F10' || modified || !event.isTrusted) return
-    event.preventDefault()
-    event.stopImmediatePropagation()
-    if (event.repeat || holder.isConnected) return
-    frontLayer().append(holder)
+  function open(): void {
+    if (menuHolder.isConnected) return
+    focusedBefore = document.activeElement
+    frontLayer().append(menuHolder)
     menu.showPopover()
     menu.querySelector('button')?.focus()
   }
-  addEventListener('keydown', open, { capture: true })
+
+  addEventListener(
+    'keydown',
+    (event) => {
+      const modified = event.ctrlKey || event.altKey || event.shiftKey || event.metaKey
+      if (event.key !== 'F10' || modified || !event.isTrusted) return
+      event.preventDefault()
+      event.stopImmediatePropagation()
+      if (!event.repeat) open()
+    },
+    { capture: true },
+  )
+
+  const opener = document.createElement('button')
+  opener.ariaHasPopup = 'menu'
+  opener.textContent = title
+  opener.tabIndex = -1 // it has a key of its own
+  // The press closes an open menu, before the click comes.
+  let wasOpen = false
+  opener.addEventListener('pointerdown', () => {
+    wasOpen = menuHolder.isConnected
+  })
+  opener.addEventListener('mousedown', (event) => event.preventDefault()) // it keeps the focus
+  opener.addEventListener('click', () => {
+    if (!wasOpen) open()
+  })
+  const openerHolder = hold(opener)
+  const showOpener = () => {
+    if (!openerHolder.isConnected) document.documentElement.append(openerHolder)
+  }
+  // Not before the page has drawn something, or its window would be shown with this alone.
+  new PerformanceObserver(showOpener).observe({ type: 'paint', buffered: true })
+  addEventListener('pointerover', showOpener, { capture: true, once: true })
 }

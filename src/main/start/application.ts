@@ -1,0 +1,9 @@
+/** What systems know the program by. */
+export const APPLICATION = {
+  /** On Windows. */
+  appId: 'com.tarnholm.quorl.desktop',
+  productName: 'Quorl',
+  executableName: 'quorl-desktop',
+  /** Of the directory that holds all the program's data. */
+  profileName: 'Quorl Desktop',
+}
