@@ -2,7 +2,7 @@ import { PrimaryButton } from '@quorl/ui-shared/components'
 import { nameInitial } from '@quorl/ui-shared/formatters'
 import { R } from '@quorl/ui-shared/theme'
 import { type ReactNode, useState } from 'react'
-import { type BubbleProps, hasFailed, MessageMeta, type OpenChat, t } from '../chat/index.ts'
+import { type BubbleProps, hasFailed, MessageMeta, t } from '../chat/index.ts'
 import { GroupAvatar } from '../product-ui/index.ts'
 import { formatInviteCardSubtitle, inviteCardLook } from './invite-card.ts'
 import './message-identity-card.css'
@@ -76,12 +76,6 @@ export function ContactCard({ chat, message }: BubbleProps<'contact'>) {
   )
 }
 
-function join({ parts, opened, place }: OpenChat, messageId: string): void {
-  if (parts.some(({ layers }) => layers?.['join-group'])) {
-    opened.update({ 'join-group': { messageId } })
-  } else place.onUnavailable()
-}
-
 /** An invitation into a group. */
 export function GroupInviteCard({ chat, message }: BubbleProps<'group-invite'>) {
   const { id, fromMe, body } = message
@@ -103,7 +97,10 @@ export function GroupInviteCard({ chat, message }: BubbleProps<'group-invite'>) 
       subtitle={formatInviteCardSubtitle(memberCount)}
     >
       {actionable ? (
-        <CardButton label={t(label)} onPress={() => join(chat, id)} />
+        <CardButton
+          label={t(label)}
+          onPress={() => chat.opened.update({ 'join-group': { messageId: id } })}
+        />
       ) : (
         <p className="identity-note">{t(label)}</p>
       )}

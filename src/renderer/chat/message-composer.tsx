@@ -1,8 +1,7 @@
-import { type ShellAssetName, shellAsset } from '@quorl/ui-shared/assets'
 import { PrimaryButton } from '@quorl/ui-shared/components'
 import { R } from '@quorl/ui-shared/theme'
 import { type KeyboardEvent, useRef, useSyncExternalStore } from 'react'
-import { IconButton, waitingText, wrapped } from '../product-ui/index.ts'
+import { inOrder, waitingText, wrapped } from '../product-ui/index.ts'
 import { useStore } from '../state/index.ts'
 import { chatText, t } from './chat-text.ts'
 import { composerContext } from './composer-context.ts'
@@ -19,7 +18,6 @@ import './message-composer.css'
 export function MessageComposer({ chat }: { chat: OpenChat }) {
   const { thread, parts } = chat
   const { draft } = thread
-  const { onUnavailable } = chat.place
   const { page, blocks, focusRequest } = useStore(thread.view)
   const writing = useStore(thread.writing)
   const input = useRef<HTMLTextAreaElement>(null)
@@ -49,15 +47,6 @@ export function MessageComposer({ chat }: { chat: OpenChat }) {
     input.current?.focus({ preventScroll: true }) // whoever has sent a message writes the next
   }
 
-  const tool = (label: string, icon: ShellAssetName) => (
-    <IconButton
-      label={label}
-      icon={shellAsset(icon)}
-      disabled={isDisabled}
-      onClick={onUnavailable}
-    />
-  )
-
   return (
     <div className="composer" aria-busy={isSaving}>
       {context && (
@@ -71,8 +60,7 @@ export function MessageComposer({ chat }: { chat: OpenChat }) {
         <span {...pressing}>
           <ComposerEmoji key={context?.key} input={input} disabled={isDisabled} />
         </span>
-        {wrapped(
-          tool(chatText.attachment, 'composerAttachment'),
+        {inOrder(
           parts.map(({ attachmentControl }) => attachmentControl),
           { chat },
         )}

@@ -33,7 +33,6 @@ export const MessageRow = memo(function MessageRow({
   const { reply } = toMessageListMessage(message)
   const isQuoting = reply !== undefined && !isPlaceholder
   const canOpen = Menu !== undefined && actions.length > 0
-  const beside = { chat, message, above, isSelecting }
 
   const trigger =
     hasFailed(message) && !isFile
@@ -59,7 +58,7 @@ export const MessageRow = memo(function MessageRow({
       {isSelecting && <MessageCheck chat={chat} message={message} />}
       {inOrder(
         chat.parts.map((part) => part.besideMessage),
-        beside,
+        { chat, message, above, isSelecting },
       )}
       <div
         className="bubble"
@@ -76,11 +75,6 @@ export const MessageRow = memo(function MessageRow({
       {!isPlaceholder && reactions.length > 0 && (
         <MessageReactions chat={chat} message={message} isInert={isSelecting} />
       )}
-      {!isPlaceholder &&
-        inOrder(
-          chat.parts.map((part) => part.belowMessage),
-          beside,
-        )}
     </div>
   )
 })

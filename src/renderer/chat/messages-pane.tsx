@@ -2,7 +2,6 @@ import { type KeyboardEvent, useSyncExternalStore } from 'react'
 import { excerpt } from '../../bridge/chat/index.ts'
 import { inOrder, wrapped } from '../product-ui/index.ts'
 import { useStore } from '../state/index.ts'
-import { ChatHeader } from './chat-header.tsx'
 import { wordsOf } from './chat-text.ts'
 import { MessageComposer } from './message-composer.tsx'
 import { MessageSelectionToolbar } from './message-selection-toolbar.tsx'
@@ -13,23 +12,11 @@ import './messages-pane.css'
 
 /** The frame of an open chat. What stands in it is the parts' concern. */
 export function MessagesPane({ chat }: { chat: OpenChat }) {
-  const { parts, place, thread, selection } = chat
-  const { conversation, onUnavailable } = place
+  const { parts, thread, selection } = chat
   const { page, arrival } = useStore(thread.view)
   const { selected } = selection
   const isSelecting = useSyncExternalStore(selected.subscribe, () => selected.get().isActive)
-  const { name, avatarUrl } = page?.header ?? conversation
   const writer = arrival?.author
-  const header = (
-    <ChatHeader
-      {...conversation}
-      name={name}
-      avatarUrl={avatarUrl}
-      onVoice={onUnavailable}
-      onVideo={onUnavailable}
-      onInfo={onUnavailable}
-    />
-  )
 
   function press(event: KeyboardEvent): void {
     if (!isSelecting || event.key !== 'Escape' || event.defaultPrevented) return
@@ -43,8 +30,7 @@ export function MessagesPane({ chat }: { chat: OpenChat }) {
       {isSelecting ? (
         <SelectionHeader chat={chat} />
       ) : (
-        wrapped(
-          header,
+        inOrder(
           parts.map((part) => part.header),
           { chat },
         )
@@ -58,7 +44,7 @@ export function MessagesPane({ chat }: { chat: OpenChat }) {
       <div role="status" className="messages-arrival">
         {arrival && (
           <p key={arrival.id}>
-            {writer ? (writer.kind === 'member' ? writer.name : writer.code) : name}:{' '}
+            {writer ? (writer.kind === 'member' ? writer.name : writer.code) : page?.header.name}:{' '}
             {excerpt(wordsOf(arrival.body))}
           </p>
         )}

@@ -46,23 +46,23 @@ export interface ChatPart {
   /** Around everything, for what takes the chat's place: it has to keep the chat mounted. */
   readonly pane?: Wrapper<InChat>
   // These three rest while messages are being marked.
-  readonly header?: Wrapper<InChat>
+  readonly header?: ComponentType<InChat>
   /** Below the header. */
   readonly banner?: ComponentType<InChat>
   /** Around the composer, for what stands there when nobody can write. */
   readonly composer?: Wrapper<InChat>
-  /** Around the composer's button for files. */
-  readonly attachmentControl?: Wrapper<InChat>
+  /** In the composer's row of tools. */
+  readonly attachmentControl?: ComponentType<InChat>
   /** Around the composer's text area. */
   readonly mentionInput?: Wrapper<InChat>
   /** Around the viewer, for whoever leads through other pictures than the chat does. */
   readonly viewer?: Wrapper<InChat>
   readonly layers?: { readonly [L in ChatLayer]?: ComponentType<InChat> }
-  // These two are drawn ten thousand times over, so they follow no store that changes with a key.
-  /** Before a message's bubble: a check box, or who wrote it. */
+  /**
+   * Before a message's bubble: a check box, or who wrote it. This is drawn ten thousand times over, so
+   * it follows no store that changes with a key.
+   */
   readonly besideMessage?: ComponentType<BesideMessage>
-  /** Below the bubble. */
-  readonly belowMessage?: ComponentType<BesideMessage>
   close?(): void
 }
 

@@ -11,7 +11,6 @@ import {
   openWorkspace,
   type WorkspaceMake,
 } from './open-workspace.ts'
-import type { WorkspaceTab } from './sidebar.tsx'
 import { unreadTotal } from './workspace.ts'
 import './desktop-workspace.css'
 
@@ -48,17 +47,6 @@ function WorkspaceScreen({ workspace, platform }: WorkspaceScreenProps) {
     labels: DESKTOP_SHELL_TEXT[WORKSPACE_LOCALE],
   }
 
-  function navigate(next: WorkspaceTab): void {
-    if (tabs.some(([name]) => name === next)) workspace.showTab(next)
-    else workspace.onUnavailable()
-  }
-
-  function openAccounts(button: Element): void {
-    const part = parts.find((part) => part.openAccounts)
-    if (part) part.openAccounts?.(button)
-    else workspace.onUnavailable()
-  }
-
   if (!window) {
     return (
       <>
@@ -81,8 +69,8 @@ function WorkspaceScreen({ workspace, platform }: WorkspaceScreenProps) {
         selected: tab,
         unreadLabel: unread > 0 ? String(unread) : undefined,
         avatarUrl: view.accountAvatarUrl,
-        onNavigate: navigate,
-        onOpenAccounts: openAccounts,
+        onNavigate: workspace.showTab,
+        onOpenAccounts: (button) => parts.find((part) => part.openAccounts)?.openAccounts?.(button),
         onOpenSettings: workspace.openSettings,
       }}
       conversationLabel={tabs.find(([name]) => name === tab)?.[1].label ?? ''}

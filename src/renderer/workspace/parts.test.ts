@@ -38,7 +38,7 @@ async function open(count = 3) {
 it('draws what a part adds to a chat, each at its place, until the chat is left', async () => {
   const { page, press, told } = await open()
   const pane = page.getByRole('region', { name: 'Around' })
-  for (const text of ['A banner', 'Below card', 'Card of Bob', 'Facts', 'An overlay']) {
+  for (const text of ['A banner', 'Card of Bob', 'Facts', 'An overlay']) {
     expect(await page.getByText(text).count()).toBe(1)
   }
   await pane.getByRole('checkbox', { name: 'Choose card' }).check()
@@ -51,12 +51,12 @@ it('draws what a part adds to a chat, each at its place, until the chat is left'
   expect(await page.getByText('You are muted').count()).toBe(1)
   expect(await pane.getByRole('textbox').count()).toBe(0)
 
-  await pane.getByRole('region', { name: 'Top' }).getByRole('heading').waitFor()
+  await pane.getByRole('heading', { name: 'Somebody' }).waitFor()
   const selection = { active: true, ids: [], confirmingDelete: false }
   await page.evaluate((selection) => program.chat.thread().change({ selection }), selection)
   await pane.getByText('选择消息').waitFor()
   expect(await page.getByText('A banner').count()).toBe(0)
-  expect(await pane.getByRole('region', { name: 'Top' }).count()).toBe(0)
+  expect(await pane.getByRole('heading', { name: 'Somebody' }).count()).toBe(0)
 
   await page.getByRole('button', { name: /李雷/ }).click()
   await told('left')

@@ -72,7 +72,7 @@ const madeUp: CreateWorkspacePart = (workspace) => ({
         {children}
       </section>
     ),
-    header: ({ children }) => <section aria-label="Top">{children}</section>,
+    header: () => <h1>Somebody</h1>,
     banner: () => <p>A banner</p>,
     composer: ({ children }) => {
       const [isMuted, setMuted] = useState(false)
@@ -90,7 +90,6 @@ const madeUp: CreateWorkspacePart = (workspace) => ({
     mentionInput: ({ children }) => <section aria-label="Mentions">{children}</section>,
     layers: { 'contact-card': ContactCard },
     besideMessage: ({ message }) => <input type="checkbox" aria-label={`Choose ${message.id}`} />,
-    belowMessage: ({ message }) => <small>Below {message.id}</small>,
     close: () => workspace.onNotice('left'),
   }),
 })
