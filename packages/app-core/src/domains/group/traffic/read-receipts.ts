@@ -12,6 +12,7 @@ import { askStore } from './round.ts'
 import type { GroupSenders } from './senders.ts'
 import { addressOf } from './wire-message.ts'
 
+/** Of both kinds of group. */
 const offline = () => new AppCoreError('ERR_PRIVACY_READ_OFFLINE', 'nobody can be told now')
 
 export type GroupReceipts = ReturnType<typeof createGroupReceipts>
@@ -67,20 +68,16 @@ export function createGroupReceipts(
     /** For when the account goes. */
     forgetOwnDevices: (): void => ownDevices.clear(),
 
-    /** Never fails. */
     async sendGroupReadReceipt(groupId: string, marks: readonly ReceiptMark[]): Promise<void> {
       const self = ports.session()
       const transport = ports.transport()
-      if (!self || !transport || marks.length === 0) return
-      try {
-        const place = await placeOf(groupId, self.deviceId)
-        const keyEpoch = (await ports.currentGroupKey(self.did, groupId))?.keyEpoch ?? 0
-        if (!ports.sameAccount(self)) return
-        const send = { transport, sender: groupSenderOf(self), groupId, ...place }
-        await wire.publishGroupReadReceipt(send, keyEpoch, marks)
-      } catch (error) {
-        console.warn('[relay-service] 群已读回执发送失败(忽略):', messageOf(error))
-      }
+      if (marks.length === 0) return
+      if (!self || !transport) throw offline()
+      const place = await placeOf(groupId, self.deviceId)
+      const keyEpoch = (await ports.currentGroupKey(self.did, groupId))?.keyEpoch ?? 0
+      if (!ports.sameAccount(self)) throw offline()
+      const send = { transport, sender: groupSenderOf(self), groupId, ...place }
+      await wire.publishGroupReadReceipt(send, keyEpoch, marks)
     },
 
     /** Fails where its author cannot be looked up now. */

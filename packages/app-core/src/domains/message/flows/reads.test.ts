@@ -40,6 +40,19 @@ it.each<[string, Partial<ReadPorts>, boolean]>([
   expect(readsOf(ports).allowsIncomingMsg(BOB)).toBe(allowed)
 })
 
+it('tells a group what could not be told as soon as there is a connection again', async () => {
+  const row = { id: 'd1:5', fromMe: false, text: 'hi', ts: 5, senderDid: BOB }
+  const read = { ...row, order: { l: 5, c: 0, dev: 'd1', seq: 5 } }
+  const send = vi.fn(async () => {})
+  const { fireReadReceipt, sendHeldReadReceipts } = readsOf({ groupReadSender: () => send })
+  send.mockRejectedValueOnce(new Error('offline'))
+  fireReadReceipt({ id: 'c1', kind: 'group', did: '', groupId: 'g', unread: 0, messages: [read] })
+  await Promise.resolve()
+  sendHeldReadReceipts()
+  sendHeldReadReceipts()
+  expect(send.mock.calls).toEqual(Array(2).fill(['g', [{ deviceHex: 'd1', seq: 5 }]]))
+})
+
 it('tells an anonymous group again what could not be told', async () => {
   const key = 'ab'.repeat(32)
   const row = (seq: number): ChatMessage => ({
@@ -74,7 +87,7 @@ it('tells each member of a group, although another one writes under their device
     senderDid,
     order: { l: seq, c: 0, dev: 'd1', seq },
   })
-  const send = vi.fn()
+  const send = vi.fn(async () => {})
   const { fireReadReceipt } = readsOf({ groupReadSender: () => send })
   const group = { id: 'c1', kind: 'group', did: '', groupId: 'g', unread: 0 } as const
   fireReadReceipt({ ...group, messages: [row('did:vq:baad', 1000)] })

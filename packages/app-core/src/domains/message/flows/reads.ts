@@ -13,7 +13,9 @@ import {
   withUnread,
 } from '../timeline/index.ts'
 
-export type ReadReceiptSender = (to: string, marks: readonly ReceiptMark[]) => unknown
+export type ReadReceiptSender = (peerDid: string, marks: readonly ReceiptMark[]) => unknown
+
+export type GroupReadSender = (groupId: string, marks: readonly ReceiptMark[]) => Promise<unknown>
 
 /** All messages under this anonymous key up to this number. */
 export interface PrivacyReadMark {
@@ -35,7 +37,7 @@ export interface ReadPorts {
   isContact(peerDid: string): boolean
   privacy(): Pick<PrivacyPrefs, 'hideReadReceipt' | 'whoCanMsg' | 'msgAllowlist'>
   readSender(): ReadReceiptSender | null | undefined
-  groupReadSender(): ReadReceiptSender | null | undefined
+  groupReadSender(): GroupReadSender | null | undefined
   privacyReadSender(): PrivacyReadSender | null | undefined
   /** Fetches what the conversation missed. */
   pullConversation(conversation: Conversation): void
@@ -96,14 +98,32 @@ export function createMessageReads(state: MessageState, ports: ReadPorts) {
     return marks
   }
 
-  function tell(send: ReadReceiptSender, to: string, scope: string, rows: ChatMessage[]): void {
-    const marks = newMarks(scope, rows)
-    if (marks.length > 0) send(to, marks)
+  /** The members of a group are told again with the next connection, or when the user looks again. */
+  function holdUntold(conversation: Conversation, what: string, error: unknown): void {
+    held.set(conversation.id, conversation)
+    console.warn(what, messageOf(error))
   }
 
-  function tellPrivacyGroup(groupId: string, rows: readonly ChatMessage[]): void {
-    const send = ports.privacyReadSender()
-    if (!send) return
+  function tellGroup(
+    send: GroupReadSender,
+    groupId: string,
+    conversation: Conversation,
+    rows: readonly ChatMessage[],
+  ): void {
+    const marks = newMarks(groupId, rows)
+    if (marks.length === 0) return
+    send(groupId, marks).catch((error) => {
+      for (const key of told.keys()) if (key.startsWith(`${groupId}|`)) told.delete(key)
+      holdUntold(conversation, '[relay-service] 群已读回执发送失败(稍后补发):', error)
+    })
+  }
+
+  function tellPrivacyGroup(
+    send: PrivacyReadSender,
+    groupId: string,
+    conversation: Conversation,
+    rows: readonly ChatMessage[],
+  ): void {
     const readable = rows.filter((row) => row.senderSignPub && deviceOf(row))
     const referenced = readable.filter((row) => privacyReadReference(row) !== undefined)
     const references = new Set(referenced.map((row) => privacyReadReference(row) ?? ''))
@@ -118,7 +138,7 @@ export function createMessageReads(state: MessageState, ports: ReadPorts) {
       fresh,
     ).catch((error) => {
       toldReferences.delete(key)
-      console.warn('[privacy-read] publish failed', messageOf(error))
+      holdUntold(conversation, '[privacy-read] publish failed', error)
     })
   }
 
@@ -128,17 +148,21 @@ export function createMessageReads(state: MessageState, ports: ReadPorts) {
     if (ports.privacy().hideReadReceipt) return
     const received = rowsToRead(conversation).filter(({ fromMe, system }) => !fromMe && !system)
     if (kind === 'privacy') {
-      if (!ports.privacyReadSender()) held.set(id, conversation)
-      else if (groupId) tellPrivacyGroup(groupId, received)
+      const send = ports.privacyReadSender()
+      if (!send) held.set(id, conversation)
+      else if (groupId) tellPrivacyGroup(send, groupId, conversation, received)
     } else if (kind === 'group') {
       const authored = received.filter(({ senderDid }) => senderDid)
       const send = ports.groupReadSender()
       if (!send) held.set(id, conversation)
-      else if (groupId) tell(send, groupId, groupId, authored)
+      else if (groupId) tellGroup(send, groupId, conversation, authored)
     } else {
       const send = ports.readSender()
       if (!send) held.set(id, conversation)
-      else if (allowsIncomingMsg(did)) tell(send, did, id, received)
+      else if (allowsIncomingMsg(did)) {
+        const marks = newMarks(id, received)
+        if (marks.length > 0) send(did, marks)
+      }
     }
   }
 

@@ -35,6 +35,7 @@ function dispatcher() {
     ...createReceiptDispatcher({
       ...ports,
       session: () => ports.session(),
+      connected: () => ports.connected(),
       exclusionsFor: () => ports.exclusionsFor(),
     }),
     fails: (sentSeq: number) =>
@@ -116,6 +117,18 @@ it.each([
   change(ports)
   await vi.advanceTimersByTimeAsync(600_000)
   expect(ports.sendPlaintext).toHaveBeenCalledTimes(sends)
+})
+
+it('sends what is owed once there is a connection again, however late', async () => {
+  const { ports, sendReceipt, fails, sent } = dispatcher()
+  ports.connected = () => false
+  fails(7)
+  await sendReceipt(PEER, [mark(A, 5)], 'read')
+  await vi.advanceTimersByTimeAsync(600_000)
+  expect(sent()).toHaveLength(1)
+  ports.connected = () => true
+  await vi.advanceTimersByTimeAsync(10_000)
+  expect(sent().slice(1)).toEqual([{ marks: [mark(A, 5)], reuseSeq: 7 }])
 })
 
 it('sends nothing while it cannot tell what was refused', async () => {

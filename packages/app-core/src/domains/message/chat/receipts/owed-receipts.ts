@@ -10,6 +10,7 @@ export type Attempt =
 export interface OwedReceiptPorts {
   /** Null while no account runs. */
   session(): { readonly did: string } | null
+  /** Whether anything could leave now. */
   connected(): boolean
   attempt(
     peerDid: string,
@@ -34,6 +35,7 @@ interface OwedReceipt {
 
 const RECEIPT_RESEND_DELAYS_MS = [2_000, 8_000, 30_000]
 const RECEIPT_RESEND_ATTEMPTS = RECEIPT_RESEND_DELAYS_MS.length
+const OFFLINE_LOOK_MS = 10_000
 
 const keyOf = (peerDid: string, kind: ReceiptKind): string => `${didKey(peerDid)}|${kind}`
 
@@ -41,8 +43,8 @@ const marksOf = ({ marks }: OwedReceipt): ReceiptMark[] =>
   [...marks].map(([deviceHex, seq]) => ({ deviceHex, seq }))
 
 /**
- * Receipts that failed, one for each peer and kind. They are given up after a few tries: the next
- * one to the same peer confirms all that they would have.
+ * Receipts that failed, one for each peer and kind. They wait for a connection, and are given up
+ * after a few tries there: the next one to the same peer confirms all that they would have.
  */
 export function createOwedReceipts({ session, connected, attempt }: OwedReceiptPorts) {
   const owed = new Map<string, OwedReceipt>()
@@ -70,9 +72,13 @@ export function createOwedReceipts({ session, connected, attempt }: OwedReceiptP
 
   async function tryAgain(receipt: OwedReceipt): Promise<void> {
     const { peerDid, kind, did } = receipt
+    const isOwn = () => (session()?.did ?? did) === did
+    if (isOwn() && !connected()) {
+      receipt.timer = setTimeout(() => void tryAgain(receipt), OFFLINE_LOOK_MS)
+      return
+    }
     receipt.tries++
-    const isOwn = () => session()?.did === did
-    if (isOwn() && connected()) {
+    if (isOwn()) {
       const marks = marksOf(receipt)
       receipt.trying = true
       const result = await attempt(peerDid, marks, kind, receipt.seq)

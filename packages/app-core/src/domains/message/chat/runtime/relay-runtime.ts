@@ -80,7 +80,11 @@ export function createRelayRuntime(
 
   const sender = createPlaintextSender(account)
   const sendPlaintext = sender.send
-  const receipts = createReceiptDispatcher({ ...account, sendPlaintext })
+  const receipts = createReceiptDispatcher({
+    ...account,
+    connected: () => lifecycle.session() !== null && lifecycle.transport()?.state === 'connected',
+    sendPlaintext,
+  })
   const calls: AccountCalls = createAccountCalls({ ...account, sendPlaintext })
   const { mergeDecrypted } = createMessageDispatcher({
     ...account,
