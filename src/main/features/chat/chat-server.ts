@@ -1,10 +1,37 @@
 import {
+  type ChatRequest,
   type ChatScope,
   type ChatThreadHandle,
   packThread,
   parseChatRequest,
+  type ThreadHandle,
 } from '../../../bridge/chat/index.ts'
 import { createHandleServer, type HandleServerOptions, type HandleStep } from '../../ipc/index.ts'
+
+type ThreadRequest<Command> =
+  | Exclude<ChatRequest, { op: 'open' | 'execute' }>
+  | {
+      readonly op: 'execute'
+      readonly handle: string
+      readonly input: { readonly requestId: string; readonly command: Command }
+    }
+
+/** What the page asks of an open conversation, whatever its kind. */
+export function readThreadRequest<Command>(
+  request: ThreadRequest<Command>,
+): Exclude<HandleStep<ThreadHandle<unknown, Command>>, { session: unknown }> {
+  const { handle } = request
+  switch (request.op) {
+    case 'close':
+      return { close: handle }
+    case 'getSnapshot':
+      return { handle, run: (thread) => thread.getSnapshot() }
+    case 'execute':
+      return { handle, run: (thread) => thread.execute(request.input) }
+    case 'targets':
+      return { handle, run: (thread) => thread.targets(request.input) }
+  }
+}
 
 /** The conversations that one window has open. Failures reach the page with whatever code they carry. */
 export function createChatServer(
@@ -18,21 +45,9 @@ export function createChatServer(
 
   function read(raw: unknown): HandleStep<Awaited<ReturnType<typeof open>>> {
     const request = parseChatRequest(raw)
-    if (request.op === 'open') {
-      const { scope } = request
-      return { session: scope.session, open: () => open(scope) }
-    }
-    const { handle } = request
-    switch (request.op) {
-      case 'close':
-        return { close: handle }
-      case 'getSnapshot':
-        return { handle, run: (thread) => thread.getSnapshot() }
-      case 'execute':
-        return { handle, run: (thread) => thread.execute(request.input) }
-      case 'targets':
-        return { handle, run: (thread) => thread.targets(request.input) }
-    }
+    if (request.op !== 'open') return readThreadRequest(request)
+    const { scope } = request
+    return { session: scope.session, open: () => open(scope) }
   }
 
   return createHandleServer({

@@ -2,7 +2,7 @@
 
 /** What is in a message. */
 export { excerpt } from '../../../bridge/chat/index.ts'
-export { createChatServer } from './chat-server.ts'
+export { createChatServer, readThreadRequest } from './chat-server.ts'
 export { type ChatPorts, createChatFeature, createChatOpener } from './server.ts'
 /** What an open chat is made of, for those who add to it. */
 export { openThread } from './thread/chat-thread.ts'

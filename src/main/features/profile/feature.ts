@@ -54,7 +54,6 @@ export function createProfileFeature(ports: ProfilePorts): WindowFeature {
       owner,
       parse,
       fallbackCode: 'ERR_PROFILE_LOAD',
-      area: 'desktop-settings',
       async open({ session }, handle) {
         const { core, data } = owner.readLocal(session, (core) => ({
           core,

@@ -16,6 +16,7 @@ import type {
 } from '../../../../bridge/groups/index.ts'
 import type { BridgeResult, ErrorCode, SnapshotChange } from '../../../../bridge/index.ts'
 import { oncePerTurn } from '../../../account/data/index.ts'
+import { desktopTrace } from '../../../desktop/log/index.ts'
 import { DesktopSessionError } from '../../../desktop/session-error.ts'
 import {
   createFlowState,
@@ -209,7 +210,7 @@ export function createGroupMedia(ports: GroupMediaPorts): GroupMediaFlow {
         read(tab)
       } catch (error) {
         const code = publicCode(error, (own) => PUBLIC.includes(own), 'ERR_GROUP_MEDIA_LOAD')
-        console.warn('[desktop-group-media] load_failed', { tab, code })
+        desktopTrace('group.media', { stage: 'refresh', tab, code })
         state.publish({ ...state.data, [tab]: { status: 'failed', error: { code } } })
       }
     }
@@ -281,7 +282,7 @@ export function createGroupMedia(ports: GroupMediaPorts): GroupMediaFlow {
         return DONE
       } catch (error) {
         const code = publicCode(error, (own) => PUBLIC.includes(own), 'ERR_PREVIEW_FAILED')
-        console.warn('[desktop-group-media] thumbnail_failed', { code })
+        desktopTrace('group.media', { stage: 'retry-thumbnail', code })
         return failure(code)
       }
     },

@@ -17,6 +17,7 @@ import {
   type HandleStep,
   publicCode,
 } from '../../../ipc/index.ts'
+import { readThreadRequest } from '../../chat/index.ts'
 import type { ChatFiles } from '../../media/index.ts'
 import type { GroupMediaFlow } from './group-media.ts'
 import type { GroupThread } from './group-thread.ts'
@@ -65,39 +66,33 @@ export function createGroupChatServer(
 
   function read(raw: unknown): HandleStep<Awaited<ReturnType<typeof open>>> {
     const request = parseGroupChatRequest(raw)
-    if (request.op === 'open') {
-      const { scope, language } = request
-      return { session: scope.session, open: () => open(scope, language) }
-    }
-    const { handle } = request
     switch (request.op) {
-      case 'close':
-        return { close: handle }
-      case 'getSnapshot':
-        return { handle, run: (thread) => thread.getSnapshot() }
-      case 'execute':
-        return { handle, run: (thread) => thread.execute(request.input) }
-      case 'targets':
-        return { handle, run: (thread) => thread.targets(request.input) }
+      case 'open': {
+        const { scope, language } = request
+        return { session: scope.session, open: () => open(scope, language) }
+      }
       case 'open-mentions':
-        return { handle, run: async ({ leases }) => ({ ok: true, value: leases.open() }) }
+        return {
+          handle: request.handle,
+          run: async ({ leases }) => ({ ok: true, value: leases.open() }),
+        }
       case 'close-mentions':
         return {
-          handle,
+          handle: request.handle,
           async run({ leases }) {
             leases.end(request.lease)
             return DONE
           },
         }
       case 'candidates': {
-        const { lease, input } = request
+        const { handle, lease, input } = request
         return {
           handle,
           run: ({ leases }) => answered(leases.during(lease, (names) => names.search(input))),
         }
       }
       case 'from-author': {
-        const { lease, input } = request
+        const { handle, lease, input } = request
         return {
           handle,
           run: ({ leases, resolveSender }) =>
@@ -108,6 +103,8 @@ export function createGroupChatServer(
             ),
         }
       }
+      default:
+        return readThreadRequest(request)
     }
   }
 
@@ -158,7 +155,6 @@ export const createGroupMediaServer = (owner: Owner, chats: GroupChatServer, fil
     owner,
     parse: readMediaRequest,
     fallbackCode: 'ERR_GROUP_MEDIA_LOAD',
-    area: 'desktop-group-media',
     open({ session, threadHandle, conversationId }, { emit }) {
       const thread = chats.flowOf(threadHandle, session)
       if (thread.scope.conversationId === conversationId) return thread.openMedia(files, emit)
