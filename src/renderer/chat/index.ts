@@ -13,19 +13,21 @@ export {
   mentionTrigger,
   type TextRange,
 } from './mention-text.ts'
-export {
-  type BubbleProps,
-  type MessageBodies,
-  type MessageBodyView,
-  type MessageMenuProps,
-  PLACEHOLDER,
-  TEXT_MESSAGE,
-} from './message-bodies.ts'
+export { PLACEHOLDER, TEXT_MESSAGE } from './message-bodies.ts'
 export { MessageFileMenu } from './message-file-menu.tsx'
 export { messageMenuTrigger } from './message-menu-trigger.ts'
 export { hasFailed, MessageMeta } from './message-meta.tsx'
 export { MessageNoticeDialog } from './message-notice-dialog.tsx'
-export type { ChatMake, ChatPart, CreateChatPart, OpenChat } from './open-chat.ts'
+export type {
+  BubbleProps,
+  ChatMake,
+  ChatPart,
+  CreateChatPart,
+  MessageBodies,
+  MessageBodyView,
+  MessageMenuProps,
+  OpenChat,
+} from './open-chat.ts'
 export { isMessage, type ThreadOpener, type ThreadPage, type ThreadRow } from './thread-page.ts'
 export { useOpenedMessage } from './use-opened-message.ts'
 export { WorkspaceMessages } from './workspace-messages.tsx'

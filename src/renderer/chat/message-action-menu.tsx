@@ -12,9 +12,9 @@ import {
 } from '../product-ui/index.ts'
 import { chatText, formatEditedNote, t } from './chat-text.ts'
 import { EmojiGlyph } from './emoji-glyph.tsx'
-import type { MessageMenuProps } from './message-bodies.ts'
 import { EMOJI_PICKER_GLYPH_SIZE, MessageEmojiPicker } from './message-emoji-picker.tsx'
 import { isMessageIntent, MESSAGE_INTENTS, type MessageIntent } from './message-intents.ts'
+import type { MessageMenuProps } from './open-chat.ts'
 
 interface MenuEntry {
   readonly id: MessageIntent

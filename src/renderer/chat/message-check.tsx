@@ -2,7 +2,7 @@ import { shellAsset } from '@quorl/ui-shared/assets'
 import { useSyncExternalStore } from 'react'
 import { Picture } from '../product-ui/index.ts'
 import { t, wordsOf } from './chat-text.ts'
-import type { BubbleProps } from './message-bodies.ts'
+import type { BubbleProps } from './open-chat.ts'
 import './message-check.css'
 
 const LABEL_LENGTH = 80

@@ -1,7 +1,7 @@
 import { DesktopMenu, MenuIcon } from '../product-ui/index.ts'
 import { chatText, t } from './chat-text.ts'
-import type { MessageMenuProps } from './message-bodies.ts'
 import { MESSAGE_INTENTS } from './message-intents.ts'
+import type { MessageMenuProps } from './open-chat.ts'
 
 /** What becomes of an own message that could not be sent. */
 export const MessageFailureMenu = ({

@@ -2,8 +2,8 @@ import { desktopFileText } from '@quorl/ui-shared/i18n'
 import { useState } from 'react'
 import { DesktopMenu, MenuIcon, type MenuIconName, WORKSPACE_LOCALE } from '../product-ui/index.ts'
 import { t } from './chat-text.ts'
-import type { MessageMenuProps } from './message-bodies.ts'
 import { isMessageIntent, MESSAGE_INTENTS, type MessageIntent } from './message-intents.ts'
+import type { MessageMenuProps } from './open-chat.ts'
 
 type FileAction = MessageIntent | 'reveal-file' | 'save-as'
 

@@ -1,8 +1,8 @@
 import { useState } from 'react'
-import { bodyViewOf, type MessageMenuProps } from './message-bodies.ts'
+import { bodyViewOf } from './message-bodies.ts'
 import { MessageFailureMenu } from './message-failure-menu.tsx'
 import { hasFailed } from './message-meta.tsx'
-import type { OpenChat } from './open-chat.ts'
+import type { MessageMenuProps, OpenChat } from './open-chat.ts'
 import { useOpenedMessage } from './use-opened-message.ts'
 
 /** The menu that was asked for. */

@@ -1,8 +1,8 @@
 import { FailBang } from '@quorl/ui-shared/components'
 import type { MouseEvent } from 'react'
 import { formatBubbleTime, t } from './chat-text.ts'
-import type { BubbleProps } from './message-bodies.ts'
 import { MessageReceipt, type MessageReceiptProps } from './message-receipt.tsx'
+import type { BubbleProps } from './open-chat.ts'
 
 const MENU_GAP = 6
 

@@ -1,5 +1,5 @@
 import { formatBubbleTime, placeholderOf } from './chat-text.ts'
-import type { BubbleProps } from './message-bodies.ts'
+import type { BubbleProps } from './open-chat.ts'
 
 /** Stands for a message that can't be drawn. */
 export const OtherMessagePlaceholder = ({ message }: BubbleProps) => (

@@ -1,13 +1,10 @@
-import type { ComponentType } from 'react'
+import type { ComponentType, ReactNode } from 'react'
+import type { MessageBody } from '../../bridge/chat/index.ts'
 import type { MenuAnchor, Wrapper } from '../product-ui/index.ts'
-import { createStore } from '../state/index.ts'
+import type { createStore } from '../state/index.ts'
 import type { ChatPlace } from './chat-place.ts'
-import type { MessageBodies } from './message-bodies.ts'
-import { MessageDeleteDialog } from './message-delete-dialog.tsx'
-import { MessageMenu } from './message-menu.tsx'
-import { MessageTooLongDialog } from './message-too-long-dialog.tsx'
-import { createSelection, type Selection } from './selection.ts'
-import { createThread, type Thread } from './thread.ts'
+import type { Selection } from './selection.ts'
+import type { Thread } from './thread.ts'
 import type { MessageRow } from './thread-page.ts'
 
 /** What lies over a chat, later ones above earlier ones. The pane is the chat itself. */
@@ -68,6 +65,39 @@ export interface ChatPart {
 
 export type CreateChatPart = (chat: OpenChat) => ChatPart
 
+type Kind = MessageBody['kind']
+
+/** A message whose body is of that kind. */
+export type MessageOf<K extends Kind> = MessageRow & { readonly body: { readonly kind: K } }
+
+export interface BubbleProps<K extends Kind = Kind> {
+  chat: OpenChat
+  message: MessageOf<K>
+}
+
+export interface MessageMenuProps<K extends Kind = Kind> extends BubbleProps<K> {
+  anchor: MenuAnchor
+  onClose: () => void
+}
+
+/** How messages of one kind are drawn. */
+export interface MessageBodyView<K extends Kind = Kind> {
+  /** What is inside the bubble. */
+  readonly Bubble: (props: BubbleProps<K>) => ReactNode
+  /** What can be done with it. Without this, its bubble opens no menu. */
+  readonly Menu?: (props: MessageMenuProps<K>) => ReactNode
+  /**
+   * It is there on its own account: its menu stays the same when it could not be sent, and opens
+   * beside the pointer, not over the bubble.
+   */
+  readonly isFile?: boolean
+  /** It only says that there is something: no quote, no reactions. */
+  readonly isPlaceholder?: boolean
+}
+
+/** Complete: a new kind of body needs its line before the page can be built. */
+export type MessageBodies = { readonly [K in Kind]: MessageBodyView<K> }
+
 export interface ChatMake {
   bodies: MessageBodies
   /** Of wrappers at the same place, the first is outermost. */
@@ -92,42 +122,4 @@ export interface OpenChat {
   /** Does nothing while messages are being marked. */
   openMenu(messageId: string, anchor: MenuAnchor): void
   close(): void
-}
-
-/** What every chat has. */
-const OWN_PART: ChatPart = {
-  layers: {
-    'message-menu': MessageMenu,
-    'delete-messages': MessageDeleteDialog,
-    'too-long': MessageTooLongDialog,
-  },
-}
-
-export function openChat(
-  place: ChatPlace,
-  { bodies, parts: create }: ChatMake,
-  painted: () => Promise<void>,
-): OpenChat {
-  const thread = createThread(place, painted)
-  const selection = createSelection(thread)
-  const parts: ChatPart[] = [OWN_PART]
-  const chat: OpenChat = {
-    place,
-    thread,
-    selection,
-    bodies,
-    parts,
-    opened: createStore({}),
-    openMenu(messageId, anchor) {
-      if (selection.selected.get().isActive) return
-      chat.opened.update({ 'message-menu': { messageId, anchor } })
-    },
-    close() {
-      for (const part of parts) part.close?.()
-      selection.close()
-      thread.close()
-    },
-  }
-  for (const make of create) parts.push(make(chat))
-  return chat
 }

@@ -1,7 +1,7 @@
 import { canFold, FoldableTextBody } from './foldable-text-body.tsx'
 import { MentionedText } from './mentioned-text.tsx'
-import type { BubbleProps } from './message-bodies.ts'
 import { hasFailed, MessageMeta } from './message-meta.tsx'
+import type { BubbleProps } from './open-chat.ts'
 
 /** As wide as its text needs, with the time on the last line if there is room: the stylesheet's work. */
 export function TextMessageBubble({ chat, message }: BubbleProps<'text'>) {

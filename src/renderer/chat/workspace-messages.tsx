@@ -1,9 +1,10 @@
 import { Fragment, useEffect } from 'react'
 import { inOrder, wrapped } from '../product-ui/index.ts'
 import { useController } from '../state/index.ts'
+import { createChat } from './chat.ts'
 import type { ChatPlace } from './chat-place.ts'
 import { MessagesPane } from './messages-pane.tsx'
-import { CHAT_LAYERS, type ChatMake, type OpenChat, openChat } from './open-chat.ts'
+import { CHAT_LAYERS, type ChatMake, type OpenChat } from './open-chat.ts'
 import { painted } from './painted.ts'
 
 interface WorkspaceMessagesProps extends ChatPlace {
@@ -14,7 +15,7 @@ interface WorkspaceMessagesProps extends ChatPlace {
 
 /** The chat of the conversation that the workspace has selected. */
 export function WorkspaceMessages({ make, visible, ...place }: WorkspaceMessagesProps) {
-  const chat = useController(() => openChat(place, make, painted))
+  const chat = useController(() => createChat(place, make, painted))
   useEffect(() => chat?.thread.setVisible(visible), [chat, visible])
   return chat && <Layers chat={chat} />
 }

@@ -3,7 +3,7 @@ import type { ErrorCode } from '../../bridge/index.ts'
 import { actionAvailability, type ConversationAction } from '../conversations/index.ts'
 import type { MenuAnchor } from '../product-ui/index.ts'
 import { type createStore, latest } from '../state/index.ts'
-import type { WorkspaceView } from './workspace.ts'
+import type { WorkspaceView } from './workspace-view.ts'
 
 /** What the user does with a conversation from its row. How it ends shows in the next list. */
 export function createConversationActions(

@@ -6,7 +6,7 @@ import { WORKSPACE_LOCALE } from '../product-ui/index.ts'
 import { latest, useStore } from '../state/index.ts'
 import { LABELS } from './conversation-column.tsx'
 import type { OpenWorkspace } from './open-workspace.ts'
-import { selectedChat } from './workspace.ts'
+import { selectedChat } from './workspace-view.ts'
 
 interface ConversationPlaceProps {
   workspace: OpenWorkspace

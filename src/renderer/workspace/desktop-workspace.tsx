@@ -11,7 +11,7 @@ import {
   openWorkspace,
   type WorkspaceMake,
 } from './open-workspace.ts'
-import { unreadTotal } from './workspace.ts'
+import { unreadTotal } from './workspace-view.ts'
 import './desktop-workspace.css'
 
 interface DesktopWorkspaceProps {

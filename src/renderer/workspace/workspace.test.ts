@@ -6,7 +6,8 @@ import { latest } from '../state/index.ts'
 import { createFakeBridge } from '../testing/fake-bridge.ts'
 import { fakeEntry } from '../testing/fake-conversations.ts'
 import { openWorkspace as openWithParts } from './open-workspace.ts'
-import { createWorkspace, selectedChat, unreadTotal } from './workspace.ts'
+import { createWorkspace } from './workspace.ts'
+import { selectedChat, unreadTotal } from './workspace-view.ts'
 
 const preview = { text: 'hello', timestamp: 1, failed: false }
 

@@ -3,11 +3,9 @@ import type { ReactNode } from 'react'
 import type { ConversationEntry, ConversationListData } from '../../bridge/conversations/index.ts'
 import {
   type DesktopGlobals,
-  type DesktopSession,
   type ErrorCode,
   type FlowSnapshot,
   sameSession,
-  type WindowSnapshot,
 } from '../../bridge/index.ts'
 import type { ChatPlace } from '../chat/index.ts'
 import {
@@ -20,28 +18,7 @@ import { createStore, latest } from '../state/index.ts'
 import { bindWorkspace } from './bind-workspace.ts'
 import { createConversationActions } from './conversation-actions.ts'
 import type { WorkspaceTab } from './sidebar.tsx'
-
-export interface WorkspaceView extends ConversationListData {
-  readonly window?: WindowSnapshot
-  readonly windowFailed: boolean
-  /** Whose conversations they are. Nobody's while there is no list. */
-  readonly session?: DesktopSession
-  readonly selectedId?: string
-  /** Without a message yet, a chat may leave the list while it is open. */
-  readonly unlisted?: ChatPlace['conversation']
-  readonly tab: WorkspaceTab
-  readonly searchQuery: string
-  readonly settingsOpen: boolean
-  /** Where the menu of what can be created is open. */
-  readonly createMenu?: MenuAnchor
-  /** Whose menu is open in the list, and where. */
-  readonly conversationMenu?: { readonly id: string; readonly anchor: MenuAnchor }
-  /** The conversation that is deleted if the user confirms it. */
-  readonly deletingId?: string
-  /** What covers everything but the title bar. */
-  readonly cover?: ReactNode
-  readonly toast?: ToastRequest & { readonly placement?: 'window' }
-}
+import type { WorkspaceView } from './workspace-view.ts'
 
 const NO_LIST = {
   session: undefined,
@@ -59,15 +36,6 @@ type KnownChat = Pick<ConversationEntry, 'name' | 'avatarUrl'> & Partial<ChatPla
 
 /** Groups are listed only with a message, but those of privacy groups have no preview. */
 const isBare = ({ kind, preview }: ConversationEntry): boolean => kind === 'direct' && !preview
-
-/** The conversation in the chat's place, if there is one. */
-export function selectedChat({ conversations, selectedId, unlisted }: WorkspaceView) {
-  return latest(conversations)?.find(({ id }) => id === selectedId) ?? unlisted
-}
-
-/** What nobody has read yet, but for the chats that the user has muted. */
-export const unreadTotal = ({ conversations }: WorkspaceView): number =>
-  (latest(conversations) ?? []).reduce((sum, { muted, unread }) => sum + (muted ? 0 : unread), 0)
 
 export type Workspace = ReturnType<typeof createWorkspace>
 

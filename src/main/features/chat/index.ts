@@ -17,11 +17,10 @@ export { createResending } from './thread/resending.ts'
 export { createSelection } from './thread/selection.ts'
 export type {
   AnyThreadCommand,
-  ChatThreadOptions,
   CreateThreadFeature,
   DraftMentions,
   OpenConversation,
-  ThreadParts,
   ThreadPorts,
 } from './thread/thread-feature.ts'
 export { outwardName, type ThreadKind } from './thread/thread-kind.ts'
+export type { ChatThreadOptions, ThreadParts } from './thread/thread-options.ts'

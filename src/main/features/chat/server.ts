@@ -9,7 +9,7 @@ import { createChatServer } from './chat-server.ts'
 import { createMessages } from './messages.ts'
 import { createMessagesServer } from './messages-server.ts'
 import { createChatThread } from './thread/chat-thread.ts'
-import type { ChatThreadOptions, ThreadParts } from './thread/thread-feature.ts'
+import type { ChatThreadOptions, ThreadParts } from './thread/thread-options.ts'
 
 export interface ChatPorts {
   readonly owner: DesktopOwner<AppCore>

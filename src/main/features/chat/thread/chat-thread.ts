@@ -19,7 +19,6 @@ import { createMessageViews } from './message-views.ts'
 import { codeOf } from './public-codes.ts'
 import { NOTHING_SELECTED } from './selection.ts'
 import type {
-  ChatThreadOptions,
   CommandOf,
   FeatureCommands,
   OpenConversation,
@@ -27,6 +26,7 @@ import type {
   ThreadPorts,
 } from './thread-feature.ts'
 import { directThread, type ThreadKind } from './thread-kind.ts'
+import type { ChatThreadOptions } from './thread-options.ts'
 
 /** What the page sees of features that are not there. */
 const WITHOUT_FEATURES: Omit<ThreadSnapshot, 'header' | 'messages' | 'operations'> = {

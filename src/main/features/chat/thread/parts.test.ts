@@ -9,8 +9,9 @@ import { createThreadParts } from '../../../start/thread-parts.ts'
 import { createForwarding } from '../../forward/index.ts'
 import { openThread } from './chat-thread.ts'
 import type { CreateMessageBody } from './message-body.ts'
-import type { ChatThreadOptions, CreateThreadFeature } from './thread-feature.ts'
+import type { CreateThreadFeature } from './thread-feature.ts'
 import { directThread, type ThreadKind } from './thread-kind.ts'
+import type { ChatThreadOptions } from './thread-options.ts'
 
 vi.setConfig({ testTimeout: 60_000 })
 

@@ -11,16 +11,9 @@ import type {
 import type { GroupCommand } from '../../../../bridge/groups/index.ts'
 import type { ChatActions, ConversationData } from '../../../account/data/index.ts'
 import type { DesktopWindow } from '../../../ipc/index.ts'
-import type { CreateMessageBody } from './message-body.ts'
 
-/** What a thread is made of. */
-export interface ThreadParts {
-  readonly features: readonly CreateThreadFeature[]
-  /** In the order in which they are tried. A message that none of them takes is "unsupported". */
-  readonly bodies: readonly CreateMessageBody[]
-}
-
-interface Surroundings {
+/** What a thread stands in. */
+export interface Surroundings {
   readonly core: AppCore
   readonly data: ConversationData
   readonly scope: ChatScope
@@ -29,11 +22,6 @@ interface Surroundings {
   /** Fails once the page's session is over. */
   assertCurrent(): void
   copyText(text: string): Promise<void>
-}
-
-/** What whoever opens a conversation gives to its thread. */
-export interface ChatThreadOptions extends Surroundings {
-  readonly parts: ThreadParts
 }
 
 /** The conversation as it is at this moment. */

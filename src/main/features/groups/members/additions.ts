@@ -1,7 +1,7 @@
 import { canonicalDid } from '@quorl/app-core/lib'
 import { GROUP_MEMBER_CAP } from '../../../../bridge/groups/index.ts'
 import { DesktopSessionError } from '../../../desktop/session-error.ts'
-import type { MembersFlow } from './members-flow.ts'
+import type { MembersFlow } from './members-form.ts'
 import { requireModeration } from './moderation.ts'
 import { trackWrite } from './operations.ts'
 

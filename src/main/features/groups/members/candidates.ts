@@ -7,7 +7,7 @@ import type {
 import type { Page } from '../../../../bridge/index.ts'
 import { pageOf } from '../../../ipc/index.ts'
 import type { MemberRow } from './members-data.ts'
-import type { MembersFlow } from './members-flow.ts'
+import type { MembersFlow } from './members-form.ts'
 
 const PAGE_ROWS = 30
 

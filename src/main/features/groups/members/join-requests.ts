@@ -1,7 +1,7 @@
 import type { ErrorCode } from '../../../../bridge/index.ts'
 import { DesktopSessionError } from '../../../desktop/session-error.ts'
 import { createTokenTable } from '../../../ipc/index.ts'
-import type { MembersFlow } from './members-flow.ts'
+import type { MembersFlow } from './members-form.ts'
 
 type Decision = 'approve' | 'reject'
 

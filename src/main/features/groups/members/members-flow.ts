@@ -22,6 +22,7 @@ import { createCandidates } from './candidates.ts'
 import { codeOf, failedState, isRevoked, LOAD_FAILED } from './failures.ts'
 import { createJoinRequests } from './join-requests.ts'
 import type { GroupMembersData } from './members-data.ts'
+import type { MembersFlow } from './members-form.ts'
 import { createModeration } from './moderation.ts'
 import { createRemoval } from './removal.ts'
 import { createRosterView } from './roster-view.ts'
@@ -38,26 +39,6 @@ export interface MembersFlowOptions {
   readonly data: GroupMembersData
   readonly handle: FormHandle
   serverTimeNow(): number
-}
-
-/** What the parts of the flow share. */
-export interface MembersFlow {
-  readonly data: GroupMembersData
-  /** Names to the page what it must not know. */
-  readonly tokens: ReturnType<typeof createTokens>
-  /** Of those in the roster. */
-  readonly members: ReturnType<typeof createTokenTable>
-  view(): GroupMembersSnapshot
-  isClosed(): boolean
-  change(part: Partial<GroupMembersSnapshot>): void
-  /** Fails once the account, its role or the group's kind is another. */
-  checkAccess(): void
-  checkOwner(kind?: 'normal' | 'any'): void
-  /** Shows what is in the group now. Never fails. */
-  update(): void
-  readFailed(stage: 'roster' | 'requests', error: unknown): void
-  /** Ends the flow if the account has no more business there. Gives the code for the page. */
-  writeFailed(error: unknown): `ERR_${string}`
 }
 
 const refusal = (code: `ERR_${string}`) => new DesktopSessionError(code)

@@ -1,6 +1,6 @@
 import type { GroupMembersCommand, GroupModeration } from '../../../../bridge/groups/index.ts'
 import { DesktopSessionError } from '../../../desktop/session-error.ts'
-import type { MembersFlow } from './members-flow.ts'
+import type { MembersFlow } from './members-form.ts'
 import { requireMember, trackWrite } from './operations.ts'
 
 type Moderating = Extract<

@@ -1,7 +1,7 @@
 import type { GroupMembersOperation } from '../../../../bridge/groups/index.ts'
 import { DesktopSessionError } from '../../../desktop/session-error.ts'
 import type { MemberRow } from './members-data.ts'
-import type { MembersFlow } from './members-flow.ts'
+import type { MembersFlow } from './members-form.ts'
 
 /** Somebody whom the owner can mute or remove, by the page's key. */
 export function requireMember({ data, members }: MembersFlow, key: string): MemberRow {

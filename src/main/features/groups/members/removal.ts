@@ -1,5 +1,5 @@
 import { DesktopSessionError } from '../../../desktop/session-error.ts'
-import type { MembersFlow } from './members-flow.ts'
+import type { MembersFlow } from './members-form.ts'
 import { requireMember } from './operations.ts'
 
 interface Pending {

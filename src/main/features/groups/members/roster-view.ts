@@ -1,7 +1,7 @@
 import { createGroupMuteRules } from '@quorl/app-core/domains/group/services'
 import type { GroupModeration, RosterRow } from '../../../../bridge/groups/index.ts'
 import type { Roster } from './members-data.ts'
-import type { MembersFlow } from './members-flow.ts'
+import type { MembersFlow } from './members-form.ts'
 
 /** The longest time that a timer can wait. */
 const TIMER_MAX_MS = 2 ** 31 - 1

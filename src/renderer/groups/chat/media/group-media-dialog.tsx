@@ -2,8 +2,7 @@ import { type ShellAssetName, shellAsset } from '@quorl/ui-shared/assets'
 import { EmptyHint } from '@quorl/ui-shared/components'
 import { fill, localeTable, type TextKey, text, type UiLocale } from '@quorl/ui-shared/i18n'
 import { type ReactNode, useState } from 'react'
-import type { AssetDownload } from '../../../../bridge/chat/index.ts'
-import type { GroupMediaItem, GroupMediaSnapshot } from '../../../../bridge/groups/index.ts'
+import type { GroupMediaSnapshot } from '../../../../bridge/groups/index.ts'
 import {
   DesktopDialog,
   DesktopMenu,
@@ -13,7 +12,7 @@ import {
   waitingText,
 } from '../../../product-ui/index.ts'
 import { useStore } from '../../../state/index.ts'
-import type { GroupMedia, MediaTab } from './group-media.ts'
+import type { GroupMedia, GroupMediaActions, MediaTab, OpenEntryMenu } from './group-media.ts'
 import { GroupMediaCell } from './group-media-cell.tsx'
 import { GroupFileList, GroupLinkList } from './group-media-lists.tsx'
 import './group-media-dialog.css'
@@ -32,23 +31,12 @@ const TABS: Readonly<Record<MediaTab, TabLook>> = {
 
 export const groupMediaLocateText = localeTable('groupMediaLocateText')
 
-export interface GroupMediaActions {
-  readonly downloads: Readonly<Record<string, AssetDownload>>
-  /** Gets all pictures and films of the dialog, in their order. */
-  onPreview(items: readonly GroupMediaItem[], item: GroupMediaItem): void
-  onOpenFile(assetId: string): void
-  onOpenLink(url: string): void
-}
-
 interface GroupMediaDialogProps {
   control: GroupMedia
   actions: GroupMediaActions
   locale: UiLocale
   onClose: () => void
 }
-
-/** Opens the menu of an entry, by which the chat is led to its message. */
-export type OpenEntryMenu = (key: string, anchor: MenuAnchor) => void
 
 /** The pictures, files and links of a group. */
 export function GroupMediaDialog({ control, actions, locale, onClose }: GroupMediaDialogProps) {

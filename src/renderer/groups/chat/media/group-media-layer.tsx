@@ -1,12 +1,8 @@
 import type { OpenChat } from '../../../chat/index.ts'
 import { type Store, useController, useStore } from '../../../state/index.ts'
 import type { OpenWorkspace } from '../../../workspace/index.ts'
-import { createGroupMedia, type GroupMedia } from './group-media.ts'
-import {
-  type GroupMediaActions,
-  GroupMediaDialog,
-  groupMediaLocateText,
-} from './group-media-dialog.tsx'
+import { createGroupMedia, type GroupMedia, type GroupMediaActions } from './group-media.ts'
+import { GroupMediaDialog, groupMediaLocateText } from './group-media-dialog.tsx'
 
 interface GroupMediaLayerProps {
   workspace: OpenWorkspace

@@ -9,7 +9,7 @@ import { directionOf, fill, text, type UiLocale } from '@quorl/ui-shared/i18n'
 import type { AssetDownload } from '../../../../bridge/chat/index.ts'
 import type { GroupFileRow, GroupLinkRow } from '../../../../bridge/groups/index.ts'
 import { messageMenuTrigger } from '../../../chat/index.ts'
-import type { GroupMediaActions, OpenEntryMenu } from './group-media-dialog.tsx'
+import type { GroupMediaActions, OpenEntryMenu } from './group-media.ts'
 
 interface ListProps {
   locale: UiLocale

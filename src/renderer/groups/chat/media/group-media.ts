@@ -1,12 +1,25 @@
-import type { ChatScope } from '../../../../bridge/chat/index.ts'
+import type { AssetDownload, ChatScope } from '../../../../bridge/chat/index.ts'
 import type {
   GroupManagementClient,
   GroupMediaCommand,
+  GroupMediaItem,
   GroupMediaSnapshot,
 } from '../../../../bridge/groups/index.ts'
 import type { BridgeResult, ErrorCode } from '../../../../bridge/index.ts'
-import { createToasts } from '../../../product-ui/index.ts'
+import { createToasts, type MenuAnchor } from '../../../product-ui/index.ts'
 import { createStore, openFlow } from '../../../state/index.ts'
+
+/** What the dialog's entries lead to. */
+export interface GroupMediaActions {
+  readonly downloads: Readonly<Record<string, AssetDownload>>
+  /** Gets all pictures and films of the dialog, in their order. */
+  onPreview(items: readonly GroupMediaItem[], item: GroupMediaItem): void
+  onOpenFile(assetId: string): void
+  onOpenLink(url: string): void
+}
+
+/** Opens the menu of an entry, by which the chat is led to its message. */
+export type OpenEntryMenu = (key: string, anchor: MenuAnchor) => void
 
 export type MediaTab = GroupMediaSnapshot['tab']
 
