@@ -10,6 +10,7 @@ const ERRORS: Readonly<Record<string, string>> = {
   ERR_DISK_FULL: '磁盘空间不足，无法保存待发送附件。',
   ERR_FILE_UNAVAILABLE: UNAVAILABLE,
   ERR_FILE_GRANT: UNAVAILABLE,
+  ERR_MEDIA_SOURCE_CHANGED: UNAVAILABLE,
 }
 
 /** What went wrong with files that the user wanted to send. */

@@ -146,7 +146,7 @@ it.each([
 ])('reads no file that a row makes up: %s', async (uri) => {
   const { alice } = await twoAccounts()
   const { pendingSources, mediaUpload, account } = alice
-  const retained = pendingSources.retainPendingSources(account.did, 'm1', [uri])
+  const retained = pendingSources.retainPendingSources(account.did, [uri])
   await expect(retained).rejects.toThrow('ERR_FILE_GRANT')
   await expect(mediaUpload.prepareVoiceFrame(uri, {})).rejects.toThrow('MEDIA_SIZE_UNAVAILABLE')
 })

@@ -78,11 +78,7 @@ export function createSending(ports: SendingPorts) {
     await writeFile(sourcePath(coverOf(uri)), cover, { flag: 'wx', mode: 0o600 })
   }
 
-  async function retainPendingSources(
-    did: string,
-    _messageId: string,
-    uris: readonly string[],
-  ): Promise<string[]> {
+  async function retainPendingSources(did: string, uris: readonly string[]): Promise<string[]> {
     assertOwner(did)
     for (const uri of uris) await stat(sourcePath(uri))
     assertOwner(did)

@@ -1,4 +1,4 @@
-import { asRecord, coreLog, messageOf } from '../../../lib/index.ts'
+import { asRecord, messageOf } from '../../../lib/index.ts'
 import { identityContext } from '../../identity/accounts/index.ts'
 import { isSelfRevoked } from '../chat/receive/index.ts'
 import {
@@ -10,7 +10,7 @@ import {
   rowOf,
 } from '../timeline/index.ts'
 import { createDelivery, type DeliveryOutcome, type DeliveryPorts } from './delivery.ts'
-import { insertOwnRow, type OwnRowPorts } from './own-rows.ts'
+import { insertOwnRow, type OwnRowPorts, traceNewRow } from './own-rows.ts'
 
 export interface OutgoingPorts extends DeliveryPorts, OwnRowPorts {
   reviveConversation(convId: string): void
@@ -56,14 +56,7 @@ export function createOutgoingMessages(state: MessageState, ports: OutgoingPorts
     const conversation = conversationOf(state, convId)
     if (!row || !conversation) return
     outbox.enqueue(convId, row.id, text)
-    const { groupId, kind } = conversation
-    coreLog().trace('tx.new', {
-      id: row.id,
-      conv: convId.slice(0, 8),
-      kind: !groupId ? '1v1' : kind === 'privacy' ? 'privacy' : 'group',
-      ts,
-      ol: row.order?.l,
-    })
+    traceNewRow(conversation, row)
     return deliver({ conversation, rowId: row.id })
   }
 

@@ -6,7 +6,7 @@ const MIB = 1024 * 1024
 function sources(sizeNow = 20 * MIB) {
   const ports = {
     assertTransferSpace: vi.fn(async () => {}),
-    retainPendingSources: async (_owner: string, _id: string, uris: readonly string[]) => [...uris],
+    retainPendingSources: async (_owner: string, uris: readonly string[]) => [...uris],
     removePendingSources: vi.fn(async () => {}),
     pendingSourceSize: async () => sizeNow,
     isPendingSource: (uri: string) => uri.startsWith('pending/'),
@@ -20,11 +20,11 @@ function sources(sizeNow = 20 * MIB) {
 
 it('keeps a file that is to be sent, unless it has changed or there is no room', async () => {
   const { retainPendingFile, assertTransferSpace } = sources()
-  expect(await retainPendingFile('me', 'm1', 'pending/a', 20 * MIB)).toEqual(['pending/a'])
+  expect(await retainPendingFile('me', 'pending/a', 20 * MIB)).toEqual(['pending/a'])
   expect(assertTransferSpace).toHaveBeenCalledWith(44 * MIB + 32, 'retain_file_source')
 
   const grown = sources(20 * MIB + 1)
-  const refused = grown.retainPendingFile('me', 'm1', 'pending/a', 20 * MIB)
+  const refused = grown.retainPendingFile('me', 'pending/a', 20 * MIB)
   await expect(refused).rejects.toMatchObject({ code: 'ERR_MEDIA_SOURCE_CHANGED' })
   expect(grown.removePendingSources).toHaveBeenCalledWith(['pending/a'])
 })

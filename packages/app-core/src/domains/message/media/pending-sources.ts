@@ -13,7 +13,6 @@ export interface PendingSourcePorts {
   /** Makes a private copy of each file, or proves that it is one. The URIs keep their order. */
   retainPendingSources(
     owner: string,
-    messageId: string,
     uris: readonly string[],
     signal?: AbortSignal,
   ): Promise<string[]>
@@ -56,7 +55,6 @@ export function createPendingSources(ports: PendingSourcePorts) {
     /** Keeps a file that may be large. Fails if it isn't as long any more as it was. */
     async retainPendingFile(
       owner: string,
-      messageId: string,
       uri: string,
       size: number,
       signal?: AbortSignal,
@@ -65,7 +63,7 @@ export function createPendingSources(ports: PendingSourcePorts) {
       const pieces = 2 * (Math.min(size, MEDIA_CHUNK_BYTES) + SEAL_BYTES)
       const required = size + pieces + TRANSFER_STORAGE_RESERVE_BYTES
       await ports.assertTransferSpace(required, 'retain_file_source')
-      const uris = await retainPendingSources(owner, messageId, [uri], signal)
+      const uris = await retainPendingSources(owner, [uri], signal)
       const [copy = ''] = uris
       if ((await ports.pendingSourceSize(copy)) === size) return uris
       await removePendingSources(uris)

@@ -62,9 +62,13 @@ export function createMediaSender(ports: MediaSenderPorts) {
   async function store(
     bytes: Uint8Array,
     { onProgress, signal }: Pick<MediaDetails, 'onProgress' | 'signal'>,
+    enter: (stage: string) => void = () => {},
   ): Promise<MediaFrameRef> {
+    enter('encrypt')
     const { ciphertext, ref } = sealForFrame(bytes)
+    enter('presign')
     const url = await presignMedia(mediaKey(ref.sha256), 'put')
+    enter('upload')
     await uploadCiphertext(url, ciphertext, onProgress, signal)
     return ref
   }
@@ -83,8 +87,9 @@ export function createMediaSender(ports: MediaSenderPorts) {
       const cached = await saveCachedImage(owner, ref, bytes)
       stage = 'resize'
       const small = await ports.imagePreviewBytes(cached)
-      stage = 'upload'
-      preview = await store(small, { signal })
+      preview = await store(small, { signal }, (next) => {
+        stage = next
+      })
       stage = 'cache'
       await saveCachedImage(owner, preview, small)
     } catch (error) {
@@ -133,12 +138,20 @@ export function createMediaSender(ports: MediaSenderPorts) {
     async prepareVideoFrame(uri: string, details: VideoDetails): Promise<string> {
       const { mime, w, h, durationMs, onProgress, messageId, signal } = details
       let stage = 'size'
+      let since = performance.now()
+      const ms = () => Math.round(performance.now() - since)
+      function enter(next: string): void {
+        console.log('[media.video] stage_complete', { messageId, stage, ms: ms() })
+        stage = next
+        since = performance.now()
+      }
+      console.log('[media.video] prepare_start', { messageId })
       try {
         await assertSize(uri, VIDEO_MAX_BYTES)
-        stage = 'cover'
+        enter('cover')
         const cover = await readSendable(await ports.resolveVideoCover(uri))
         const thumbnail = await store(cover, { signal })
-        stage = 'chunks'
+        enter('chunks')
         const maxBytes = VIDEO_MAX_BYTES
         const frame: MediaFrame = {
           videoChunks: await uploadMediaChunks(uri, {
@@ -154,10 +167,11 @@ export function createMediaSender(ports: MediaSenderPorts) {
           w: w || undefined,
           h: h || undefined,
         }
+        enter('ready')
         return frameMedia(frame)
       } catch (error) {
         const message = messageOf(error)
-        console.warn('[media.video] prepare_failed', { messageId, stage, message })
+        console.warn('[media.video] prepare_failed', { messageId, stage, ms: ms(), message })
         throw error
       }
     },

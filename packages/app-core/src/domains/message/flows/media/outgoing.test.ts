@@ -1,6 +1,10 @@
 import { afterEach, expect, it, vi } from 'vitest'
 import { frameMedia } from '../../frames/index.ts'
-import { createMediaSizeInspector, type MediaSender } from '../../media/index.ts'
+import {
+  createMediaSizeInspector,
+  type MediaSender,
+  type PendingSources,
+} from '../../media/index.ts'
 import { createOutgoingMessages } from '../outgoing.ts'
 import { CONVERSATION, deliveryBy } from '../testing/delivery.ts'
 import { createMediaOutgoing } from './outgoing.ts'
@@ -12,7 +16,10 @@ afterEach(() => {
 const REF = { ck: 'a', nonce: 'b', sha256: 'c', size: 1 }
 const PICTURE = frameMedia({ ref: REF, mediaType: 'image', mime: 'image/jpeg' })
 
-function outgoing(prepareImageFrame?: MediaSender['prepareImageFrame']) {
+function outgoing(
+  prepareImageFrame?: MediaSender['prepareImageFrame'],
+  retainPendingFile?: PendingSources['retainPendingFile'],
+) {
   const sent: string[] = []
   const { state, ports } = deliveryBy(async (_, text) => {
     sent.push(text)
@@ -26,7 +33,7 @@ function outgoing(prepareImageFrame?: MediaSender['prepareImageFrame']) {
   }
   const unexpected = () => Promise.reject(new Error('not expected'))
   const markSendFailed = vi.fn()
-  const { sendExistingMedia, sendAlbumMessage } = createMediaOutgoing(state, {
+  const { sendExistingMedia, sendAlbumMessage, sendMediaMessage } = createMediaOutgoing(state, {
     ...shared,
     isConnected: () => relay.isConnected,
     markSendFailed,
@@ -43,7 +50,7 @@ function outgoing(prepareImageFrame?: MediaSender['prepareImageFrame']) {
     sizes: createMediaSizeInspector(async () => ({ exists: true, isDirectory: false, size: 1 })),
     pendingSources: {
       retainPendingSources: unexpected,
-      retainPendingFile: unexpected,
+      retainPendingFile: retainPendingFile ?? unexpected,
       archivePendingSources: unexpected,
       removePendingSources: unexpected,
     },
@@ -55,7 +62,9 @@ function outgoing(prepareImageFrame?: MediaSender['prepareImageFrame']) {
     schedulePreview() {},
     revokeIdentity: unexpected,
   })
-  return { sendExistingMedia, sendAlbumMessage, sendMessage, markSendFailed, sent, relay }
+  const rows = () => state.snapshot().flatMap(({ messages }) => messages)
+  const sends = { sendExistingMedia, sendAlbumMessage, sendMediaMessage, sendMessage }
+  return { ...sends, markSendFailed, sent, relay, rows }
 }
 
 it('sends a forwarded picture before the text behind it', async () => {
@@ -88,4 +97,13 @@ it('ends the other uploads of an album when one has failed', async () => {
   await sendAlbumMessage(CONVERSATION, picks)
   await vi.waitFor(() => expect(markSendFailed).toHaveBeenCalled())
   expect(signals.map((signal) => signal?.aborted)).toEqual([true, true])
+})
+
+it('shows no message for a file that the disk has no room to send', async () => {
+  vi.spyOn(console, 'warn').mockReturnValueOnce()
+  const full = Object.assign(new Error('full'), { code: 'ERR_MEDIA_STORAGE_FULL' })
+  const { sendMediaMessage, rows } = outgoing(undefined, () => Promise.reject(full))
+  const file = { kind: 'file', name: 'a.txt', size: 1 } as const
+  await expect(sendMediaMessage(CONVERSATION, 'a', 'text/plain', 0, 0, file)).rejects.toBe(full)
+  expect(rows()).toEqual([])
 })

@@ -1,4 +1,4 @@
-import { AppCoreError, messageOf } from '../../../../lib/index.ts'
+import { AppCoreError, coreLog, messageOf } from '../../../../lib/index.ts'
 import { isMediaPayload, mediaFrameItems, mediaFrameReady, parseMedia } from '../../frames/index.ts'
 import {
   createMediaSendTasks,
@@ -14,7 +14,7 @@ import {
   type MessageState,
   rowOf,
 } from '../../timeline/index.ts'
-import { insertOwnRow, type OwnRowPorts } from '../own-rows.ts'
+import { insertOwnRow, type OwnRowPorts, traceNewRow } from '../own-rows.ts'
 import { createLeftRows } from './left-rows.ts'
 import {
   type MediaKind,
@@ -106,7 +106,9 @@ export function createMediaOutgoing(state: MessageState, ports: MediaOutgoingPor
   async function upload(convId: string, rowId: string, signal: AbortSignal): Promise<void> {
     const { frame, pendingMediaUris = [] } = readRow(convId, rowId, signal)
     await flush()
-    if (mediaFrameReady(frame)) return
+    const isUploaded = mediaFrameReady(frame)
+    coreLog().trace(isUploaded ? 'media.resume_uploaded' : 'media.retained', { id: rowId })
+    if (isUploaded) return
     const text = await prepareFrame(frame, pendingMediaUris, {
       mediaUpload: ports.mediaUpload,
       owner: owner(),
@@ -151,7 +153,10 @@ export function createMediaOutgoing(state: MessageState, ports: MediaOutgoingPor
       const conversation = conversationOf(state, convId)
       if (conversation) await publish(conversation, rowId, signal)
     } catch (error) {
-      if (!account.aborted) markSendFailed(convId, rowId, `上传失败: ${messageOf(error)}`)
+      const message = messageOf(error)
+      console.warn('[chat] 媒体发送失败:', { id: rowId, message })
+      const reason = message.startsWith('MEDIA_') ? message : `上传失败: ${message}`
+      if (!account.aborted) markSendFailed(convId, rowId, reason)
     } finally {
       task.finish()
       settleLeftRows()
@@ -172,10 +177,24 @@ export function createMediaOutgoing(state: MessageState, ports: MediaOutgoingPor
         pendingMediaUris: [...uris],
       }),
     })
-    if (!row) return
+    const conversation = conversationOf(state, convId)
+    if (!row || !conversation) return
+    traceNewRow(conversation, row)
     work
       .track(() => send(convId, row.id))
       .catch((error) => markSendFailed(convId, row.id, messageOf(error)))
+  }
+
+  /** Fails where it has changed since it was chosen, or the disk has no room to send it. */
+  async function retainFile({ uri, size }: MediaPick, signal: AbortSignal): Promise<void> {
+    if (size === undefined) return
+    try {
+      await pendingSources.retainPendingFile(owner(), uri, size, signal)
+    } catch (error) {
+      const { code } = Object(error)
+      console.warn('[chat] retain_file_failed', { code, message: messageOf(error) })
+      throw error
+    }
   }
 
   async function sendPicks(
@@ -191,11 +210,18 @@ export function createMediaOutgoing(state: MessageState, ports: MediaOutgoingPor
       (pick) => maxBytesOf(kind, pick),
     )
     const [first] = rejected
+    if (first) {
+      const what = picks.length > 1 ? '相册' : '媒体'
+      console.warn(`[chat] ${what}发送前大小校验失败:`, first.reason, kind, picks.length)
+    }
     if (first?.reason === 'too-large') {
       return { ok: false, reason: first.reason, maxBytes: first.maxBytes ?? 0 }
     }
-    if (first || picks.length === 0 || signal.aborted || !conversationOf(state, convId)) {
-      return { ok: false, reason: 'unavailable' }
+    const isGone = () => signal.aborted || !conversationOf(state, convId)
+    if (first || picks.length === 0 || isGone()) return { ok: false, reason: 'unavailable' }
+    if (kind === 'file') {
+      await retainFile(picks[0], signal)
+      if (isGone()) return { ok: false, reason: 'unavailable' }
     }
     const uris = picks.map(({ uri }) => uri)
     begin(convId, placeholderOf(kind, picks, words), uris)
@@ -241,7 +267,10 @@ export function createMediaOutgoing(state: MessageState, ports: MediaOutgoingPor
       const frame = row && parseMedia(row.text)
       if (!row || isMediaInFlight(convId, rowId)) return
       const isReady = frame && mediaFrameReady(frame)
-      if (!frame || (!isReady && row.pendingMediaUris?.length !== mediaFrameItems(frame).length)) {
+      const items = frame ? mediaFrameItems(frame).length : 0
+      const sources = row.pendingMediaUris?.length
+      if (!frame || (!isReady && sources !== items)) {
+        console.warn('[chat] 拦截未上传完成的媒体重发:', { id: rowId, items, sources })
         markSendFailed(convId, rowId, 'MEDIA_SOURCE_UNAVAILABLE')
         return
       }

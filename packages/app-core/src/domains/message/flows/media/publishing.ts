@@ -1,3 +1,4 @@
+import { coreLog } from '../../../../lib/index.ts'
 import { waitTransferRetry } from '../../media/index.ts'
 import {
   type Conversation,
@@ -63,6 +64,8 @@ export function createMediaPublishing(state: MessageState, ports: PublishingPort
     }
     const noted = rowOf(conversationOf(state, convId), rowId)?.mediaSendSeq
     const reuseSeq = ports.numberFor(convId, rowId, noted)
-    await deliver({ conversation, rowId, reuseSeq })
+    coreLog().trace('media.publish_start', { id: rowId })
+    const outcome = await deliver({ conversation, rowId, reuseSeq })
+    if (!('failure' in outcome)) coreLog().trace('media.publish_ok', { id: rowId })
   }
 }
