@@ -38,20 +38,10 @@ export function AccountLoginTitle({
   return channel && !isRestored ? signInWith[channel] : addIdentity
 }
 
-/** The ways to another account, as the window shows them while nobody is signed in. */
-export function AccountLoginPane({ login, locale }: AccountLoginPaneProps) {
-  const { pair, external, channel } = useStore(login.view)
+/** The account's phone scans a code, or the user takes another way. */
+function AccountLoginEntry({ login, locale }: AccountLoginPaneProps) {
+  const { pair } = useStore(login.view)
   const labels = loginText(locale)
-  if (channel) {
-    return (
-      <ExternalLoginPage
-        state={external}
-        api={login.commands}
-        locale={locale}
-        onBack={login.showCode}
-      />
-    )
-  }
   return (
     <LoginLayout
       locale={locale}
@@ -82,3 +72,21 @@ export function AccountLoginPane({ login, locale }: AccountLoginPaneProps) {
     </LoginLayout>
   )
 }
+
+/** The way that the user has chosen. */
+const AccountAuthorization = ({ login, locale }: AccountLoginPaneProps) => (
+  <ExternalLoginPage
+    state={useStore(login.view).external}
+    api={login.commands}
+    locale={locale}
+    onBack={login.showCode}
+  />
+)
+
+/** The ways to another account, as the window shows them while nobody is signed in. */
+export const AccountLoginPane = (props: AccountLoginPaneProps) =>
+  useStore(props.login.view).channel ? (
+    <AccountAuthorization {...props} />
+  ) : (
+    <AccountLoginEntry {...props} />
+  )

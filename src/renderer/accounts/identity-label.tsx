@@ -1,6 +1,6 @@
 import { AppText } from '@quorl/ui-shared/components'
 import type { AccountRow } from '../../bridge/accounts/index.ts'
-import { Avatar } from '../product-ui/index.ts'
+import { ProfileAvatar } from '../product-ui/index.ts'
 import './identity-label.css'
 
 interface IdentityLabelProps {
@@ -16,7 +16,7 @@ export function IdentityLabel({
   const handle = username && `@${username}`
   return (
     <span className="identity-label">
-      <Avatar url={avatarUrl} size={compact ? 28 : 40} />
+      <ProfileAvatar url={avatarUrl} size={compact ? 28 : 40} />
       <span>
         <AppText numberOfLines={1} dir="auto" title={title}>
           {title}

@@ -1,7 +1,7 @@
 import { type ShellAssetName, shellAsset } from '@quorl/ui-shared/assets'
 import { memo } from 'react'
 import type { ConversationEntry } from '../../bridge/conversations/index.ts'
-import { Avatar, GroupAvatar, IconButton } from '../product-ui/index.ts'
+import { GroupAvatar, IconButton, ProfileAvatar } from '../product-ui/index.ts'
 import { chatText, t } from './chat-text.ts'
 import './chat-header.css'
 
@@ -37,7 +37,7 @@ export const ChatHeader = memo(function ChatHeader({
 }: ChatHeaderProps) {
   const isDirect = kind === 'direct'
   const avatar = isDirect ? (
-    <Avatar url={avatarUrl} size={36} />
+    <ProfileAvatar url={avatarUrl} size={36} />
   ) : (
     <GroupAvatar kind={kind} size={36} url={avatarUrl} groupId={groupId} />
   )

@@ -1,6 +1,6 @@
 import { useLayoutEffect, useRef } from 'react'
 import type { ReactionGroup } from '../../bridge/chat/index.ts'
-import { Avatar } from '../product-ui/index.ts'
+import { ProfileAvatar } from '../product-ui/index.ts'
 import { t } from './chat-text.ts'
 import { EmojiGlyph } from './emoji-glyph.tsx'
 import type { BubbleProps, OpenChat } from './open-chat.ts'
@@ -81,7 +81,7 @@ export function MessageReactions({ chat, message, isInert }: BubbleProps & { isI
             <span className="reaction-faces">
               {facesOf(chat, message, reaction).map((url, place) => (
                 // biome-ignore lint/suspicious/noArrayIndexKey: two members may look the same
-                <Avatar key={place} url={url} size={16} />
+                <ProfileAvatar key={place} url={url} size={16} />
               ))}
             </span>
             {count > 1 && number}

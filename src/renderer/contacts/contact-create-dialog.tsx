@@ -5,9 +5,9 @@ import { useRef } from 'react'
 import type { ContactLookupState, LookupResult } from '../../bridge/contacts/index.ts'
 import { CREATE_BUTTON } from '../conversations/index.ts'
 import {
-  Avatar,
   DesktopDialog,
   Picture,
+  ProfileAvatar,
   SearchField,
   stepByArrows,
   WORKSPACE_LOCALE,
@@ -128,7 +128,7 @@ interface ContactLookupRowProps {
 
 export const ContactLookupRow = ({ row, query, onSelect }: ContactLookupRowProps) => (
   <button type="button" className="contact-lookup-row" onClick={() => onSelect(row.id)}>
-    <Avatar url={row.avatarUrl} size={44} />
+    <ProfileAvatar url={row.avatarUrl} size={44} />
     {row.profiled ? (
       <span>
         {row.username && (

@@ -2,7 +2,7 @@ import { AppText, AppTextInput, PrimaryButton } from '@quorl/ui-shared/component
 import { R } from '@quorl/ui-shared/theme'
 import { type ReactNode, useId } from 'react'
 import type { ContactProfile } from '../../bridge/contacts/index.ts'
-import { Avatar, DesktopDialog, WORKSPACE_LOCALE } from '../product-ui/index.ts'
+import { DesktopDialog, ProfileAvatar, WORKSPACE_LOCALE } from '../product-ui/index.ts'
 import { ADD_BUTTON } from './contact-profile-card.tsx'
 import { contactLabels } from './contacts-text.ts'
 import { MORE_BUTTON } from './profile-actions.tsx'
@@ -34,7 +34,7 @@ export function ContactAddDialog({ profile, busy, toast, ...rest }: ContactAddDi
     >
       <div className="contact-dialog-body">
         <div className="contact-dialog-identity">
-          <Avatar url={profile.avatarUrl} size={44} />
+          <ProfileAvatar url={profile.avatarUrl} size={44} />
           <bdi>{username ? `@${username}` : profile.title}</bdi>
         </div>
         <AppText as="p">DID</AppText>

@@ -3,7 +3,7 @@ import { C, R } from '@quorl/ui-shared/theme'
 import { type HTMLAttributes, type ReactNode, useId } from 'react'
 import type { ContactProfile, ContactProfileCommand } from '../../bridge/contacts/index.ts'
 import type { LoadState } from '../../bridge/index.ts'
-import { Avatar, waitingText } from '../product-ui/index.ts'
+import { ProfileAvatar, waitingText } from '../product-ui/index.ts'
 import { latest } from '../state/index.ts'
 import { ContactProfileMenu, type ManageAction } from './contact-profile-menu.tsx'
 import { contactLabels, isOnline } from './contacts-text.ts'
@@ -75,7 +75,10 @@ function Card({ profile, defaultAvatarUrl, onCommand, onUnavailable, onAction }:
   return (
     <article className="contact-card" aria-labelledby={titleId}>
       <header>
-        <Avatar url={profile.avatarUrl ?? (isStranger ? defaultAvatarUrl : undefined)} size={80} />
+        <ProfileAvatar
+          url={profile.avatarUrl ?? (isStranger ? defaultAvatarUrl : undefined)}
+          size={80}
+        />
         <h1 id={titleId} dir="auto">
           {profile.title}
         </h1>

@@ -1,6 +1,6 @@
 import { memo } from 'react'
 import type { ContactListRow } from '../../bridge/contacts/index.ts'
-import { Avatar, ListRow } from '../product-ui/index.ts'
+import { ListRow, ProfileAvatar } from '../product-ui/index.ts'
 import { contactLabels } from './contacts-text.ts'
 import { lookupHighlight, SearchHit, splitHighlight } from './highlight.tsx'
 import './contact-row.css'
@@ -57,7 +57,7 @@ export const ContactRow = memo(function ContactRow({
       onClick={() => onSelect(id)}
       onFocus={() => onFocus(id)}
     >
-      <Avatar url={avatarUrl} size={40} />
+      <ProfileAvatar url={avatarUrl} size={40} />
       <span className="contact-row-lines">
         <span className="contact-row-title" data-lines="one" title={title} dir="auto">
           {lookupHighlight(title, query)}

@@ -1,12 +1,12 @@
 import { type ShellAssetName, shellAsset } from '@quorl/ui-shared/assets'
 import { memo, type RefCallback } from 'react'
 import {
-  Avatar,
   GroupAvatar,
   isMenuKey,
   ListRow,
   type MenuAnchor,
   Picture,
+  ProfileAvatar,
 } from '../product-ui/index.ts'
 import type { ConversationListItem } from './conversation-items.ts'
 import type { ConversationsText } from './conversations-text.ts'
@@ -85,7 +85,7 @@ export const ConversationRow = memo(function ConversationRow({
         {groupKind ? (
           <GroupAvatar kind={groupKind} size={40} url={avatarUrl} groupId={groupId} />
         ) : (
-          <Avatar url={avatarUrl} size={40} />
+          <ProfileAvatar url={avatarUrl} size={40} />
         )}
         <span className="conversation-row-lines">
           <span className="conversation-row-line">

@@ -3,7 +3,7 @@ import { languageOf, type UiLocale } from '@quorl/ui-shared/i18n'
 import { C } from '@quorl/ui-shared/theme'
 import { type ReactNode, useId } from 'react'
 import type { ForwardTarget } from '../../bridge/chat/index.ts'
-import { Avatar, DesktopDialogHeading, DesktopModal } from '../product-ui/index.ts'
+import { DesktopDialogHeading, DesktopModal, ProfileAvatar } from '../product-ui/index.ts'
 import './message-forward-modal.css'
 
 interface MessageForwardModalProps {
@@ -84,7 +84,7 @@ export const MessageForwardButtons = ({
 
 /** Round for a person, and for somebody who is not known any more. */
 export const MessageForwardAvatar = ({ target }: { target?: ForwardTarget }) => (
-  <Avatar
+  <ProfileAvatar
     url={target?.avatarUrl}
     name={target?.name}
     size={36}

@@ -3,7 +3,7 @@ import type { UiLocale } from '@quorl/ui-shared/i18n'
 import { memo, type ReactNode } from 'react'
 import type { GroupPickerContact } from '../../bridge/groups/index.ts'
 import type { LoadState } from '../../bridge/index.ts'
-import { Avatar, DesktopDialog, Picture, SearchList } from '../product-ui/index.ts'
+import { DesktopDialog, Picture, ProfileAvatar, SearchList } from '../product-ui/index.ts'
 import type { GroupCreateText } from './group-create-text.ts'
 import './group-contact-picker.css'
 
@@ -158,7 +158,7 @@ const ContactRow = memo(function ContactRow({
       onClick={() => onSelect(id, !checked)}
     >
       <Picture {...shellAsset(checked ? 'messageSelectionChecked' : 'messageSelectionUnchecked')} />
-      <Avatar url={avatarUrl} name={name} size={36} />
+      <ProfileAvatar url={avatarUrl} name={name} size={36} />
       <span className="picker-names" title={did}>
         <bdi data-lines="one">{name}</bdi>
         {subtitle && (

@@ -7,6 +7,7 @@ import {
   AttachmentControl,
   AttachmentDialog,
   AttachmentDropZone,
+  AttachmentPasteBoundary,
 } from './attachments/workspace-attachments.tsx'
 import { ChatViewer } from './viewer/chat-viewer.tsx'
 
@@ -46,7 +47,9 @@ export const mediaPart: CreateWorkspacePart = (workspace) => ({
     return {
       pane: ({ chat, children }) => (
         <>
-          <AttachmentDropZone attachments={attachments}>{children}</AttachmentDropZone>
+          <AttachmentDropZone attachments={attachments}>
+            <AttachmentPasteBoundary attachments={attachments}>{children}</AttachmentPasteBoundary>
+          </AttachmentDropZone>
           <AttachmentDialog chat={chat} attachments={attachments} />
         </>
       ),

@@ -2,7 +2,7 @@ import { shellAsset } from '@quorl/ui-shared/assets'
 import { DESKTOP_GROUP_MENTION_TEXT, languageOf, text, type UiLocale } from '@quorl/ui-shared/i18n'
 import { type PointerEvent, type ReactNode, type RefObject, useLayoutEffect, useRef } from 'react'
 import type { MentionCandidate } from '../../bridge/groups/index.ts'
-import { Avatar, Picture, waitingText } from '../product-ui/index.ts'
+import { Picture, ProfileAvatar, waitingText } from '../product-ui/index.ts'
 import './group-mention-menu.css'
 
 const ROW_HEIGHT = 44
@@ -118,7 +118,7 @@ export function GroupMentionMenu({
             </>
           ) : (
             <>
-              <Avatar url={candidate.avatarUrl} size={28} />
+              <ProfileAvatar url={candidate.avatarUrl} size={28} />
               <span data-lines="one" dir="auto">
                 {candidate.kind === 'member' ? candidate.name : candidate.code}
               </span>

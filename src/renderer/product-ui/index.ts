@@ -1,5 +1,4 @@
 /** What the pages and their dialogs are framed with. */
-export { Avatar } from './avatar.tsx'
 export { AvatarCatalog } from './avatar-catalog.tsx'
 export { type AvatarChooser, createAvatarChooser } from './avatar-chooser.ts'
 export { ChatBanner } from './chat-banner.tsx'
@@ -28,6 +27,7 @@ export { isMenuKey } from './menu-key.ts'
 export { Picture } from './picture.tsx'
 export type { MenuAnchor } from './place-menu.ts'
 export { inOrder, type Wrapper, wrapped } from './places.tsx'
+export { ProfileAvatar } from './profile-avatar.tsx'
 export { useScrollIndicators } from './scroll-indicators.ts'
 export { SearchField } from './search-field.tsx'
 export { SearchList, type SearchListText } from './search-list.tsx'

@@ -1,7 +1,7 @@
 import { AppText } from '@quorl/ui-shared/components'
 import type { MyProfileView } from '../../bridge/profile/index.ts'
 import { BrandedQrImage } from '../login/index.ts'
-import { Avatar } from '../product-ui/index.ts'
+import { ProfileAvatar } from '../product-ui/index.ts'
 import type { ProfileText } from './profile-text.ts'
 import { SettingsEditFooter } from './settings-edit-footer.tsx'
 import './my-card-pane.css'
@@ -28,7 +28,7 @@ export function MyCardPane({
   return (
     <>
       <div className="my-card">
-        <Avatar url={avatarUrl} size={56} />
+        <ProfileAvatar url={avatarUrl} size={56} />
         {title && (
           <AppText as="p" dir="auto">
             {title}

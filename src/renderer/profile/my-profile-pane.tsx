@@ -1,7 +1,7 @@
 import { loginAsset, shellAsset } from '@quorl/ui-shared/assets'
 import { AppText } from '@quorl/ui-shared/components'
 import type { MyProfileView, ProfileOwner } from '../../bridge/profile/index.ts'
-import { Avatar, IconButton, Picture } from '../product-ui/index.ts'
+import { IconButton, Picture, ProfileAvatar } from '../product-ui/index.ts'
 import type { ProfileField } from './own-profile.ts'
 import type { ProfileText } from './profile-text.ts'
 import './my-profile-pane.css'
@@ -29,7 +29,7 @@ export const MyProfilePane = ({
       data-testid="settings-edit-avatar"
       onClick={() => onEdit('avatar')}
     >
-      <Avatar url={avatarUrl} size={72} />
+      <ProfileAvatar url={avatarUrl} size={72} />
       <span>{labels.changeAvatar}</span>
     </button>
     <div className="my-profile-rows">

@@ -1,5 +1,5 @@
 import type { ProfileEditorState } from '../../bridge/profile/index.ts'
-import { Avatar, AvatarCatalog } from '../product-ui/index.ts'
+import { AvatarCatalog, ProfileAvatar } from '../product-ui/index.ts'
 import { useStore } from '../state/index.ts'
 import type { OwnProfile } from './own-profile.ts'
 import type { ProfileText } from './profile-text.ts'
@@ -33,7 +33,7 @@ export function ProfileAvatarPane({
     <>
       {isLocal ? (
         <section className="profile-avatar-preview" aria-label={labels.changeAvatar}>
-          <Avatar url={selection.displayUrl} size={140} />
+          <ProfileAvatar url={selection.displayUrl} size={140} />
         </section>
       ) : (
         <AvatarCatalog

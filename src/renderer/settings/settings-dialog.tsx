@@ -10,11 +10,11 @@ import {
   type AccountsText,
 } from '../accounts/index.ts'
 import {
-  Avatar,
   DesktopModal,
   DialogToast,
   focusIfLost,
   IconButton,
+  ProfileAvatar,
   stepByArrows,
   useScrollIndicators,
   waitingText,
@@ -96,7 +96,7 @@ export function SettingsDialog({
     >
       <nav aria-label={texts.settings} onKeyDown={(event) => stepByArrows(event)}>
         <div className="settings-owner">
-          <Avatar url={known?.avatarUrl ?? fallbackAvatar} size={40} />
+          <ProfileAvatar url={known?.avatarUrl ?? fallbackAvatar} size={40} />
           {known && (
             <div>
               <AppText numberOfLines={1} dir="auto" title={known.title}>

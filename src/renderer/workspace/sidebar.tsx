@@ -1,6 +1,6 @@
 import { type ShellAssetName, shellAsset } from '@quorl/ui-shared/assets'
 import { DESKTOP_SHELL_TEXT, text } from '@quorl/ui-shared/i18n'
-import { Avatar, Picture, WORKSPACE_LOCALE } from '../product-ui/index.ts'
+import { Picture, ProfileAvatar, WORKSPACE_LOCALE } from '../product-ui/index.ts'
 import './sidebar.css'
 
 export type WorkspaceTab = 'conversations' | 'contacts'
@@ -72,7 +72,7 @@ export function Sidebar({
         data-testid="nav-settings"
         onClick={onOpenSettings}
       >
-        <Avatar url={avatarUrl} size={36} />
+        <ProfileAvatar url={avatarUrl} size={36} />
       </button>
     </nav>
   )

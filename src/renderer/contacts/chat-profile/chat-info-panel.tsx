@@ -1,7 +1,7 @@
 import { shellAsset } from '@quorl/ui-shared/assets'
 import type { HTMLAttributes, ReactNode } from 'react'
 import type { ContactProfile, ContactProfileCommand } from '../../../bridge/contacts/index.ts'
-import { Avatar, IconButton } from '../../product-ui/index.ts'
+import { IconButton, ProfileAvatar } from '../../product-ui/index.ts'
 import { ContactProfileMenu } from '../contact-profile-menu.tsx'
 import { contactLabels } from '../contacts-text.ts'
 import { ProfileActions } from '../profile-actions.tsx'
@@ -34,7 +34,7 @@ export function ChatInfoPanel({ profile, onCommand, onUnavailable }: ChatInfoPan
     <div className="chat-info">
       <header className="panel-identity">
         {avatarUrl ? (
-          <Avatar url={avatarUrl} size={64} />
+          <ProfileAvatar url={avatarUrl} size={64} />
         ) : (
           <span className="chat-info-initial" aria-hidden>
             {String.fromCodePoint(title.codePointAt(0) ?? 0x20)}

@@ -96,10 +96,10 @@ function Pane({ chat: { place }, profile, children }: InChat & { children: React
 /** It is followed only where it can be seen. */
 function Banner({ workspace, chat, profile }: InChat) {
   const { visible } = useStore(chat.thread.view)
-  return visible && <OpenBanner workspace={workspace} chat={chat} profile={profile} />
+  return visible && <WorkspaceStrangerBanner workspace={workspace} chat={chat} profile={profile} />
 }
 
-function OpenBanner({ workspace, chat: { place }, profile }: InChat) {
+function WorkspaceStrangerBanner({ workspace, chat: { place }, profile }: InChat) {
   const control = useController(() =>
     createStrangerBanner({
       api: workspace.bridge.desktopContacts.banner,

@@ -2,7 +2,7 @@ import { shellAsset } from '@quorl/ui-shared/assets'
 import { useEffect, useEffectEvent, useId, useLayoutEffect, useRef } from 'react'
 import { createPortal } from 'react-dom'
 import type { ContactProfile, ContactProfileCommand } from '../../../bridge/contacts/index.ts'
-import { Avatar, IconButton } from '../../product-ui/index.ts'
+import { IconButton, ProfileAvatar } from '../../product-ui/index.ts'
 import { ContactProfileMenu } from '../contact-profile-menu.tsx'
 import { contactLabels } from '../contacts-text.ts'
 import { ProfileActions } from '../profile-actions.tsx'
@@ -51,7 +51,7 @@ export function ChatProfilePopover({
       className="chat-profile-popover"
       tabIndex={-1}
     >
-      <Avatar url={profile.avatarUrl ?? trigger.querySelector('img')?.src} size={80} />
+      <ProfileAvatar url={profile.avatarUrl ?? trigger.querySelector('img')?.src} size={80} />
       <header>
         <h2 id={titleId} dir="auto" {...(title === handle && copyHandle)}>
           {title}

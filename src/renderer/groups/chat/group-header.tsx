@@ -6,12 +6,17 @@ import { latest, type Store, useStore } from '../../state/index.ts'
 import type { OpenWorkspace } from '../../workspace/index.ts'
 import { readOnlyReason } from './group-writing.ts'
 
-/** How a group stands below its name. */
 function subtitleOf({ kind, role, memberCount }: Header): string | undefined {
   if (kind === 'privacy') return t('隐私群 · 成员匿名')
   const count = latest(memberCount)
   if (role === 'former-member' || count === undefined) return undefined
   return formatGroupJoinPreviewMembers(count, WORKSPACE_LOCALE, t)
+}
+
+/** What a chat's header says of a group. */
+function groupHeaderPresentation(header: Header) {
+  const { kind, name, avatarUrl, groupId } = header
+  return { kind, name, avatarUrl, groupId, subtitle: subtitleOf(header) }
 }
 
 const CLOSED: Store<{ readonly isOpen: boolean }> = {
@@ -32,11 +37,7 @@ export function GroupHeader({ workspace, chat }: { workspace: OpenWorkspace; cha
   const isOver = reason === 'not-member' || reason === 'dissolved'
   return (
     <ChatHeader
-      kind={conversation.kind}
-      groupId={conversation.groupId}
-      name={header?.name ?? conversation.name}
-      avatarUrl={header ? header.avatarUrl : conversation.avatarUrl}
-      subtitle={header && subtitleOf(header)}
+      {...(header ? groupHeaderPresentation(header) : conversation)}
       groupInfoOpen={isOpen}
       onVoice={onUnavailable}
       onVideo={onUnavailable}

@@ -1,7 +1,7 @@
 import type { MouseEvent, ReactNode } from 'react'
 import type { GroupAuthor } from '../../../bridge/groups/index.ts'
 import type { OpenChat, ThreadRow } from '../../chat/index.ts'
-import { Avatar } from '../../product-ui/index.ts'
+import { ProfileAvatar } from '../../product-ui/index.ts'
 import { type Store, useStore } from '../../state/index.ts'
 import type { OpenWorkspace } from '../../workspace/index.ts'
 import type { MentionNames } from './mention-names.ts'
@@ -34,7 +34,7 @@ export function MessageAuthor(props: MessageAuthorProps) {
   const { author, fromMe } = message
   if (!author || (fromMe && author.kind === 'member')) return null
   if (continues(message, above)) return <span className="author-avatar" />
-  const avatar = author.showAvatar && <Avatar url={author.avatarUrl} size={32} />
+  const avatar = author.showAvatar && <ProfileAvatar url={author.avatarUrl} size={32} />
   return (
     <>
       {fromMe ? (

@@ -1,7 +1,7 @@
 import type { UiLocale } from '@quorl/ui-shared/i18n'
 import { useEffect } from 'react'
 import type { GroupAnnouncement } from '../../../bridge/groups/index.ts'
-import { Avatar, DesktopDialog, waitingText } from '../../product-ui/index.ts'
+import { DesktopDialog, ProfileAvatar, waitingText } from '../../product-ui/index.ts'
 import { latest, useStore } from '../../state/index.ts'
 import { type GroupAnnouncementText, groupAnnouncementText } from './group-announcement-text.ts'
 import { announcementOf, type GroupNotes } from './group-notes.ts'
@@ -96,7 +96,7 @@ function Announcement({ value, labels }: AnnouncementProps) {
         {text}
       </p>
       <p className="announcement-byline">
-        {author?.avatarUrl && <Avatar url={author.avatarUrl} size={20} />}
+        {author?.avatarUrl && <ProfileAvatar url={author.avatarUrl} size={20} />}
         {labels.byline(author?.name, publishedAt)}
       </p>
     </>

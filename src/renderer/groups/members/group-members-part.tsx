@@ -109,13 +109,13 @@ function AuthorMenu({
   )
 }
 
-interface MembersProps {
+interface WorkspaceGroupMembersProps {
   workspace: OpenWorkspace
   opened: Store<Opened>
   onClose: () => void
 }
 
-function Members({ workspace, opened, onClose }: MembersProps) {
+function WorkspaceGroupMembers({ workspace, opened, onClose }: WorkspaceGroupMembersProps) {
   const { scope, entry } = useStore(opened)
   if (!scope || !entry) return null
   const key = `${scope.conversationId} ${entry.kind}`
@@ -151,7 +151,9 @@ export const groupMembersPart: CreateWorkspacePart = (workspace) => {
     },
 
     overlays: {
-      'group-members': () => <Members workspace={workspace} opened={opened} onClose={close} />,
+      'group-members': () => (
+        <WorkspaceGroupMembers workspace={workspace} opened={opened} onClose={close} />
+      ),
     },
 
     chat({ place: { conversation, session } }) {

@@ -4,11 +4,11 @@ import { fill, text, type UiLocale } from '@quorl/ui-shared/i18n'
 import { useLayoutEffect, useMemo, useRef } from 'react'
 import type { JoinRequestRow } from '../../../bridge/groups/index.ts'
 import {
-  Avatar,
   DesktopDialog,
   DialogToast,
   IconButton,
   Picture,
+  ProfileAvatar,
   waitingText,
 } from '../../product-ui/index.ts'
 import { latest, useStore } from '../../state/index.ts'
@@ -16,7 +16,7 @@ import type { JoinRequests } from './join-requests.ts'
 import { type MembersText, membersText } from './members-text.ts'
 import './join-requests-dialog.css'
 
-const ACTIONS = [
+const rowActions = [
   { action: 'approve', icon: 'groupRequestApprove' },
   { action: 'reject', icon: 'groupRequestReject' },
 ] as const
@@ -152,7 +152,7 @@ function RequestRow({ row, labels, locale, disabled, onDecide }: RequestRowProps
   )
   return (
     <li>
-      <Avatar url={avatarUrl} size={40} />
+      <ProfileAvatar url={avatarUrl} size={40} />
       <div className="request-text">
         <bdi title={name} data-lines="one">
           {name}
@@ -168,7 +168,7 @@ function RequestRow({ row, labels, locale, disabled, onDecide }: RequestRowProps
           </time>
         )}
       </div>
-      {ACTIONS.map(({ action, icon }) => (
+      {rowActions.map(({ action, icon }) => (
         <IconButton
           key={action}
           label={labels[action](name)}

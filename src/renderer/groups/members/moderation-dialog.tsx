@@ -4,7 +4,12 @@ import { muteDeadline } from '@quorl/ui-shared/formatters'
 import type { UiLocale } from '@quorl/ui-shared/i18n'
 import { useId, useMemo } from 'react'
 import type { GroupModeration, RosterRow } from '../../../bridge/groups/index.ts'
-import { Avatar, DesktopConfirmDialog, DesktopDialog, Picture } from '../../product-ui/index.ts'
+import {
+  DesktopConfirmDialog,
+  DesktopDialog,
+  Picture,
+  ProfileAvatar,
+} from '../../product-ui/index.ts'
 import { useStore } from '../../state/index.ts'
 import { type MembersText, membersText } from './members-text.ts'
 import type { Moderation, MuteDuration } from './moderation.ts'
@@ -139,7 +144,7 @@ function MutedRow({ row, labels, locale, disabled, onUnmute }: MutedRowProps) {
   const { key, name, avatarUrl, mute } = row
   return (
     <li>
-      <Avatar url={avatarUrl} size={36} />
+      <ProfileAvatar url={avatarUrl} size={36} />
       <span className="mute-names">
         <bdi data-lines="one">{name}</bdi>
         {mute && (

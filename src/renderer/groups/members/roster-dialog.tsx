@@ -3,7 +3,7 @@ import type { UiLocale } from '@quorl/ui-shared/i18n'
 import { memo, useCallback, useMemo, useState } from 'react'
 import { GROUP_MEMBER_CAP, type RosterRow } from '../../../bridge/groups/index.ts'
 import type { LoadState } from '../../../bridge/index.ts'
-import { Avatar, DesktopDialog, Picture, SearchList } from '../../product-ui/index.ts'
+import { DesktopDialog, Picture, ProfileAvatar, SearchList } from '../../product-ui/index.ts'
 import { latest, useStore } from '../../state/index.ts'
 import { type MembersText, membersText } from './members-text.ts'
 import { GroupRemoveMenu, RemoveMemberDialog } from './remove-member.tsx'
@@ -132,7 +132,7 @@ const MemberRow = memo(function MemberRow({ member, labels, onMember, onMenu }: 
       }}
     >
       <span data-profile-anchor>
-        <Avatar url={avatarUrl} size={36} />
+        <ProfileAvatar url={avatarUrl} size={36} />
       </span>
       <span className="roster-name">
         <bdi data-lines="one" title={name}>

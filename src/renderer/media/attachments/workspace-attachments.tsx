@@ -73,11 +73,29 @@ function inserter(input: HTMLTextAreaElement): (text: string) => void {
   }
 }
 
-/** The chat, as a place where files can be dropped and pasted. */
-export function AttachmentDropZone({
-  attachments,
-  children,
-}: Pick<InChat, 'attachments'> & { children: ReactNode }) {
+interface AroundChat extends Pick<InChat, 'attachments'> {
+  children: ReactNode
+}
+
+/** Takes what is pasted where messages are written: files to send, or else a text. */
+export function AttachmentPasteBoundary({ attachments, children }: AroundChat) {
+  function paste(event: ClipboardEvent): void {
+    const { target } = event
+    if (!(target instanceof HTMLTextAreaElement) || document.activeElement !== target) return
+    if (event.defaultPrevented || attachments.blocked.get()) return
+    event.preventDefault()
+    void attachments.paste(inserter(target))
+  }
+
+  return (
+    <div className="attachment-paste" onPasteCapture={paste}>
+      {children}
+    </div>
+  )
+}
+
+/** The chat, as a place where files can be dropped. */
+export function AttachmentDropZone({ attachments, children }: AroundChat) {
   const isBlocked = useStore(attachments.blocked)
   const depth = useRef(0)
   const [isOver, setIsOver] = useState(false)
@@ -99,20 +117,11 @@ export function AttachmentDropZone({
     return () => listening.abort()
   }, [])
 
-  function paste(event: ClipboardEvent): void {
-    const { target } = event
-    if (!(target instanceof HTMLTextAreaElement) || document.activeElement !== target) return
-    if (event.defaultPrevented || attachments.blocked.get()) return
-    event.preventDefault()
-    void attachments.paste(inserter(target))
-  }
-
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: files can be chosen by the button, too
     <div
       className="attachment-zone"
       data-desktop-file-drop={isBlocked ? undefined : 'enabled'}
-      onPasteCapture={paste}
       onDragEnter={(event) => {
         if (!hasFiles(event)) return
         event.preventDefault()

@@ -12,12 +12,12 @@ import { mountRenderer } from '../../start/mount.tsx'
 import { createPagedSearch, useStore } from '../../state/index.ts'
 import '../../workspace/desktop-shell.css'
 import {
-  Avatar,
   AvatarCatalog,
   createAvatarChooser,
   createToasts,
   DesktopDialog,
   DialogToast,
+  ProfileAvatar,
   SearchList,
 } from '../index.ts'
 
@@ -126,7 +126,7 @@ function People({ locale, onClose }: DialogProps) {
               tabIndex={-1}
               onClick={() => toggle(name)}
             >
-              <Avatar size={36} />
+              <ProfileAvatar size={36} />
               {name} {selected.includes(name) && '✓'}
             </button>
           ))

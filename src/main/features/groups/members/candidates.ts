@@ -62,7 +62,7 @@ export function createCandidates(flow: MembersFlow) {
 
       checkOwner()
       const page = pageBy(candidates(), 'mute', input, wanted, ({ key }) => key)
-      const rows = await data.withPresence(page.items)
+      const rows = await data.muteCandidatePresence(page.items)
       checkOwner()
       const still = new Set(candidates().map(({ key }) => key))
       return {

@@ -259,7 +259,7 @@ export function createGroupMembersData(account: MembersAccount) {
       },
 
       /** Says when they were last there, as far as they let the account see it. */
-      async withPresence(rows: readonly MemberRow[]): Promise<readonly MemberRow[]> {
+      async muteCandidatePresence(rows: readonly MemberRow[]): Promise<readonly MemberRow[]> {
         requireOwner('normal')
         const { presence, contacts: people } = data
         const readable = people?.blockReady()

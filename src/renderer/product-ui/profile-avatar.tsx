@@ -1,6 +1,6 @@
-import './avatar.css'
+import './profile-avatar.css'
 
-interface AvatarProps {
+interface ProfileAvatarProps {
   url?: string
   /** Without a picture it is an empty disc, or shows how this begins. */
   name?: string
@@ -10,7 +10,7 @@ interface AvatarProps {
 }
 
 /** A person's picture. It says nothing that the name beside it doesn't. */
-export const Avatar = ({ url, name = '', size, radius }: AvatarProps) => (
+export const ProfileAvatar = ({ url, name = '', size, radius }: ProfileAvatarProps) => (
   <span
     className="avatar"
     aria-hidden
