@@ -36,6 +36,21 @@ describe('a text', () => {
     expect(lines()[1]).toEqual([next, 'again', 'sending'])
   })
 
+  it('takes what others make of it before its own answer has come', async () => {
+    const chat = await heldChat()
+    chat.sendMessage(chat.convId, 'helo')
+    const { seq, ack } = await chat.attempt(0)
+    const id = `${chat.deviceId}:${seq}`
+    chat.applyIncomingReaction(chat.bob, id, chat.bob, '👍', 'add')
+    chat.applyIncomingEditByPeer(chat.bob, id, 'hello', START + 1, { did: chat.did })
+    ack()
+    await eventually(async () =>
+      expect(chat.rows()).toMatchObject([
+        { id, text: 'hello', status: 'sent', reactions: { [chat.bob]: ['👍'] } },
+      ]),
+    )
+  })
+
   it('stands below what a device has written whose clock runs ahead', async () => {
     const { sendMessage, appendIncomingMessage, convId, rows, bob } = await heldChat()
     appendIncomingMessage(bob, AHEAD)

@@ -96,10 +96,15 @@ export function anchorClockOf(
   return { l: order.l, c: order.c }
 }
 
-/** Where another account had taken a message's id, its row has a suffix that the peer cannot know. */
+/**
+ * The row that others know by this id. It has a suffix where another account had taken the id, and its
+ * earlier one while the answer to an own message is still to come.
+ */
 function rowIdFor(conversation: Conversation, targetId: string): string {
   if (rowOf(conversation, targetId)) return targetId
-  return conversation.messages.find(({ id }) => anchorOfRowId(id) === targetId)?.id ?? targetId
+  const isMeant = ({ id, fromMe, sentDev, sentSeq }: ChatMessage) =>
+    anchorOfRowId(id) === targetId || (fromMe && `${sentDev}:${sentSeq}` === targetId)
+  return conversation.messages.find(isMeant)?.id ?? targetId
 }
 
 const withEdit = (row: ChatMessage, text: string, ts: number): ChatMessage => ({
@@ -141,7 +146,7 @@ export function createMessageMutations(state: MessageState, ports: MutationPorts
         editorDid: editor.did,
         editorDeviceHex: editor.deviceHex,
         authorDid: authorOf(conversation, row),
-        authorDeviceHex: anchorFromLocalId(targetId)?.deviceHex,
+        authorDeviceHex: anchorFromLocalId(targetId)?.deviceHex ?? row.sentDev,
         privacy: editor.privacy,
       })
       if (!isAuthor) {
@@ -205,7 +210,7 @@ export function createMessageMutations(state: MessageState, ports: MutationPorts
         did && holder && !isTheirs(holder)
           ? conversation.messages.find((row) => anchorOfRowId(row.id) === targetId && isTheirs(row))
           : undefined
-      applyIncomingEdit(conversation.id, beside?.id ?? targetId, ...edit)
+      applyIncomingEdit(conversation.id, beside?.id ?? rowIdFor(conversation, targetId), ...edit)
     },
 
     applyIncomingReaction(
@@ -229,7 +234,7 @@ export function createMessageMutations(state: MessageState, ports: MutationPorts
     ): void {
       const conversation = conversationOfGroup(state, groupId)
       if (!conversation || ambiguousPrivacyAnchor(conversation, targetId)) return
-      applyReactionLocal(conversation.id, targetId, reactorId, emoji, op)
+      applyReactionLocal(conversation.id, rowIdFor(conversation, targetId), reactorId, emoji, op)
     },
 
     /** True when the text changed here, whether or not anybody can be told. */
