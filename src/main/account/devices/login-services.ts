@@ -71,7 +71,7 @@ export function createLoginServices(options: LoginServicesOptions) {
   })
 
   const deps = createMessageDeps()
-  deps.configureMessageDeps({ kv, secure: secureStorage, relays, deviceSession: device })
+  deps.configureMessageDeps({ kv, secure: secureStorage, deviceSession: device })
   const engine = createMessageEngine({ deps, services, accounts: accountGateway })
 
   const accounts = createDesktopAccountLifecycle({

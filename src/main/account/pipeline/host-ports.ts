@@ -3,6 +3,7 @@ import type { HostPorts } from '@quorl/app-core/domains/message/chat/runtime'
 import type { ConversationData } from '../data/index.ts'
 import type { LoginServices } from '../devices/index.ts'
 import type { EngineStorage } from './engine-storage.ts'
+import { pushLog } from './push-log.ts'
 import type { Senders, TextMessages } from './text-messages.ts'
 import type { AccountTransferWork } from './transfer-work.ts'
 
@@ -71,10 +72,7 @@ export function createHostPorts(around: EngineSurroundings): HostPorts {
     prewarmRelays: services.prewarmRelays,
     noteNetStep: data.noteNetStep,
     markColdStart: nothing,
-    /** The stage alone: what the engine says may name people. */
-    pushLog(stage, level) {
-      if (level !== 'info') console.warn('[desktop-messages] pipeline_event', { stage })
-    },
+    pushLog,
     pushCallNoise: nothing,
     traceReceive: nothing,
     callTag: () => '',

@@ -25,6 +25,7 @@ import {
 import type { OutboxMedia } from '@quorl/app-core/domains/message/chat/outbox'
 import type { DesktopDatabase } from '@quorl/persistence/database'
 import type { ConversationData } from '../data/index.ts'
+import { pushLog } from './push-log.ts'
 import { createTextOutbox, type OutboxData } from './text-outbox.ts'
 import type { AccountTransferWork } from './transfer-work.ts'
 
@@ -154,7 +155,7 @@ export function createTextMessages(
     isForeground: ports.isForeground,
     sendReadReceipt: reads.fireReadReceipt,
     notifyIncoming: nothing,
-    chatDiag: nothing,
+    chatDiag: pushLog,
   })
   const mutations = createMessageMutations(state, {
     accountDid: owner,

@@ -6,8 +6,7 @@ export {
   identityContext,
 } from './identity-context.ts'
 export { type AccountLifecycle, createAccountLifecycle, type SwitchResult } from './lifecycle.ts'
-export { type AccountLifecyclePorts, type AccountSecrets, accountsPort } from './ports.ts'
-export type { RemovalResult } from './removal.ts'
+export { type AccountLifecyclePorts, accountsPort } from './ports.ts'
 export { createAccounts, type SavedAccounts } from './saved-accounts.ts'
 export {
   type AccountOrigin,
@@ -17,4 +16,3 @@ export {
   type SignInMethod,
 } from './saved-identity.ts'
 export type { SignOutResult } from './sign-out.ts'
-export { createTwoFactor, type TwoFactor } from './two-factor.ts'

@@ -50,8 +50,6 @@ export type DiagnosticLevel = 'info' | 'warn' | 'error'
 export interface MessagePorts {
   kv: Kv
   secure: SecretStore
-  /** Relays by their REST addresses, the best first. */
-  relays: { restUrls(): Promise<string[]> }
   deviceSession: Pick<DeviceSessionManager, 'loadDeviceSession' | 'subscribeDeviceSessionSaved'>
   /** Lets the database work for one peer go first for a while. */
   boostPeer: (peerDid: string, ttlMs: number) => void
@@ -102,7 +100,6 @@ export function createMessageDeps() {
     need,
     chatKv: () => need('kv'),
     chatSecure: () => need('secure'),
-    chatRelays: () => need('relays'),
     chatDeviceSession: () => need('deviceSession'),
     chatBoostPeer: (peerDid: string, ttlMs: number) => ports.boostPeer?.(peerDid, ttlMs),
     chatDiag,

@@ -128,11 +128,5 @@ export function createGroupIndex() {
 
     isPendingIndexEntry: (did: string, entry: GroupIndexEntry): boolean =>
       pending.get(did)?.has(keyOf(entry)) ?? false,
-
-    /** Of one account, or of all. */
-    resetPendingIndex(did?: string): void {
-      if (did === undefined) pending.clear()
-      else pending.delete(did)
-    },
   }
 }

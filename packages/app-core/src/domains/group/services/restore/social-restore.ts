@@ -77,7 +77,7 @@ export type SocialRestore = ReturnType<typeof createSocialRestore>
  */
 export function createSocialRestore(ports: SocialRestorePorts) {
   const { relayService, serverTimeNow } = ports
-  const { resetPendingIndex, ...index } = createGroupIndex()
+  const index = createGroupIndex()
   const syncOnce = pendingGroupWork<string, void>()
 
   const isLocalGroup = (groupId: string): boolean => ports.getMyGroupIds().includes(groupId)
@@ -229,8 +229,6 @@ export function createSocialRestore(ports: SocialRestorePorts) {
   }
 
   return {
-    resetPendingIndex,
-
     /** Never fails: what could not be restored stays as it is here. */
     async restoreSocialFromStore(
       did: string,

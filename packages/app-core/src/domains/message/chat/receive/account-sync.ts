@@ -24,9 +24,6 @@ const {
 /** Beyond it, the sender's clock says nothing about ours. */
 const MAX_SKEW_MS = 60_000
 
-export const encodeMyGroupsSyncNotice = (): Uint8Array =>
-  AccountSyncNotice.encode({ scopes: [MY_GROUPS] }).finish()
-
 export const decodeAccountSyncScopes = (body: Uint8Array): readonly number[] =>
   AccountSyncNotice.decode(body).scopes
 

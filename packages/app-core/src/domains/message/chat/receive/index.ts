@@ -1,6 +1,6 @@
 /** How messages arrive: opened in order, journaled, and taken to where they belong. */
 export type { JournalEntry, JournalStore, PendingInboundItem } from '../dependencies.ts'
-export { encodeMyGroupsSyncNotice, type MyGroupsSyncHandler } from './account-sync.ts'
+export type { MyGroupsSyncHandler } from './account-sync.ts'
 export { prepareDecryptor } from './decryptor.ts'
 export { type DecryptorDeps, defaultDecryptorDeps } from './decryptor-deps.ts'
 export {
