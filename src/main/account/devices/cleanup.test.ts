@@ -1,18 +1,28 @@
 import { existsSync, mkdirSync, readdirSync } from 'node:fs'
 import { join } from 'node:path'
-import { didKey } from '@quorl/app-core/lib'
+import { bytesToHex, didKey, groupAddr, hexToBytes } from '@quorl/app-core/lib'
 import type { PhoneAccount } from '@quorl/dev-network'
 import { expect, it } from 'vitest'
 import { dropDevices } from '../../../../packages/app-core/src/domains/identity/device/testing/listed-devices.ts'
 import { testNetwork } from '../../../../packages/app-core/src/gateways/testing/network.ts'
-import { connected, openNetwork, signedIn } from '../../../../test/headless/chats.ts'
+import { connected, eventually, openNetwork, signedIn } from '../../../../test/headless/chats.ts'
 import type { Desk } from '../../../../test/headless/desk.ts'
-import { found, join as joinGroup, managementOf } from '../../../../test/headless/groups.ts'
+import {
+  found,
+  join as joinGroup,
+  type Member,
+  managementOf,
+} from '../../../../test/headless/groups.ts'
 import { createMachine } from '../../../../test/headless/machine.ts'
 import { startProgram } from '../../../../test/headless/program.ts'
 
-/** Conversations and devices have clocks and numbers, and the installation has keys of its own. */
-const SHARED = /^(auth\.accounts|chat\.hlc|chat\.seq|desktop\.waku|install|relay\.records)\./
+/**
+ * The installation has keys of its own. Whoever the account is in a privacy group it is again after
+ * the next sign-in, and then goes on with its numbers.
+ */
+const KEPT = /^(auth\.accounts|desktop\.waku|install|relay\.records)\.|^chat\.seq\.v1\.\w{64}$/
+
+const addressOf = ({ groupId }: Member) => bytesToHex(groupAddr(hexToBytes(groupId)))
 
 const keysOn = ({ disk }: Pick<Desk, 'disk'>) => [
   ...disk.secrets.keys(),
@@ -30,6 +40,16 @@ it('leaves nothing of an account that has lived here, and all of the others', as
     member.write('hello')
     await group.shows('hello')
   }
+  const common = await found(peer, 'privacy')
+  const readCommon = async () => {
+    const member = await joinGroup(common, desk, 'privacy')
+    member.look()
+    common.write('Who is there?')
+    const tag = `push.devtag.v1.${addressOf(common)}`
+    const cursor = `chat.cursor.v1.${didKey(desk.data().accountDid)}.${addressOf(common)}`
+    await eventually(() => expect(keysOn(desk)).toEqual(expect.arrayContaining([tag, cursor])))
+  }
+  await readCommon()
   const { messages } = desk.core()
   messages.sendMessage(messages.addConversation(peerDid), 'hello')
   await desk.data().myProfile?.setNickname('Alice')
@@ -40,12 +60,14 @@ it('leaves nothing of an account that has lived here, and all of the others', as
   expect(before.join()).toContain('dr.session.v1.')
   await desk.enroll(alice)
   await desk.enroll(bob)
+  await readCommon()
   const isBobs = (key: string) => !before.includes(key) && !key.startsWith('swarm.route.')
   const bobs = keysOn(desk).filter(isBobs)
   expect(await desk.login.accounts.removeIdentity(alice.did)).toBe('ok')
 
-  const left = keysOn(desk).filter((key) => before.includes(key) && !SHARED.test(key))
-  expect(left).toEqual([])
+  const left = keysOn(desk).filter((key) => before.includes(key) && !KEPT.test(key))
+  const ofCommon = ['chat.hlc.v1.', 'push.devtag.v1.'].map((key) => key + addressOf(common))
+  expect(left.sort()).toEqual(ofCommon)
   expect(keysOn(desk)).toEqual(expect.arrayContaining(bobs))
   expect(readdirSync(desk.disk.databases).join()).not.toContain(didKey(alice.did))
   expect(desk.savedAccounts()).toEqual([bob.did])

@@ -40,9 +40,11 @@ const SECRETS = [
   'privgk.',
   'remark.pdk.',
 ]
+/** Followed by the address of each conversation of the account. */
+const CURSORS = 'chat.cursor.v1.'
 const PREFERENCES = [
+  CURSORS,
   'call.terminals.v1:',
-  'chat.cursor.v1.',
   'chat.held.v1.',
   'chat.invite_card_status.v1.',
   'chat.invite_card_used.v1.',
@@ -64,6 +66,9 @@ const PREFERENCES = [
 /** Where all accounts' peers have their stores, which is found again. It tells whom somebody knew. */
 const ROUTES = 'swarm.route.v1.'
 
+/** Belongs to a conversation, and so to every account that has it. */
+const BY_ADDRESS = ['chat.hlc.v1.', 'push.devtag.v1.']
+
 /** Some write the name in full. */
 const namesOf = (did: string): string[] => [didKey(did), canonicalDid(did)]
 
@@ -71,6 +76,18 @@ const ownedBy = (did: string, prefixes: readonly string[]): string[] =>
   prefixes.flatMap((prefix) => namesOf(did).map((name) => prefix + name))
 
 const retiredPrefix = (did: string) => `desktop.retired-dr-tag.${didKey(did)}.`
+
+/** What no other account needs of the conversations that this one has. */
+function conversationKeys(did: string, cursors: readonly string[]): string[] {
+  const isOwn = (key: string) => key.startsWith(`${CURSORS}${didKey(did)}.`)
+  const addressOf = (key: string) => key.slice(key.lastIndexOf('.') + 1)
+  const ofOthers = new Set(cursors.filter((key) => !isOwn(key)).map(addressOf))
+  return cursors
+    .filter(isOwn)
+    .map(addressOf)
+    .filter((address) => !ofOthers.has(address))
+    .flatMap((address) => BY_ADDRESS.map((prefix) => prefix + address))
+}
 
 /** A device whose keys are gone has still left its ratchet sessions here, under this key's tag. */
 export async function rememberRemovedDevice(kv: Kv, did: string, ikPub: string): Promise<void> {
@@ -101,7 +118,8 @@ export function createDesktopAccountCleanup(ports: AccountCleanupPorts) {
       ...sessions.flatMap((session) => session.kv),
     ]
     const keys = await Promise.all(prefixes.map(kv.keysWithPrefix))
-    await kv.removeMany([...keys.flat(), ...markers])
+    const shared = conversationKeys(did, await kv.keysWithPrefix(CURSORS))
+    await kv.removeMany([...keys.flat(), ...shared, ...markers])
   }
 
   /** It only logs what fails. Then this fails, and a file that is still there keeps its key. */

@@ -37,6 +37,9 @@ export const upkeepKeys = (deviceId: string) => ({
   lastRotation: `spk.lastrotate.v1.${deviceId}`,
 })
 
+/** The number of its last message. Only a device that never comes back may forget it. */
+const lastSeqKey = (deviceId: string) => `chat.seq.v1.${deviceId}`
+
 export type Slots = ReturnType<typeof createSlots>
 
 /** One slot for each account's device, and a pointer to the one in use. */
@@ -142,6 +145,7 @@ export function createSlots(storage: DeviceStorage) {
       await secureRemove(slotKey(did))
       if (await isCurrent(did)) await kvRemove(CURRENT_KEY)
       await forgetUpkeep(before)
+      await Promise.all(before.map(({ deviceId }) => kvRemove(lastSeqKey(deviceId))))
     },
   }
 }
