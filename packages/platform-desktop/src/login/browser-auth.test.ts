@@ -118,8 +118,11 @@ it.each([
   ],
   [
     'no name server',
-    () => Promise.reject(new Error('net::ERR_NAME_NOT_RESOLVED')),
-    { code: 'ERR_NAME_NOT_RESOLVED' },
+    () =>
+      Promise.reject(
+        new TypeError('fetch failed', { cause: Object.assign(new Error(), { code: 'ENOTFOUND' }) }),
+      ),
+    { code: 'ENOTFOUND' },
   ],
   ['no network', () => Promise.reject(new TypeError('fetch failed')), { code: 'network_error' }],
 ])('tells why the exchange failed: %s', async (_, answer, failure) => {

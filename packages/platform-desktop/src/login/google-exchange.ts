@@ -1,4 +1,4 @@
-import { asRecord } from '@quorl/app-core/lib'
+import { asRecord, asText } from '@quorl/app-core/lib'
 import { providerCode } from './provider-error.ts'
 
 export type Fetch = (url: string, init: RequestInit) => Promise<Response>
@@ -16,8 +16,9 @@ export type ExchangeOutcome =
 const TOKEN_URL = 'https://oauth2.googleapis.com/token'
 const EXCHANGE_TIMEOUT_MS = 20_000
 
+/** A failed `fetch` tells the reason in its cause alone: a name that is not found, say. */
 const networkCode = (error: unknown): string =>
-  /^net::(ERR_\w+)$/.exec(error instanceof Error ? error.message : '')?.[1] ?? 'network_error'
+  asText(asRecord(asRecord(error).cause).code) || 'network_error'
 
 /** Trades the code of the link for the token; the verifier shows that it was asked for here. */
 export async function exchangeGoogleCode(

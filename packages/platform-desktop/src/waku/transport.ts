@@ -88,11 +88,11 @@ export function createWakuTransport(
   }
 
   /** Resolves once this connection and all before it have stopped. */
-  async function stopConnection(): Promise<void> {
+  async function stopConnection(operation = 'stop'): Promise<void> {
     const last = attempt
     attempt = undefined
     last?.controller.abort()
-    await stopInTurn(() => last?.connection.stop()).catch((error) => warn('stop', error))
+    await stopInTurn(() => last?.connection.stop()).catch((error) => warn(operation, error))
   }
 
   /** Fails when the connection is stopped or the time is up, however long the work hangs. */
@@ -101,7 +101,7 @@ export function createWakuTransport(
     const cancel = () => reject(new DesktopTransportError(CANCELLED, operation))
     const timer = setTimeout(() => {
       reject(new DesktopTransportError('ERR_WAKU_TIMEOUT', operation))
-      void stopConnection()
+      void stopConnection('timeout-stop')
       markLost(true)
     }, timeoutMs)
     signal.addEventListener('abort', cancel)
@@ -125,7 +125,7 @@ export function createWakuTransport(
     }
   }
 
-  const queued = (operation: string, work: () => Promise<void>): Promise<void> =>
+  const queued = (work: () => Promise<void>, operation = 'filter'): Promise<void> =>
     filterInTurn(work).catch((error) => warn(operation, error))
 
   function open(ticket: number): Attempt {
@@ -168,11 +168,11 @@ export function createWakuTransport(
       throw error
     }
     state = 'connected'
-    await queued('initial-filter', async () => {
+    await queued(async () => {
       for (const topic of [...topics.keys()]) {
         await subscribeOne(topic, ticket).catch((error) => warn('initial-topic', error))
       }
-    })
+    }, 'initial-filter')
   }
 
   async function subscribeOne(topic: string, ticket: number, maySwitch = true): Promise<void> {
@@ -298,7 +298,7 @@ export function createWakuTransport(
       const remove = listeners.add((payload) => callback(copyOf(payload)))
       updateHealth()
       const ticket = epoch
-      if (state === 'connected') void queued('subscribe', () => subscribeOne(topic, ticket))
+      if (state === 'connected') void queued(() => subscribeOne(topic, ticket))
 
       return () => {
         if (!remove() || listeners.size > 0 || topics.get(topic) !== listeners) return
@@ -306,7 +306,7 @@ export function createWakuTransport(
         confirmed.delete(topic)
         updateHealth()
         const ticket = epoch
-        if (state === 'connected') void queued('unsubscribe', () => unsubscribeOne(topic, ticket))
+        if (state === 'connected') void queued(() => unsubscribeOne(topic, ticket))
       }
     },
 

@@ -98,6 +98,7 @@ export function createStoreTransport(exchange: Exchange) {
       if (ok) return reply
 
       const code = asText(reply.code) || codeOfStatus(status)
+      // Not its text, which may repeat what the request said.
       if (!diagnostic) console.warn(`[http] POST ${path} → ${status} ${code}`)
       tellObserver(code)
       throw new ServiceError(code, asText(reply.message) || `HTTP ${status}`, status)
