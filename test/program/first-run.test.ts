@@ -1,12 +1,15 @@
 import { execFile } from 'node:child_process'
-import { mkdtempSync, rmSync } from 'node:fs'
+import { randomUUID } from 'node:crypto'
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { promisify } from 'node:util'
+import { parseInviteCard } from '@quorl/app-core/domains/message'
 import { expect, it, onTestFinished } from 'vitest'
 import { openLocalNetwork, servicesFileIn } from '../../tools/local-network/local-network.ts'
 import { standIn } from '../../tools/local-network/stand-in.ts'
-import { entryOf, eventually, signedIn } from '../headless/chats.ts'
+import { entryOf, eventually, openChat, signedIn } from '../headless/chats.ts'
+import { photo } from '../headless/chosen-files.ts'
 import { groupsOf, memberOf } from '../headless/groups.ts'
 import { openDesk } from './desk.ts'
 import { PATIENCE } from './screen.ts'
@@ -44,6 +47,63 @@ it('leads a newcomer from the welcome page into a chat with an answer', async ()
     ]),
   )
   expect((await newcomer.lines())[0]).toEqual([expect.stringContaining('I am Ada'), 'theirs'])
+}, 180_000)
+
+it('invites newcomers to a group, and answers each message with one of its kind', async () => {
+  const { dir, network } = await openNetwork()
+  const { desk, did } = await signedIn(network.net)
+  const { messages } = desk.core()
+  const { id } = await eventually(() => entryOf(desk))
+  const chat = await openChat(desk, id)
+  const card = await eventually(() => {
+    const row = messages.getConversation(id)?.messages.at(-1)
+    const invite = row && parseInviteCard(row.text)
+    if (invite) return { groupId: invite.gid, ver: invite.ver, selfDid: did, cardId: row.id }
+    throw new Error('there is no invitation')
+  })
+
+  const groups = groupsOf(desk)
+  await groups.ready()
+  await groups.joinWith(() => {}).completeGroupInviteJoin(card)
+  const group = memberOf(desk, card.groupId)
+  await group.canWrite()
+  group.write('hello')
+  const answers = [expect.stringMatching(/^You wrote “hello”/), 'That makes 5 letters.']
+  await eventually(() => expect(group.texts()).toEqual(expect.arrayContaining(answers)))
+
+  async function stage(bytes: Uint8Array, sendAs: 'file' | 'image'): Promise<string> {
+    const path = join(dir, randomUUID())
+    writeFileSync(path, bytes)
+    const uri = await desk
+      .data()
+      .attachmentMedia?.stage({ id: randomUUID(), bytes: bytes.length, sendAs }, { path })
+    if (uri) return uri
+    throw new Error('the account keeps no files')
+  }
+  const answer = async () => {
+    const row = (await chat.rows()).at(-1)
+    return row?.fromMe === false ? row : undefined
+  }
+  await chat.run({ action: 'begin-reply', messageId: (await chat.rows())[0].id })
+  await chat.write('Hello')
+  await eventually(async () => expect((await answer())?.reply?.summary).toBe('Hello'))
+
+  const pictures = await Promise.all([photo(100), photo(200)])
+  const uris = await Promise.all(pictures.map((bytes) => stage(bytes, 'image')))
+  await messages.sendAlbumMessage(
+    id,
+    uris.map((uri) => ({ uri, mime: 'image/png' })),
+  )
+  await eventually(async () =>
+    expect((await answer())?.body).toMatchObject({ kind: 'album', images: [{}, {}] }),
+  )
+
+  const file = { kind: 'file', name: 'report.pdf' } as const
+  const uri = await stage(Buffer.from('abc'), 'file')
+  await messages.sendMediaMessage(id, uri, 'application/pdf', 0, 0, file)
+  await eventually(async () =>
+    expect((await answer())?.body).toMatchObject({ asset: { name: 'About report.pdf.txt' } }),
+  )
 }, 180_000)
 
 it('answers in a group, too', async () => {

@@ -2,9 +2,9 @@ import { fork } from 'node:child_process'
 import { once } from 'node:events'
 import { existsSync, openSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { type NetworkOptions, startServiceNetwork } from '@quorl/dev-network'
-import type { FromContact, ToContact } from './first-contact.ts'
-import { addStranger, createAda } from './people.ts'
+import { type NetworkOptions, type PhoneAccount, startServiceNetwork } from '@quorl/dev-network'
+import { createResident } from './people.ts'
+import type { FromResidents, ResidentName, ToResidents } from './residents.ts'
 
 /** Git ignores it. Deleting it gives a new network, with new accounts. */
 export const NETWORK_DIR = join(import.meta.dirname, '../../.dev/network')
@@ -43,20 +43,24 @@ export async function isRunning(dir: string): Promise<boolean> {
 /** The service network of a folder, with a first contact who greets everybody that signs in. */
 export async function openLocalNetwork(options: NetworkOptions & { readonly dir: string }) {
   const { dir, routed } = options
-  const profile = join(dir, 'first-contact')
-  if (!existsSync(join(dir, 'state.json'))) rmSync(profile, { recursive: true, force: true })
+  const profiles = ['first-contact', 'second-contact'].map((name) => join(dir, name))
+  if (!existsSync(join(dir, 'state.json'))) {
+    for (const profile of profiles) rmSync(profile, { recursive: true, force: true })
+  }
   const net = await startServiceNetwork(options)
-  await addStranger(net)
 
-  async function letAdaIn(code: string): Promise<void> {
-    net.phone.endorse(await createAda(net), code)
+  const accounts: Partial<Record<ResidentName, Promise<PhoneAccount>>> = {}
+  /** Whoever starts slowly shows a second code. */
+  async function letIn(who: ResidentName, code: string): Promise<void> {
+    accounts[who] ??= createResident[who](net)
+    net.phone.endorse(await accounts[who], code)
   }
 
-  const logFile = join(dir, 'first-contact.log')
+  const logFile = join(dir, 'residents.log')
   const log = openSync(logFile, 'w')
   const child = fork(
-    join(import.meta.dirname, 'first-contact.ts'),
-    [servicesFileIn(dir), profile],
+    join(import.meta.dirname, 'residents.ts'),
+    [servicesFileIn(dir), ...profiles],
     {
       stdio: ['ignore', log, log, 'ipc'],
       env: routed
@@ -70,14 +74,14 @@ export async function openLocalNetwork(options: NetworkOptions & { readonly dir:
     if (code && !isClosing) console.error(`Ada has failed and will not answer: see ${logFile}`)
   })
   const { promise: ready, resolve: setReady } = Promise.withResolvers<void>()
-  child.on('message', (message: FromContact) => {
-    if ('signInCode' in message) void letAdaIn(message.signInCode)
+  child.on('message', (message: FromResidents) => {
+    if ('signInCode' in message) void letIn(message.who, message.signInCode)
     else if (message.event === 'ready') setReady()
     else writeFileSync(arrivalFileIn(dir), message.event)
   })
   net.phone.onSignIn((did) => {
     if (!net.state.phones.has(did)) return
-    void ready.then(() => child.connected && child.send({ greet: did } satisfies ToContact))
+    void ready.then(() => child.connected && child.send({ greet: did } satisfies ToResidents))
   })
 
   return {

@@ -13,36 +13,31 @@ const photo = (ground: string, figure: string): Promise<Buffer> =>
     .jpeg()
     .toBuffer()
 
-/** An account that the phone's command does not offer. */
-function createPerson({ phone, state }: ServiceNetwork): PhoneAccount {
+/** An account that the phone's command does not offer. Its only device is the one to come. */
+async function createPerson(
+  net: ServiceNetwork,
+  presentation: Parameters<ServiceNetwork['phone']['present']>[1],
+): Promise<PhoneAccount> {
+  const { phone, state } = net
   const person = phone.createAccount()
   state.phones.delete(person.did)
+  phone.present(person, { ...presentation, seen: 'online', seenBy: 'anyone' })
+  state.accounts.get(person.did)?.devices.delete(person.device.deviceId)
   return person
 }
 
-/** Who greets everybody. Her only device is the one to come. */
-export async function createAda(net: ServiceNetwork): Promise<PhoneAccount> {
-  const ada = createPerson(net)
-  net.phone.present(ada, {
-    nickname: 'Ada',
-    username: 'ada_byron',
-    avatar: await photo('#F6C66F', '#7A4B1E'),
-    seen: 'online',
-    seenBy: 'anyone',
-  })
-  net.state.accounts.get(ada.did)?.devices.delete(ada.device.deviceId)
-  return ada
-}
-
-/** Somebody who can be looked up, and never writes. */
-export async function addStranger(net: ServiceNetwork): Promise<void> {
-  const username = 'charles'
-  if (net.state.names.has(username)) return
-  net.phone.present(createPerson(net), {
-    nickname: 'Charles',
-    username,
-    avatar: await photo('#A9D3C0', '#245B49'),
-    seen: 'yesterday',
-    seenBy: 'anyone',
-  })
+/** Those who live on the network: the one greets everybody, the other can be looked up. */
+export const createResident = {
+  ada: async (net: ServiceNetwork) =>
+    createPerson(net, {
+      nickname: 'Ada',
+      username: 'ada_byron',
+      avatar: await photo('#F6C66F', '#7A4B1E'),
+    }),
+  charles: async (net: ServiceNetwork) =>
+    createPerson(net, {
+      nickname: 'Charles',
+      username: 'charles',
+      avatar: await photo('#A9D3C0', '#245B49'),
+    }),
 }

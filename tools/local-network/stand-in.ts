@@ -4,8 +4,8 @@ import { setTimeout as wait } from 'node:timers/promises'
 import sharp from 'sharp'
 import { captureScreen } from '../../dev-network/src/phone/screen.ts'
 import type { Launcher } from '../desktop/launch.ts'
-import type { ContactEvent } from './first-contact.ts'
 import { arrivalFileIn } from './local-network.ts'
+import type { ContactEvent } from './residents.ts'
 
 /** In the window as it opens. */
 const GET_STARTED = { x: 640, y: 672 }

@@ -1,0 +1,96 @@
+import { randomUUID } from 'node:crypto'
+import { EventEmitter } from 'node:events'
+import { rmSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import {
+  type ChatMessage,
+  type Conversation,
+  countsAsUnread,
+} from '@quorl/app-core/domains/message'
+import { dataOf } from '../../src/main/account/data/index.ts'
+import { outwardName } from '../../src/main/features/chat/index.ts'
+import { openWindowless } from '../../test/headless/windowless.ts'
+
+/** Looks at one message, and perhaps answers it. */
+export type Answer = (conversation: Conversation, row: ChatMessage) => unknown
+
+export type Resident = Awaited<ReturnType<typeof openResident>>
+
+/**
+ * Somebody who lives on the local network: the program's own main process, without a window. Whoever
+ * has no account yet shows a sign-in code to `letIn`.
+ */
+export async function openResident(
+  services: Parameters<typeof openWindowless>[0]['services'],
+  profile: string,
+  letIn: (signInCode: string) => void,
+) {
+  const program = await openWindowless({ services, profile })
+  // The program keeps its connection alive only for somebody who is looking.
+  const lookedAt = { destroyed: false, visible: true, minimized: false, focused: true }
+  program.system.attachWindow(Object.assign(new EventEmitter(), lookedAt))
+  if (program.owner.session().account === null) await program.signIn(letIn)
+  await program.until((messages) => messages.hasSynced())
+  const { messages } = program.core()
+  const data = dataOf(program.findData, program.core(), program.owner.session())
+  const { actions, attachmentMedia, groups } = data
+  if (!actions || !attachmentMedia || !groups) throw new Error('the account has no engine')
+  const media = attachmentMedia
+
+  /** Whoever is muted stays silent. */
+  const maySpeak = ({ groupId }: Conversation): boolean =>
+    !groupId || groups.facts.sendPermission(groupId).allowed
+
+  async function stage(bytes: Uint8Array, sendAs: 'file' | 'image'): Promise<string> {
+    const path = join(profile, randomUUID())
+    writeFileSync(path, bytes)
+    try {
+      return await media.stage({ id: randomUUID(), bytes: bytes.length, sendAs }, { path })
+    } finally {
+      rmSync(path, { force: true })
+    }
+  }
+
+  async function attend(conversation: Conversation, answer: Answer): Promise<void> {
+    const { id, unread, messages: rows } = conversation
+    if (unread === 0) return
+    messages.markRead(id)
+    for (const row of rows.filter(countsAsUnread).slice(-unread)) {
+      if (maySpeak(conversation)) await answer(conversation, row)
+    }
+  }
+
+  return {
+    did: data.accountDid,
+    messages,
+    groups,
+    media,
+    close: program.close,
+    nameOf: (did: string): string => outwardName(data, did),
+    say: actions.sendText,
+    react: actions.react,
+
+    async sendPictures(conversationId: string, pictures: readonly Uint8Array[], caption: string) {
+      const uris = await Promise.all(pictures.map((bytes) => stage(bytes, 'image')))
+      const picks = uris.map((uri) => ({ uri, mime: 'image/jpeg' }))
+      await messages.sendAlbumMessage(conversationId, picks, caption)
+    },
+
+    async sendFile(conversationId: string, name: string, text: string): Promise<void> {
+      const uri = await stage(Buffer.from(text), 'file')
+      const file = { kind: 'file', name } as const
+      await messages.sendMediaMessage(conversationId, uri, 'text/plain', 0, 0, file)
+    },
+
+    /** Reads whatever comes, and lets each message be answered in its turn. */
+    answerWith(answer: Answer): void {
+      const look = () => {
+        for (const conversation of messages.snapshot()) {
+          attend(conversation, answer).catch(console.error)
+        }
+      }
+      messages.subscribe(() => setImmediate(look))
+      look()
+    },
+  }
+}
