@@ -1,4 +1,5 @@
 import { bytesToHex, coreLog, messageOf } from '../../../../lib/index.ts'
+import { hasWrapForDevice } from '../wire/index.ts'
 import type { DecryptorDeps } from './decryptor-deps.ts'
 import { decryptEnvelope, type Opened, OpenFailure } from './open-message.ts'
 import { type FailReason, messageIdOf, type ParsedMessage } from './parsed-message.ts'
@@ -63,7 +64,8 @@ export async function prepareDecryptor(
         const err = messageOf(error).slice(0, 120)
         const from = `${short(message.sender)}/${short(message.deviceId)}`
         console.warn(`[decrypt] ✗ from=${from} seq=${message.seq} → ${err}`)
-        coreLog().trace('rx.decrypt', { id, ok: false, why: failReason, ms: ms(), err })
+        const mine = hasWrapForDevice(message.bundle, deps.selfDevKeys.deviceId)
+        coreLog().trace('rx.decrypt', { id, ok: false, why: failReason, mine, ms: ms(), err })
         return { failReason }
       }
     },

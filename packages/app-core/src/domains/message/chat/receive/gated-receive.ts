@@ -111,8 +111,9 @@ export async function gatedProcess(
       const lead = line.lead(waiting.position)
       const now = deps.now()
       if (lead > BYPASS_MAX_LOOKAHEAD) {
-        const limit = `>${BYPASS_MAX_LOOKAHEAD}`
-        console.warn(`[gate] 呼叫信令超前 ${lead} 条(${limit}),不旁路以免逼近 MAX_SKIP`)
+        const what = `[gate] 呼叫信令超前 ${lead} 条(>${BYPASS_MAX_LOOKAHEAD})`
+        const why = '该来电可能来不及接(振铃窗口 60s)。根因通常是离线积压过多。'
+        console.warn(`${what},不旁路以免逼近 MAX_SKIP;${why}`)
       } else if (sender.hasOpened || retryDue({ ...waiting, reason: 'crypto' }, now)) {
         const before = released.length
         waiting.candidates = (await open(waiting, place)).map(({ message }) => message)
@@ -125,18 +126,21 @@ export async function gatedProcess(
   }
 
   const places = new Map<ParsedMessage, Place>()
+  let history = 0
   for (const message of messages) {
     // Whoever claims this device's id would take those of the messages that it has yet to send.
     if (bytesToHex(message.deviceId) === deviceId) continue
     if (messageNotForDevice(message.bundle, deviceId)) continue
     const place = await timing.timed('gateIO', () => gate.placeOf(deps, message))
     if (place.sender.isHistory(message.seq)) {
-      console.log(`[gate] 迁移闸:丢弃 ${messageIdOf(message)}`)
+      history++
       continue
     }
     place.line.offer(place.position, message)
     places.set(message, place)
   }
+
+  if (history > 0) console.log(`[gate] 迁移闸:丢弃 ${history} 条迁移前已处理的历史`)
 
   const lines = new Map(Array.from(places.values(), (place) => [place.line, place]))
   timing.countSync('keys', lines.size)

@@ -102,6 +102,12 @@ export interface DispatcherPorts
   applyPrivacyLeave(ownerDid: string, groupId: string, signPub: string): Promise<void>
 }
 
+/** In the log. All others are content. */
+const NAMES: Readonly<Record<number, string>> = {
+  [MSG_TYPE.REACTION]: '表情回应',
+  [MSG_TYPE.EDIT]: '编辑',
+}
+
 /** Linked when the call is handed over, not before. */
 const CALL_INVITE_TYPES: readonly number[] = [
   CALL_MSG_TYPE.INVITE_AUDIO,
@@ -242,7 +248,9 @@ export function createMessageDispatcher(ports: DispatcherPorts) {
       }
       if (!body || messageType === UNKNOWN_MSG_TYPE) return
       if (!conversationPeer(message, self16)) {
-        chatDiag('receive', 'info', 'merge 丢弃:消息定位不到对端', { ctx: { seq, messageType } })
+        const what = NAMES[messageType] ?? '内容消息'
+        const ctx = { seq, type: messageType, fromMe }
+        chatDiag('receive', 'info', `merge 丢弃:${what}定位不到对端`, { ctx })
         return
       }
 

@@ -161,7 +161,6 @@ export function createOfflinePulls(ports: OfflinePullsPorts) {
 
     async function pullAll(dids: readonly string[]): Promise<void> {
       peers += dids.length
-      console.log(`[relay-service] 离线同步:会话 ${dids.length} 个,并发 ${SYNC_CONCURRENCY}`)
       await mapConcurrent(dids, SYNC_CONCURRENCY, async (peerDid) => {
         if (!sameAccount(session)) return
         timing.noteTimeline('peerStart')
@@ -175,7 +174,15 @@ export function createOfflinePulls(ports: OfflinePullsPorts) {
     const known = unseen([...ports.conversationDids(), ...ports.contactDids()])
     if (ports.hasPrivacyHistory()) known.push(session.did)
     // Who is known here need not wait until the store has named the others.
-    const strangers = listStrangers().then((dids) => pullAll(unseen(dids)))
+    const strangers = listStrangers().then((dids) => {
+      const added = unseen(dids)
+      if (added.length > 0) {
+        console.log('[relay-service] 离线同步:陌生人新面孔', added.length, '个,补拉')
+      }
+      return pullAll(added)
+    })
+    const what = '个先拉,陌生人查询并行;并发'
+    console.log('[relay-service] 离线同步:已知会话', known.length, what, SYNC_CONCURRENCY)
     await Promise.all([pullAll(known), strangers])
     if (isCurrent()) await pullSelfSyncGap(deps)
     return peers

@@ -123,6 +123,7 @@ export function createWakuLink(ports: WakuLinkPorts) {
       ports.addNetMs(ms)
       ports.markColdStart('waku')
       ports.noteNetStep('waku', 'ok')
+      console.log('[relay-service] ✓ Waku 已连接,订阅', subscribeTopic(session.did))
       ports.diag('call', 'info', 'waku connected', { ctx: { ms } })
       ports.onConnected()
     } catch (error) {
