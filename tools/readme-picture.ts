@@ -11,12 +11,12 @@ import { openLocalNetwork } from './local-network/local-network.ts'
 const PICTURE = 'docs/window.png'
 
 /** What a newcomer sees from their window. */
-const VIEW = `<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 900 600">
+const VIEW = `<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 -60 900 660">
   <linearGradient id="sky" x2="0" y2="1">
     <stop stop-color="#7CC4E8"/>
     <stop offset="1" stop-color="#FBE7C6"/>
   </linearGradient>
-  <rect width="900" height="600" fill="url(#sky)"/>
+  <rect y="-60" width="900" height="660" fill="url(#sky)"/>
   <circle cx="660" cy="170" r="56" fill="#FFF6D8"/>
   <path d="M0 400 190 230 330 350 520 180 720 370 900 260V600H0Z" fill="#7FA3B5"/>
   <path d="M0 460C220 370 380 450 560 410S820 360 900 400V600H0Z" fill="#6FAE7A"/>
@@ -53,6 +53,15 @@ async function takePicture(): Promise<Buffer> {
   await write('Hello, everybody!')
   await said('That makes')
 
+  await page.getByRole('button', { name: '联系人', exact: true }).click()
+  await page.getByRole('button', { name: '新建联系人' }).click()
+  await page.getByRole('textbox', { name: '搜索 DID / 用户名' }).fill('charles')
+  await page.getByRole('button', { name: /charles/ }).click()
+  await page.getByRole('button', { name: '发消息' }).click()
+  await write('Do you count everything?')
+  await said('That makes')
+
+  await page.getByRole('button', { name: '对话', exact: true }).click()
   await open('Ada')
   const view = join(desktop.home, 'view.png')
   writeFileSync(view, await sharp(Buffer.from(VIEW)).resize(900).png().toBuffer())
@@ -60,6 +69,11 @@ async function takePicture(): Promise<Buffer> {
   await page.getByRole('dialog').getByRole('textbox').fill('Good morning from my window')
   await page.getByRole('dialog').getByRole('button', { name: '发送' }).click()
   await said('The same by night')
+  await page.locator('.chat-banner button').last().click()
+  await page.locator('.media-tile').last().click()
+  await write('Lovely! Is that the moon?')
+  await said('You wrote')
+  await page.mouse.move(0, 0)
   return page.screenshot()
 }
 

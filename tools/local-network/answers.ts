@@ -2,7 +2,8 @@ import { createHash } from 'node:crypto'
 import { createReadStream, statSync } from 'node:fs'
 import { pipeline } from 'node:stream/promises'
 import {
-  countsAsUnread,
+  type ChatMessage,
+  type Conversation,
   frameReply,
   type InviteCard,
   mediaFrameItems,
@@ -22,15 +23,19 @@ const HINTS = [
 
 const quoted = (text: string): string => `“${text.slice(0, 200).toWellFormed()}”`
 
+function isText(row: ChatMessage): boolean {
+  const { plain, quote } = messageContent(row)
+  return plain && !quote
+}
+
 /** Moonlight, so that everybody sees: only who has opened a picture can do that. */
 const byNight = (path: string): Promise<Buffer> =>
   sharp(path)
     .rotate()
     .resize({ width: 1280, height: 1280, fit: 'inside', withoutEnlargement: true })
     .flatten({ background: 'white' })
-    .greyscale()
-    .linear(0.75)
-    .tint('#7f9bd8')
+    .linear(0.6)
+    .tint('#5b7fd6')
     .jpeg()
     .toBuffer()
 
@@ -63,7 +68,7 @@ export function answerAsAda(ada: Resident): Answer {
     await ada.groups.joinWith(() => {}).completeGroupInviteJoin(card)
   }
 
-  return async ({ id, did, groupId, messages }, row) => {
+  async function answer({ id, did, groupId, messages }: Conversation, row: ChatMessage) {
     const { summary, quote, media, card, invite } = messageContent(row)
     if (media) {
       await ada.react(id, row.id, '❤️', true)
@@ -78,9 +83,19 @@ export function answerAsAda(ada: Resident): Answer {
       const sender = ada.nameOf(row.senderDid ?? did)
       ada.say(id, frameReply(text, { id: row.id, sender, digest: summary.slice(0, 60) }))
     } else if (summary) {
-      const hint = groupId ? undefined : HINTS[messages.filter(countsAsUnread).indexOf(row)]
-      const answer = `You wrote ${quoted(summary)}. Nobody between us could read it.`
-      ada.say(id, hint ? `${answer} ${hint}` : answer)
+      const texts = messages.filter((each) => !each.fromMe && isText(each))
+      const hint = groupId ? undefined : HINTS[texts.indexOf(row)]
+      const text = `You wrote ${quoted(summary)}. Nobody between us could read it.`
+      ada.say(id, hint ? `${text} ${hint}` : text)
+    }
+  }
+
+  return async (conversation, row) => {
+    try {
+      await answer(conversation, row)
+    } catch (error) {
+      console.error(error)
+      ada.say(conversation.id, 'I have tried, but that was too much for me.')
     }
   }
 }
