@@ -206,7 +206,7 @@ export function createAccountGroups(
     /** Brings the groups in line with what the account did elsewhere. */
     restore: restoreOnce,
     /** Keeps the groups of a list fresh until the answer is called. */
-    watchList: list.watch,
+    watchGroupList: list.watchGroupList,
 
     newGroupId,
     /** Gives the new group's conversation. `onAvatarFailure` may refuse to go on without a picture. */
@@ -266,7 +266,7 @@ export function createAccountGroups(
     groups.facts.subscribe(data.noteChange),
     core.onLifecycleChange((phase) => {
       groups.setRefreshActive(phase === 'active')
-      list.follow()
+      list.syncListTimer()
     }),
   ]
 
@@ -276,7 +276,7 @@ export function createAccountGroups(
     async load(): Promise<void> {
       runtime().setMyGroupsSyncHandler(restore.syncGroupsFromIndex)
       await load()
-      list.follow()
+      list.syncListTimer()
       if (!isStopped) {
         inBackground(notes.resumePendingGroupNotes(accountDid, group.groups.getMyGroupIds()))
       }
@@ -287,7 +287,7 @@ export function createAccountGroups(
       isStopped = true
       for (const release of releases) release()
       groups.setRefreshActive(false)
-      list.follow()
+      list.syncListTimer()
       runtime().setMyGroupsSyncHandler(null)
     },
     async close(): Promise<void> {

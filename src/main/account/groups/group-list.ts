@@ -41,34 +41,34 @@ export function createGroupList(ports: GroupListPorts) {
     inBackground(done)
   }
 
-  function refresh(isFirst = false): void {
+  function refreshList(isFirst = false): void {
     for (const groupId of ports.otherPrivacyGroups()) inBackground(ports.countMembers(groupId))
     if (!checking) check(isFirst)
     inBackground(ports.retryPendingIndex())
   }
 
   /** What decides whether the groups are refreshed has changed. */
-  function follow(): void {
+  function syncListTimer(): void {
     const isWanted = watchers > 0 && ports.canRefresh()
     if (isWanted === (timer !== undefined)) return
     clearInterval(timer)
-    timer = isWanted ? setInterval(refresh, REFRESH_MS) : undefined
-    if (isWanted) refresh(true)
+    timer = isWanted ? setInterval(refreshList, REFRESH_MS) : undefined
+    if (isWanted) refreshList(true)
   }
 
   return {
-    follow,
+    syncListTimer,
 
     /** Until the answer is called. */
-    watch(): () => void {
+    watchGroupList(): () => void {
       watchers++
-      follow()
+      syncListTimer()
       let isHeld = true
       return () => {
         if (!isHeld) return
         isHeld = false
         watchers--
-        follow()
+        syncListTimer()
       }
     },
   }

@@ -78,7 +78,7 @@ export function createConversations(
     const releases = [
       data?.subscribe(hear),
       // Groups are kept fresh while somebody can see them.
-      listeners.size > 0 ? data?.groups?.watchList() : undefined,
+      listeners.size > 0 ? data?.groups?.watchGroupList() : undefined,
     ]
     release = () => {
       for (const end of releases) end?.()
