@@ -168,8 +168,9 @@ export function createGroupPulls(ports: GroupTrafficPorts, parts: ReceivingParts
     })
   }
 
-  /** Nothing where nobody can tell of which kind the group is, or who the account is there. */
+  /** Nothing for a group that was left, and where nobody can tell who the account is there. */
   async function begin(self: DeviceSession, groupId: string): Promise<GroupPull | undefined> {
+    if (!ports.getMyGroup(groupId)) return
     const kind = await groupKindOf(ports, self.did, groupId)
     const gk = kind === 'privacy' ? await ports.loadGk(self.did, groupId) : undefined
     if (!kind || (kind === 'privacy' && !gk)) return

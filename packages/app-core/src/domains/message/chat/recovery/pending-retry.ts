@@ -43,6 +43,7 @@ export async function retryPendingFor(
   const { sessions } = deps
   const rows = await store.listByDevice(senderHex, deviceHex).catch(() => [])
   const pending = rows.filter(({ plaintext }) => plaintext === null)
+  // Those of a session that is gone, too: a handshake among them can still begin one.
   const due = pending.filter((row) => retryDue(row, deps.now()))
   const tried = due.flatMap((row) => receivedFrom(row).map((message) => ({ row, message })))
   if (tried.length === 0) return { ...NOTHING, stillPending: pending.length }
