@@ -93,6 +93,10 @@ onDesktop('lets the page move its window, and gives the program F10', async (des
   await quitByMenu()
   await desktop.sh(`xdotool mousemove ${x + 400} ${y + 300}`)
   await page.waitForSelector('dialog > div', { state: 'attached' })
+  await desktop.sh(`xdotool mousemove ${x + 360} ${y + 46} click 1`)
+  await isOpen(true)
+  await desktop.sh('xdotool key Escape')
+  await expectHeard('pressed')
   await drag([x + 141, y + 300], [50, 0], [x + 190, y + 30, width - 150, height])
   await page.evaluate('document.querySelector("dialog:modal").remove()')
   await desktop.sh(`xdotool mousemove ${x + 600} ${y + 40}`)
@@ -105,6 +109,7 @@ onDesktop('lets the page move its window, and gives the program F10', async (des
   await expectHeard('pressed', 'pressed', 'maximize')
   // The middle of the title bar stays under the pointer.
   const [wide] = (await place()).slice(2)
+  await page.waitForFunction(`innerWidth === ${wide}`) // until then the engine drops what it holds
   const left = wide / 2 + 40 - (width - 100) / 2
   await drag([wide / 2, 10], [40, 50], [left, 50, width - 100, height])
 })

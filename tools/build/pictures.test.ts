@@ -4,7 +4,7 @@ import { dirname, join } from 'node:path'
 import sharp from 'sharp'
 import { expect, it, onTestFinished } from 'vitest'
 import { emojiImage, FLUENT_EMOJIS } from '../../packages/ui-shared/src/emoji/index.ts'
-import { rendererFileUrls } from '../../src/main/desktop/security/index.ts'
+import { rendererFiles } from '../../src/main/desktop/security/index.ts'
 import { copyPictures } from './pictures.ts'
 
 const FOLDERS = ['emoji-assets', 'shell-assets', 'login-assets']
@@ -30,7 +30,7 @@ it('gives every emoji its picture, and the window every picture that it may load
   const made = FOLDERS.flatMap((name) =>
     readdirSync(join(folder, name)).map((file) => `${name}/${file}`),
   )
-  const allowed = rendererFileUrls('/')
+  const allowed = rendererFiles('/')
     .map((url) => url.replace('file:///', ''))
     .filter((file) => FOLDERS.includes(dirname(file)))
   expect(made.sort()).toEqual(allowed.sort())

@@ -105,7 +105,7 @@ export function installDesktopIpc(ipc: Ipc, ports: DesktopIpcPorts) {
     },
 
     /** Settles once the servers of all windows that are gone have let go of their work. */
-    async drain(): Promise<void> {
+    async drainAccounts(): Promise<void> {
       await Promise.allSettled(disposals)
     },
 

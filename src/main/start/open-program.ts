@@ -12,7 +12,7 @@ import { createDesktopPlatform } from '../desktop/platform/index.ts'
 import {
   installPrivateCa,
   readPrivateCa,
-  rendererFileUrls,
+  rendererFiles,
   secureSession,
 } from '../desktop/security/index.ts'
 import { createSelfCheckHost } from '../desktop/self-check/index.ts'
@@ -105,7 +105,7 @@ export async function openProgram(options: ProgramOptions): Promise<void> {
     closeLater: quit.closeLater,
   })
   quit.closeLater(desktop.beginQuit)
-  const pageFiles = rendererFileUrls(program)
+  const pageFiles = rendererFiles(program)
   secureSession(shell.session, pageFiles, avatarScheme?.allowed, files?.allowedResource)
   if (avatarScheme) shell.session.handleScheme('quorl-avatar', avatarScheme.handle)
   if (files) installMediaProtocol(shell.session, files)

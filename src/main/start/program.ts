@@ -91,7 +91,7 @@ export function createProgram(ports: ProgramPorts) {
           })
         : [],
   })
-  closeLater(windows.drain)
+  closeLater(windows.drainAccounts)
   closeLater(windows.dispose)
 
   const avatarScheme =

@@ -19,7 +19,7 @@ export type MayClose = (answered: Promise<unknown>) => boolean
  * The page stays where it is. The engine asks before it leaves: when the page wants to move, the
  * answer is no; otherwise somebody closes the window, and `mayClose` decides.
  */
-export function guardNavigation(session: EnginePage, mayClose: MayClose) {
+export function secureContents(session: EnginePage, mayClose: MayClose) {
   let loading = 0
   let requested = Number.NEGATIVE_INFINITY
 

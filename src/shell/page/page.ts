@@ -3,7 +3,7 @@ import { readFile } from 'node:fs/promises'
 import type { Frame, Page, PageEvents, WindowOptions } from '../api.ts'
 import type { Engine, EnginePage, Payload } from '../engine/index.ts'
 import { type Frames, trackFrames } from './frames.ts'
-import { guardNavigation, type MayClose } from './guards.ts'
+import { type MayClose, secureContents } from './guards.ts'
 import { createHiddenRunner } from './hidden.ts'
 import type { IpcHub } from './ipc.ts'
 import { type HandleNote, receiveNotes } from './notes.ts'
@@ -90,7 +90,7 @@ export class ProgramPage extends EventEmitter<PageEvents> implements Page {
     const { engine, rules, hub, switches, shellVersion, mayClose } = options
     const session = await engine.page
     const frames = trackFrames(session, this, () => this.emit('navigated'))
-    const { isLoading, navigate } = guardNavigation(session, mayClose)
+    const { isLoading, navigate } = secureContents(session, mayClose)
     const mayNavigate = (frameId: string) => frameId === session.targetId && isLoading()
     this.#frames = frames
     ruleRequests(session, { rules, pageId: this.id, mayNavigate })

@@ -1,4 +1,4 @@
 /** What a page may load, and whom the program trusts. */
 export { installPrivateCa, readPrivateCa } from './private-ca.ts'
-export { rendererFileUrls } from './renderer-files.ts'
+export { rendererFiles } from './renderer-files.ts'
 export { type ResourceCheck, secureSession } from './secure-session.ts'

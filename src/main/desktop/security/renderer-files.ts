@@ -17,5 +17,5 @@ const RENDERER_FILES: readonly string[] = [
   ...assetFiles,
 ]
 
-export const rendererFileUrls = (program: string): string[] =>
+export const rendererFiles = (program: string): string[] =>
   RENDERER_FILES.map((file) => pathToFileURL(join(program, file)).href)

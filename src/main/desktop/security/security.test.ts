@@ -5,7 +5,7 @@ import { getCACertificates, setDefaultCACertificates } from 'node:tls'
 import { expect, it, onTestFinished, vi } from 'vitest'
 import type { PageRequest } from '../../../shell/index.ts'
 import { installPrivateCa } from './private-ca.ts'
-import { rendererFileUrls } from './renderer-files.ts'
+import { rendererFiles } from './renderer-files.ts'
 import { secureSession } from './secure-session.ts'
 import { AUTHORITY, LOCALHOST } from './testing/authority.ts'
 
@@ -14,7 +14,7 @@ it('lets a page load the files of the program and what was granted to it', () =>
   const session = { setFilter }
   const passes = (url: string, type: PageRequest['type'] = 'other', pageId = 1) =>
     setFilter.mock.lastCall?.[0]({ url, type, pageId })
-  const files = rendererFileUrls('/opt/a program')
+  const files = rendererFiles('/opt/a program')
   const page = 'file:///opt/a%20program/page.html'
   const [avatar, media] = ['quorl-avatar://a/1', 'quorl-media://asset/1']
 

@@ -65,7 +65,7 @@ it('tells the page of an external login, newest last, until the window is gone',
 
   publish()
   page.emit('destroyed')
-  await ipc.drain()
+  await ipc.drainAccounts()
 
   expect(heard).toEqual([1, 2])
   expect(listeners.size).toBe(0)

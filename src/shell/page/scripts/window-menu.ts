@@ -13,12 +13,12 @@ export function addWindowMenu(
   const note = (content: Note) => send(JSON.stringify(content))
   const style = new CSSStyleSheet()
   style.replaceSync(`
-    [role=menu], [aria-haspopup] { inset: 0 auto auto var(--window-menu-start, 8px) }
-    [aria-haspopup] {
-      position: fixed; height: 32px; padding: 0 8px; font-size: 12px; font-family: inherit;
-      color: GrayText; background: none; border: 0;
+    [role=menu], .title { inset: 0 auto auto var(--window-menu-start, 8px) }
+    .title {
+      position: fixed; height: 32px; padding: 0 8px; font-size: 12px; line-height: 31px;
+      color: GrayText; user-select: none;
     }
-    [aria-haspopup]:hover { color: CanvasText }
+    button.title { font-family: inherit; color: transparent; background: none; border: 0 }
     [role=menu] {
       margin: 32px 0 0; padding: 4px; min-width: 180px; font: menu;
       background: Canvas; color: CanvasText; border: 1px solid GrayText; border-radius: 8px;
@@ -95,24 +95,36 @@ export function addWindowMenu(
     { capture: true },
   )
 
+  const label = document.createElement('span')
+  label.className = 'title'
+  label.textContent = title
+  label.ariaHidden = 'true'
+  const labelHolder = hold(label)
+  const showLabel = () => {
+    if (!labelHolder.isConnected) document.documentElement.append(labelHolder)
+  }
+  // Not before the page has drawn something, or its window would be shown with this alone.
+  new PerformanceObserver(showLabel).observe({ type: 'paint', buffered: true })
+
+  // What takes the press lies over it, and over any dialog that leaves it in view.
   const opener = document.createElement('button')
-  opener.ariaHasPopup = 'menu'
+  opener.className = 'title'
   opener.textContent = title
+  opener.ariaHasPopup = 'menu'
   opener.tabIndex = -1 // it has a key of its own
-  // The press closes an open menu, before the click comes.
   let wasOpen = false
   opener.addEventListener('pointerdown', () => {
-    wasOpen = menuHolder.isConnected
+    wasOpen = menuHolder.isConnected // the press itself closes the menu, before the click comes
   })
   opener.addEventListener('mousedown', (event) => event.preventDefault()) // it keeps the focus
   opener.addEventListener('click', () => {
     if (!wasOpen) open()
   })
   const openerHolder = hold(opener)
-  const showOpener = () => {
-    if (!openerHolder.isConnected) document.documentElement.append(openerHolder)
+  const keepInFront = () => {
+    showLabel()
+    const layer = frontLayer()
+    if (openerHolder.parentNode !== layer) layer.append(openerHolder)
   }
-  // Not before the page has drawn something, or its window would be shown with this alone.
-  new PerformanceObserver(showOpener).observe({ type: 'paint', buffered: true })
-  addEventListener('pointerover', showOpener, { capture: true, once: true })
+  addEventListener('pointerover', keepInFront, { capture: true })
 }
