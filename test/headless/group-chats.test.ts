@@ -139,6 +139,12 @@ it('offers the members whose names fit, and names them to others as these know t
   })
   expect(await spans(carol)).toEqual({ mentions: [{ start, end, target: 'other' }] })
 
+  await hers.run({ action: 'begin-reply', messageId: (await hers.find(text)).message.id })
+  const first = { ...mention, start: 0, end: label.length }
+  await hers.run({ action: 'set-group-text', text: `${label}?`, mentions: [first] })
+  await hers.run({ action: 'submit-composer' })
+  await hers.shows(`@${shortDid(did)}?`)
+
   const next = await hers.mentions()
   expect(next.ok).toBe(true)
   expect(await candidates({ query: '', cursor: null })).toEqual(refused('ERR_STALE_SESSION'))

@@ -1,5 +1,6 @@
 import { makeDraft, restoreDraft } from '@quorl/app-core/domains/conversation'
 import { type ChatMessage, frameReply, type Quote, rowOf } from '@quorl/app-core/domains/message'
+import { parseMention } from '@quorl/app-core/domains/message/chat/wire'
 import { exceedsChatTextLimit } from '@quorl/app-core/lib'
 import {
   type ComposerView,
@@ -116,7 +117,9 @@ export const createComposer: CreateThreadFeature = (thread) => {
     let wire = mentions?.frame(text, saved) ?? text.trim()
     if (replyToMessageId) {
       const row = getMessage(replyToMessageId, 'reply')
-      wire = frameReply(text.trim(), quoteFor(row, row.id, open))
+      // An answer is plain text, with those whom it names as others know them.
+      const words = parseMention(wire)?.text ?? wire
+      wire = frameReply(words.trim(), quoteFor(row, row.id, open))
     }
     actions().sendText(conversation.id, wire)
     const isAdded = readConversation().conversation.messages !== conversation.messages
