@@ -1,5 +1,4 @@
 import { coreTranslate } from '../../lib/index.ts'
-import type { ServerClock } from '../clock.ts'
 import { ServiceError } from './service-error.ts'
 
 export interface ExchangeOptions {
@@ -57,9 +56,14 @@ function describe(error: unknown): string {
 
 export type Exchange = typeof fetchText
 
+/** Learns the services' time from the dates of their answers. */
+export interface ClockObserver {
+  observeServerDate(url: string, date: string | null, sentAt: number, receivedAt: number): void
+}
+
 /** `fetchText` for the services whose time counts: each of their answers is shown to the clock. */
 export function createExchange(
-  { observeServerDate }: Pick<ServerClock, 'observeServerDate'>,
+  { observeServerDate }: ClockObserver,
   fetch?: ExchangeOptions['fetch'],
 ): Exchange {
   return (url, init, options) => {

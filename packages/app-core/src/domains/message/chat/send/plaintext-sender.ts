@@ -10,7 +10,6 @@ import {
 import { MSG_TYPE } from '../../../../lib/proto/index.ts'
 import type { DeviceSession } from '../../../identity/device/index.ts'
 import type { MessageDeps } from '../dependencies.ts'
-import type { ReceiptDiagnostics } from '../receipts/index.ts'
 import { createSessionStore, type SessionLock, sendLockPriority } from '../session/index.ts'
 import { isAnyCallMessageType } from '../wire/index.ts'
 import type { ConversationClocks } from './conversation-clocks.ts'
@@ -39,7 +38,15 @@ export interface PlaintextSenderPorts
   sameAccount(session: DeviceSession): boolean
   /** Looks whether the account still has this device. */
   requestDeviceCheck(reason: string): void
-  noteMessagePublish: ReceiptDiagnostics['noteMessagePublish']
+  /** Lets each receipt be followed back to its message. */
+  noteMessagePublish(
+    event: string,
+    peer: string,
+    device: string,
+    seq: number,
+    messageType: number | undefined,
+    startedAt: number,
+  ): void
 }
 
 interface NumberedMessage extends SealedContent {
