@@ -98,7 +98,6 @@ export {
   createRelayDiscovery,
   createRelaySelection,
   isPermanentLightPushFailure,
-  type RelayDiscovery,
   type RelayRecord,
   verifyRelayRecord,
 } from './relays/index.ts'

@@ -10,8 +10,6 @@ export interface AvatarDisplayRow {
   uri: string
 }
 
-export type AvatarDisplayDao = ReturnType<typeof createAvatarDisplayDao>
-
 const OBSOLETE = 'ERR_AVATAR_OBSOLETE'
 
 export function createAvatarDisplayDao(accounts: Pick<AccountDb, 'dbWrite' | 'getAccountDb'>) {

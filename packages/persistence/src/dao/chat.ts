@@ -75,8 +75,6 @@ export interface ChatDaoPorts extends MessageTexts {
   mediaItemSize(frame: MediaFrame): number
 }
 
-export type ChatDao = ReturnType<typeof createChatDao>
-
 interface ConversationRow {
   id: string
   kind: Conversation['kind'] | null

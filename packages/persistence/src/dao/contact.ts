@@ -7,8 +7,6 @@ export interface ContactDaoPorts {
   serverTimeNow(): number
 }
 
-export type ContactDao = ReturnType<typeof createContactDao>
-
 interface ContactRow {
   peer_did: string
   state: Contact['state']

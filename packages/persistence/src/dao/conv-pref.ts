@@ -6,8 +6,6 @@ import { messageOf } from '@quorl/app-core/lib'
 import type { DbWrite, DesktopDatabase } from '../database/index.ts'
 import { upsert } from './upsert.ts'
 
-export type ConvPrefDao = ReturnType<typeof createConvPrefDao>
-
 interface ConvPrefRow {
   session_id: string
   pinned: number

@@ -2,8 +2,6 @@ import type { GroupMember, MyGroup } from '@quorl/app-core/domains/group'
 import type { DbWrite, DesktopDatabase, SqlValue } from '../database/index.ts'
 import { upsert } from './upsert.ts'
 
-export type GroupDao = ReturnType<typeof createGroupDao>
-
 interface MemberRow {
   group_id: string
   member_ref: string

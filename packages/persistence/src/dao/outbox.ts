@@ -11,8 +11,6 @@ export interface OutboxDaoPorts {
   decodeOutboxPayload(raw: unknown): OutboxPayload | null
 }
 
-export type OutboxDao = ReturnType<typeof createOutboxDao>
-
 interface HoldRow {
   retry: number
   created_at: number

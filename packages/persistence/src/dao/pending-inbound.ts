@@ -12,8 +12,6 @@ export interface PendingInboundDaoPorts {
   isCountable(reason: string): boolean
 }
 
-export type PendingInboundDao = ReturnType<typeof createPendingInboundDao>
-
 interface PendingRow {
   id: string
   peer_did: string

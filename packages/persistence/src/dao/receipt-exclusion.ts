@@ -8,8 +8,6 @@ import { parseJson } from '@quorl/app-core/lib'
 import type { DbWrite, DesktopDatabase } from '../database/index.ts'
 import { upsert } from './upsert.ts'
 
-export type ReceiptExclusionDao = ReturnType<typeof createReceiptExclusionDao>
-
 const isRange = (value: unknown): value is SeqRange =>
   Array.isArray(value) && value.length === 2 && value.every(Number.isFinite)
 

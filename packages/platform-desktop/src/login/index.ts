@@ -20,7 +20,6 @@ export { type Capability, desktopIdentityCapabilities } from './capabilities.ts'
 export {
   createWalletConnect,
   type WalletApproval,
-  type WalletConnector,
   type WalletOptions,
   type WalletPairing,
   type WalletSession,

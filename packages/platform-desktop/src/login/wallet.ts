@@ -39,8 +39,6 @@ export interface WalletPairing {
   cancel(): Promise<void>
 }
 
-export type WalletConnector = ReturnType<typeof createWalletConnect>
-
 const DISCONNECT_TIMEOUT_MS = 8000
 const DISCONNECTED = { code: 6000, message: 'User disconnected.' }
 const MAINNET = 'eip155:1'

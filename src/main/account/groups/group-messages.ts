@@ -28,8 +28,6 @@ export interface GroupMessagesPorts extends PartPorts {
   onNotice(groupId: string): void
 }
 
-export type GroupMessages = ReturnType<typeof createGroupMessages>
-
 /** What the account's groups say and hear, and the keys that this takes. */
 export function createGroupMessages(ports: GroupMessagesPorts) {
   const { core, data, services, texts, surroundings, group, facts, people } = ports

@@ -1,7 +1,5 @@
 import { DesktopSessionError } from '../../desktop/session-error.ts'
 
-export type GroupTurns = ReturnType<typeof createGroupTurns>
-
 /** A group is refreshed by one at a time, whose outcome others share, and never during an edit. */
 export function createGroupTurns() {
   const edits = new Map<string, Promise<unknown>>()

@@ -20,8 +20,6 @@ export interface GroupWatchPorts {
   notify(): void
 }
 
-export type GroupWatches = ReturnType<typeof createGroupWatches>
-
 /** The groups that somebody looks at: they are kept fresh, and the end of a mute is not missed. */
 export function createGroupWatches({ isActive, ...ports }: GroupWatchPorts) {
   const watches = new Map<string, Watch>()

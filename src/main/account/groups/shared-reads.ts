@@ -27,8 +27,6 @@ export function shareGroupRead<Rest extends unknown[], T>(
   return (groupId, ...rest) => once(groupId, () => read(groupId, ...rest))
 }
 
-export type SharedReads = ReturnType<typeof createSharedReads>
-
 /** Reads groups at their stores, and notes what that says of the account's part in them. */
 export function createSharedReads(ports: SharedReadPorts) {
   const { gateway, privacyGateway, groups, gk, info } = ports

@@ -54,8 +54,6 @@ function seedBases(answer: unknown): string[] {
   return bases
 }
 
-export type RelayDiscovery = ReturnType<typeof createRelayDiscovery>
-
 /** The relays of the program's network. Whatever fails, the last known or configured ones serve. */
 export function createRelayDiscovery(ports: RelayDiscoveryPorts) {
   const { config, cache, now, verifyRecord } = ports

@@ -1,5 +1,5 @@
 /** The relays: where they are, which is the best, and what their refusals mean. */
-export { createRelayDiscovery, type RelayDiscovery } from './discovery.ts'
+export { createRelayDiscovery } from './discovery.ts'
 export {
   classifyLightPushFailure,
   isPermanentLightPushFailure,

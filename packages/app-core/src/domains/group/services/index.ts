@@ -13,7 +13,6 @@ export {
 } from './announcements/reader.ts'
 export {
   type AnnouncementRefresh,
-  type AnnouncementService,
   type AnnouncementServicePorts,
   createAnnouncementService,
 } from './announcements/service.ts'
@@ -28,7 +27,6 @@ export {
 } from './invites/invite-expiry.ts'
 export {
   createGroupInviteJoin,
-  type GroupInviteJoin,
   type GroupInviteJoinInput,
   type GroupInviteJoinPorts,
   type GroupInvitePreview,
@@ -39,7 +37,6 @@ export {
 export {
   createGroupInviteLoader,
   type GroupInviteInfo,
-  type GroupInviteLoader,
   type InviteLoaderPorts,
   type InviteLoadRequest,
 } from './invites/invite-loader.ts'
@@ -49,7 +46,7 @@ export {
   type GroupInviteState,
 } from './invites/invite-state.ts'
 export { createMemberLabel } from './member-label.ts'
-export { createGroupMuteRules, type GroupMuteRules, PERMANENT_UNTIL } from './mute-rules.ts'
+export { createGroupMuteRules, PERMANENT_UNTIL } from './mute-rules.ts'
 export { newGroupId } from './new-group-id.ts'
 export {
   createNormalGroupService,
@@ -69,8 +66,7 @@ export {
 export {
   createSocialRestore,
   type RestoreOptions,
-  type SocialRestore,
   type SocialRestorePorts,
 } from './restore/social-restore.ts'
 export { startVisibleGroupRefresh, type VisibleRefreshPorts } from './restore/visible-refresh.ts'
-export { createGroupUiCommands, type GroupUiCommands, type GroupUiPorts } from './ui-commands.ts'
+export { createGroupUiCommands, type GroupUiPorts } from './ui-commands.ts'

@@ -10,8 +10,6 @@ export interface Speaker {
   readonly now?: number
 }
 
-export type GroupMuteRules = ReturnType<typeof createGroupMuteRules>
-
 /** What a mute's end means. Times are milliseconds of the server's clock. */
 export function createGroupMuteRules({ serverTimeNow }: { serverTimeNow(): number }) {
   const isMuteActive = (until: number | undefined, now = serverTimeNow()): boolean =>

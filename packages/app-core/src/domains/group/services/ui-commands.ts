@@ -14,8 +14,6 @@ export interface GroupUiPorts
 
 type Admitted = Parameters<GroupState['admitMembers']>[1]
 
-export type GroupUiCommands = ReturnType<typeof createGroupUiCommands>
-
 /**
  * Changes of a normal group's members, each with the change of keys that goes with it. That is noted
  * before the store is asked: a program that dies in between makes up for it at the next sync.

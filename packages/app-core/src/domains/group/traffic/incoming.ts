@@ -11,8 +11,6 @@ import { privacyContentOf } from './privacy-transport.ts'
 import { isAddressedTo, originOf } from './relay.ts'
 import { createRound, UNANSWERED } from './round.ts'
 
-export type GroupIngress = ReturnType<typeof createGroupIngress>
-
 /** What comes on the topics of the account's groups while it is connected. */
 export function createGroupIngress(
   ports: GroupTrafficPorts,

@@ -56,5 +56,5 @@ export {
   frameGroupSystem,
   type MeetingRecord,
 } from './text-frames.ts'
-export { createGroupTraffic, type GroupTraffic } from './traffic.ts'
+export { createGroupTraffic } from './traffic.ts'
 export { createGroupTransport, type GroupTransport } from './transport.ts'

@@ -34,8 +34,6 @@ const UNWRITTEN = 'ERR_GROUP_PULL_UNWRITTEN'
 const PAGE_SIZE = 50
 const SYNC_CONCURRENCY = 5
 
-export type GroupPulls = ReturnType<typeof createGroupPulls>
-
 /** Brings what groups said while nobody listened, from their stores to the timeline. */
 export function createGroupPulls(ports: GroupTrafficPorts, parts: ReceivingParts) {
   const { wire, timing, sameAccount } = ports

@@ -6,8 +6,6 @@ import type { ResolveAccountIk } from './normal-transport.ts'
 const REFRESH_AFTER_MS = 60_000
 const GROUP_IK_PREFETCH_CONCURRENCY = 16
 
-export type SenderKeys = ReturnType<typeof createSenderKeys>
-
 /** The identity keys of the accounts that write to groups. */
 export function createSenderKeys({ storeGetAccountIK }: Pick<AccountGateway, 'storeGetAccountIK'>) {
   const known = new Map<string, { readonly key?: string; readonly at: number }>()

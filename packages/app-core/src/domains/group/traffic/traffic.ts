@@ -8,8 +8,6 @@ import { createGroupReceipts } from './read-receipts.ts'
 import { createGroupSenders } from './senders.ts'
 import { createGroupSubscriptions } from './subscriptions.ts'
 
-export type GroupTraffic = ReturnType<typeof createGroupTraffic>
-
 /** All that the account's groups say and hear. */
 export function createGroupTraffic(ports: GroupTrafficPorts) {
   const { refreshGroupSubs, subscribeMeetingCtrl } = createGroupSubscriptions(

@@ -16,7 +16,7 @@ export {
   type PendingSources,
 } from './pending-sources.ts'
 export type { OnProgress } from './progress.ts'
-export { createMediaSendTasks, type FileSendTask, type MediaSendTasks } from './send-tasks.ts'
+export { createMediaSendTasks, type FileSendTask } from './send-tasks.ts'
 export { createMediaSender, type MediaSender } from './sender.ts'
 export type { MediaSenderPorts, UploadOptions } from './sender-ports.ts'
 export {

@@ -16,8 +16,6 @@ interface RunningTask {
   readonly task: FileSendTask
 }
 
-export type MediaSendTasks = ReturnType<typeof createMediaSendTasks>
-
 /** Lets a message be deleted while its file is uploaded. A message has one send at a time. */
 export function createMediaSendTasks() {
   const running = new Map<string, RunningTask>()

@@ -73,8 +73,6 @@ export async function isMemberForInviteCard(
   return gk !== undefined && amIStillMember(gid, gk)
 }
 
-export type GroupInviteJoin = ReturnType<typeof createGroupInviteJoin>
-
 /** From an invitation in a message to the group that it leads into. */
 export function createGroupInviteJoin(ports: GroupInviteJoinPorts) {
   const { relayService, setGroupAvatarRef, showPreview } = ports

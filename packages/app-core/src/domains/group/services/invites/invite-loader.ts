@@ -72,8 +72,6 @@ const noInvite = (ver: number, isOwner: boolean): GroupInviteInfo => ({
   link: '',
 })
 
-export type GroupInviteLoader = ReturnType<typeof createGroupInviteLoader>
-
 /** The invite that leads into a group now, and the next one. */
 export function createGroupInviteLoader(ports: InviteLoaderPorts) {
   const hasEnded = (expiry = 0): boolean => expiry > 0 && expiry <= ports.serverTimeNow()

@@ -68,8 +68,6 @@ const asEntry = <Kind extends GroupIndexEntry['kind'], Ref>(kind: Kind, refs: re
 const idsOf = (refs: readonly { readonly groupId: string }[]): string[] =>
   refs.map(({ groupId }) => groupId)
 
-export type SocialRestore = ReturnType<typeof createSocialRestore>
-
 /**
  * Brings a device in line with what the account did on others: its groups by the index that its store
  * keeps, its contacts, profile and preferences by the steps that it is given. Whatever it waited for,

@@ -6,8 +6,6 @@ interface Gate {
   readonly ready: Promise<unknown>
 }
 
-export type BlockListGate = ReturnType<typeof createBlockListGate>
-
 /** Nothing that comes for an account is looked at before it is known whose messages it takes. */
 export function createBlockListGate(sameAccount: (session: DeviceSession) => boolean) {
   let gate: Gate | undefined

@@ -8,8 +8,6 @@ interface Waiting {
   timer?: ReturnType<typeof setTimeout>
 }
 
-export type LaterPulls = ReturnType<typeof createLaterPulls>
-
 /**
  * Pulls again what was left, because a list could not be read or the disk was full. Nothing else
  * would ask for it before the user comes back.

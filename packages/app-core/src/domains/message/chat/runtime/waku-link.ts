@@ -45,8 +45,6 @@ const WAKU_ENSURE_MS = 15_000
 const FILTER_DOWN_SYNC_MS = 30_000
 const POLL_MS = 200
 
-export type WakuLink = ReturnType<typeof createWakuLink>
-
 /**
  * What one account hears live. While it may hear nothing, its messages are fetched from the stores;
  * and the stores never wait for this connection.
