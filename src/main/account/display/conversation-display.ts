@@ -32,7 +32,12 @@ export interface ConversationDisplayPorts {
   readonly data: ConversationData
   readonly contacts: Pick<
     ContactsStore,
-    'getContact' | 'getContacts' | 'resolvePeerCard' | 'subscribe' | 'takeCards'
+    | 'contactsLoadedFor'
+    | 'getContact'
+    | 'getContacts'
+    | 'resolvePeerCard'
+    | 'subscribe'
+    | 'takeCards'
   >
   readonly service: Pick<ContactService, 'fetchPeerCardsMany'>
   readonly files: AvatarFiles
@@ -172,7 +177,11 @@ export function createConversationDisplay(ports: ConversationDisplayPorts) {
     if (kind === 'group' || kind === 'privacy') {
       return { name: given, avatarUrl: groupId && groupAvatarUrl(groupId) }
     }
-    return { name: peerName(did, name?.trim() || undefined), avatarUrl: peerAvatarUrl(did) }
+    // It was taken from the contact, and stands in for a record that is not there or holds no name.
+    const isNamed =
+      contacts.contactsLoadedFor(account) && contacts.getContact(did)?.state !== 'blocked'
+    const fallback = isNamed ? undefined : name?.trim() || undefined
+    return { name: peerName(did, fallback), avatarUrl: peerAvatarUrl(did) }
   }
 
   const display: ConversationDisplay = {

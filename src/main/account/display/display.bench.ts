@@ -65,6 +65,7 @@ async function addDisplay({ core, data }: Chats): Promise<void> {
     core,
     data,
     contacts: {
+      contactsLoadedFor: () => true,
       getContacts: () => contacts,
       getContact: (did) => byHex.get(didKey(did)),
       resolvePeerCard: async () => ({}),

@@ -1,5 +1,6 @@
 import { readdirSync } from 'node:fs'
 import { join } from 'node:path'
+import { shortDid } from '@quorl/app-core/lib'
 import { builtinAvatarIdFor } from '@quorl/ui-shared/assets/avatars'
 import sharp from 'sharp'
 import { expect, it, vi } from 'vitest'
@@ -50,6 +51,18 @@ it('shows people as they present themselves, also after a start without a networ
   const again = await restart(net, desk)
   expect((await entryOf(again)).avatarUrl).toBe(avatarUrl)
   expect(await again.avatar(avatarUrl)).toEqual(served)
+})
+
+it('forgets what the user called somebody once they call them so no more', async () => {
+  const { net, desk, alice, bob } = await stranger()
+  net.phone.addContact(alice, bob.did, 'Bobby')
+  const { messages } = desk.core()
+  const shows = (name: string) =>
+    eventually(async () => expect(await entryOf(desk)).toMatchObject({ name }))
+  messages.sendMessage(messages.addConversation(bob.did, 'Bobby'), 'hello')
+  await shows('Bobby')
+  net.phone.addContact(alice, bob.did, '')
+  await shows(shortDid(bob.did))
 })
 
 it('shows its own picture to itself, and to whoever else has the account', async () => {
