@@ -33,11 +33,5 @@ export {
   type ProfileEntryState,
   parseContactProfileRequest,
 } from './contact-profile.ts'
-export type {
-  ContactBannerHandle,
-  ContactListHandle,
-  ContactLookupHandle,
-  ContactProfileHandle,
-  ContactsClients,
-} from './contacts.ts'
+export type { ContactsClients } from './contacts.ts'
 export type { ContactPresence } from './presence.ts'

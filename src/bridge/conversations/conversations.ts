@@ -52,7 +52,6 @@ const isRequest = variants('operation', {
 })
 
 export type ConversationCommand = Checked<typeof isCommand>
-export type ConversationsRequest = Checked<typeof isRequest>
 export const parseConversationsRequest = parser(isRequest)
 
 interface Commands {

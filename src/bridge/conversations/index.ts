@@ -4,7 +4,6 @@ export {
   type ConversationEntry,
   type ConversationListData,
   type ConversationsClient,
-  type ConversationsRequest,
   type EntryPreview,
   packConversations,
   parseConversationsRequest,

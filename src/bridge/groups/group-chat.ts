@@ -51,5 +51,4 @@ const isRequest = variants('op', {
 })
 
 export type GroupCommand = Checked<typeof validGroupCommand>
-export type GroupChatRequest = Checked<typeof isRequest>
 export const parseGroupChatRequest = parser(isRequest)

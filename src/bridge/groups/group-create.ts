@@ -35,7 +35,6 @@ const isRequest = variants('op', {
 
 export type GroupCreateScope = Checked<typeof isScope>
 export type GroupCreateCommand = Checked<typeof isCommand>
-export type GroupCreateRequest = Checked<typeof isRequest>
 export const parseGroupCreateRequest = parser(isRequest)
 
 export interface GroupCreateSnapshot {

@@ -26,7 +26,6 @@ const isRequest = variants('op', {
 
 export type GroupInfoScope = Checked<typeof isScope>
 export type GroupInfoCommand = Checked<typeof isCommand>
-export type GroupInfoRequest = Checked<typeof isRequest>
 export const parseGroupInfoRequest = parser(isRequest)
 
 export interface GroupInfoSnapshot {

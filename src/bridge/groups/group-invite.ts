@@ -35,7 +35,6 @@ const isRequest = variants('op', {
 
 export type InviteExpiryChoice = Checked<typeof isExpiryChoice>
 export type GroupInviteCommand = Checked<typeof isCommand>
-export type GroupInviteRequest = Checked<typeof isRequest>
 export const parseGroupInviteRequest = parser(isRequest)
 
 export interface GroupInviteSnapshot {

@@ -21,7 +21,6 @@ const isRequest = variants('op', { open: { input: isScope }, ...onHandle(isComma
 
 export type GroupJoinScope = Checked<typeof isScope>
 export type GroupJoinCommand = Checked<typeof isCommand>
-export type GroupJoinRequest = Checked<typeof isRequest>
 export const parseGroupJoinRequest = parser(isRequest)
 
 export interface GroupJoinPreview {

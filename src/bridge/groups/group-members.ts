@@ -61,7 +61,6 @@ const isRequest = variants('op', {
 
 export type GroupMembersScope = Checked<typeof isScope>
 export type GroupMembersCommand = Checked<typeof isCommand>
-export type GroupMembersRequest = Checked<typeof isRequest>
 export const parseGroupMembersRequest = parser(isRequest)
 
 type Failed = { readonly status: 'failed'; readonly error: { readonly code: ErrorCode } }

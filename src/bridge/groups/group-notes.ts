@@ -19,7 +19,6 @@ const isCommand = variants('action', {
 const isRequest = variants('op', { open: { input: isScope }, ...onHandle(isCommand) })
 
 export type GroupNotesCommand = Checked<typeof isCommand>
-export type GroupNotesRequest = Checked<typeof isRequest>
 export const parseGroupNotesRequest = parser(isRequest)
 
 /** What the owner writes for all, and what the account notes for itself. */

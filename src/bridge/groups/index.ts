@@ -1,9 +1,8 @@
 /** Groups and privacy groups. */
-export { type GroupChatRequest, type GroupCommand, parseGroupChatRequest } from './group-chat.ts'
+export { type GroupCommand, parseGroupChatRequest } from './group-chat.ts'
 export {
   type GroupCreateCommand,
   type GroupCreateProgress,
-  type GroupCreateRequest,
   type GroupCreateScope,
   type GroupCreateSnapshot,
   type GroupPickerContact,
@@ -17,16 +16,13 @@ export {
   type GroupInfoEditor,
   type GroupInfoField,
   type GroupInfoProfile,
-  type GroupInfoRequest,
   type GroupInfoScope,
   type GroupInfoSnapshot,
   type GroupRole,
-  type GroupSettings,
   parseGroupInfoRequest,
 } from './group-info.ts'
 export {
   type GroupInviteCommand,
-  type GroupInviteRequest,
   type GroupInviteSnapshot,
   type InviteExpiryChoice,
   type InviteExpiryEditor,
@@ -37,7 +33,6 @@ export {
 export {
   type GroupJoinCommand,
   type GroupJoinPreview,
-  type GroupJoinRequest,
   type GroupJoinScope,
   type GroupJoinState,
   parseGroupJoinRequest,
@@ -58,12 +53,9 @@ export {
   type GroupExit,
   type GroupMembersCommand,
   type GroupMembersOperation,
-  type GroupMembersRequest,
   type GroupMembersScope,
   type GroupMembersSnapshot,
   type GroupModeration,
-  type GroupRemoval,
-  type GroupRequestBatch,
   type JoinRequestRow,
   parseGroupMembersRequest,
   type RosterRow,
@@ -72,7 +64,6 @@ export {
   type GroupAnnouncement,
   type GroupNotesCommand,
   type GroupNotesEditor,
-  type GroupNotesRequest,
   type GroupNotesState,
   parseGroupNotesRequest,
 } from './group-notes.ts'
@@ -88,14 +79,8 @@ export type {
 } from './group-thread.ts'
 export type {
   CandidateQuery,
-  GroupCreateHandle,
-  GroupInfoHandle,
-  GroupInviteHandle,
-  GroupJoinHandle,
   GroupManagementClient,
   GroupMediaHandle,
-  GroupMembersHandle,
-  GroupNotesHandle,
   GroupsClient,
   GroupThreadHandle,
   MentionLease,

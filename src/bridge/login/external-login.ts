@@ -1,6 +1,6 @@
 import type { ErrorCode } from '../contract/errors.ts'
 import type { BridgeResult, Capability, Query } from '../contract/records.ts'
-import { type Checked, oneOf, parser, text, variants } from '../contract/rules.ts'
+import { oneOf, parser, text, variants } from '../contract/rules.ts'
 
 const CHANNELS = ['google', 'apple', 'wallet'] as const
 export type LoginChannel = (typeof CHANNELS)[number]
@@ -49,7 +49,6 @@ export const isExternalLoginRequest = variants('operation', {
   reauthorize: { attemptId },
 })
 
-export type ExternalLoginRequest = Checked<typeof isExternalLoginRequest>
 export const parseExternalLoginRequest = parser(isExternalLoginRequest)
 
 type Started = Promise<BridgeResult<{ readonly attemptId: string }>>

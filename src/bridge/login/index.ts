@@ -1,7 +1,6 @@
 /** The ways to sign in. */
 export {
   type ExternalLoginClient,
-  type ExternalLoginRequest,
   type ExternalLoginState,
   isExternalLoginRequest,
   type LoginChannel,
@@ -12,7 +11,6 @@ export {
 export {
   isPairLoginRequest,
   type PairLoginClient,
-  type PairLoginRequest,
   type PairLoginState,
   parsePairLoginRequest,
 } from './pair-login.ts'

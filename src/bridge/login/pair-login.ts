@@ -1,6 +1,6 @@
 import type { ErrorCode } from '../contract/errors.ts'
 import type { BridgeResult, Capability, Query } from '../contract/records.ts'
-import { type Checked, parser, text, variants } from '../contract/rules.ts'
+import { parser, text, variants } from '../contract/rules.ts'
 
 /** Where signing in by phone stands. */
 export type PairLoginState =
@@ -30,7 +30,6 @@ export const isPairLoginRequest = variants('operation', {
   cancel: { attemptId },
 })
 
-export type PairLoginRequest = Checked<typeof isPairLoginRequest>
 export const parsePairLoginRequest = parser(isPairLoginRequest)
 
 export interface PairLoginClient extends Query<PairLoginState> {

@@ -2,7 +2,6 @@
 export {
   type MyProfileCommand,
   type MyProfileHandle,
-  type MyProfileRequest,
   type MyProfileSnapshot,
   type MyProfileView,
   type ProfileEditorState,

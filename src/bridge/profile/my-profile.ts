@@ -84,7 +84,6 @@ const isRequest = variants('op', {
 })
 
 export type MyProfileCommand = Checked<typeof isCommand>
-export type MyProfileRequest = Checked<typeof isRequest>
 export const parseMyProfileRequest = parser(isRequest)
 
 export interface MyProfileHandle extends ProductQueryHandle<MyProfileSnapshot, MyProfileCommand> {

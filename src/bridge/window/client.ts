@@ -3,7 +3,7 @@ import { createCall, type Transport } from '../clients/transport.ts'
 import type { BridgeWorld } from '../clients/world.ts'
 import type { WindowClient, WindowSnapshot } from './window.ts'
 
-export function createWindowClient(transport: Transport): WindowClient {
+function createWindowClient(transport: Transport): WindowClient {
   const code = 'ERR_WINDOW_TRANSPORT'
   const call = createCall(transport, code, ({ operation }) =>
     console.warn('[desktop-window] transport_failed', { code, operation }),

@@ -20,8 +20,6 @@ export { hasFailed, MessageMeta } from './message-meta.tsx'
 export { MessageNoticeDialog } from './message-notice-dialog.tsx'
 export type {
   BubbleProps,
-  ChatMake,
-  ChatPart,
   CreateChatPart,
   MessageBodies,
   MessageBodyView,

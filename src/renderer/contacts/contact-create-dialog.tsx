@@ -70,7 +70,7 @@ interface ContactLookupContentProps {
   onSelect: (resultId: string) => void
 }
 
-export function ContactLookupContent({ state, onRetry, onSelect }: ContactLookupContentProps) {
+function ContactLookupContent({ state, onRetry, onSelect }: ContactLookupContentProps) {
   if (state.status === 'ready' && state.results.length > 0) {
     return (
       // biome-ignore lint/a11y/useSemanticElements: it is a place to scroll in, not a form's part
@@ -126,7 +126,7 @@ interface ContactLookupRowProps {
   onSelect: (resultId: string) => void
 }
 
-export const ContactLookupRow = ({ row, query, onSelect }: ContactLookupRowProps) => (
+const ContactLookupRow = ({ row, query, onSelect }: ContactLookupRowProps) => (
   <button type="button" className="contact-lookup-row" onClick={() => onSelect(row.id)}>
     <ProfileAvatar url={row.avatarUrl} size={44} />
     {row.profiled ? (

@@ -28,8 +28,6 @@ const presenceKeys = {
 export const isOnline = (presence: ContactPresence): boolean =>
   presence.kind === 'seen' && presence.bucket === 'online'
 
-export type ContactsText = ReturnType<typeof contactsText>
-
 /** Every text about people. */
 export function contactsText(locale: UiLocale) {
   const t = (key: TextKey) => text(locale, key)

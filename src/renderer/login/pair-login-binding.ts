@@ -18,8 +18,6 @@ export const initialPairLoginView: PairLoginView = {
   refreshPending: false,
 }
 
-export type PairLoginBinding = ReturnType<typeof bindPairLogin>
-
 type Started = BridgeResult<{ readonly attemptId: string }>
 
 /** No longer current, or signed in already: nothing is left to cancel. */

@@ -8,13 +8,7 @@ export { DesktopDialog } from './desktop-dialog.tsx'
 export { DesktopDialogHeading } from './desktop-dialog-heading.tsx'
 export { DesktopMenu, type DesktopMenuProps, type MenuItem, MenuTools } from './desktop-menu.tsx'
 export { DesktopModal } from './desktop-modal.tsx'
-export {
-  ContactCancelText,
-  ContactConfirmText,
-  DesktopDialogCancelText,
-  DesktopDialogConfirmText,
-  WarningText,
-} from './dialog-text.ts'
+export { ContactCancelText, ContactConfirmText, DesktopDialogConfirmText } from './dialog-text.ts'
 export { DialogToast } from './dialog-toast.tsx'
 export { drawQr } from './draw-qr.ts'
 export { EmptyState } from './empty-state.tsx'
@@ -30,9 +24,9 @@ export { inOrder, type Wrapper, wrapped } from './places.tsx'
 export { ProfileAvatar } from './profile-avatar.tsx'
 export { useScrollIndicators } from './scroll-indicators.ts'
 export { SearchField } from './search-field.tsx'
-export { SearchList, type SearchListText } from './search-list.tsx'
+export { SearchList } from './search-list.tsx'
 export { stepByArrows } from './step-by-arrows.ts'
-export { TitleBar, type TitleBarProps, type WindowActions } from './title-bar.tsx'
+export { TitleBar, type TitleBarProps } from './title-bar.tsx'
 export { Toast, type ToastRequest } from './toast.tsx'
 export { createToasts, type Toasts } from './toasts.ts'
 export { useOnce } from './use-once.ts'

@@ -1,8 +1,8 @@
 /** How controllers hold state, and how components follow it. */
-export { type FlowView, isSessionOver, openFlow } from './flow.ts'
+export { isSessionOver, openFlow } from './flow.ts'
 export { follow } from './follow.ts'
 export { latest } from './load-state.ts'
-export { createPagedSearch, type PagedSearch, type PagedSearchView } from './paged-search.ts'
+export { createPagedSearch } from './paged-search.ts'
 export { observeProductQuery } from './product-query.ts'
 export { createStore, type Store, useStore } from './store.ts'
 export { useController } from './use-controller.ts'

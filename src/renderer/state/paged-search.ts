@@ -14,8 +14,6 @@ type LoadPage<Row> = (input: {
   readonly cursor: string | null
 }) => Promise<BridgeResult<Page<Row>> | undefined>
 
-export type PagedSearch<Row> = ReturnType<typeof createPagedSearch<Row>>
-
 /** Rows that are searched for, and read page by page. Only the newest search is heard. */
 export function createPagedSearch<Row>(load: LoadPage<Row>) {
   const view = createStore<PagedSearchView<Row>>({ query: '' })

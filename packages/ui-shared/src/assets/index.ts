@@ -1,6 +1,5 @@
 /** The pictures that lie beside a page, by name. */
 export {
-  type AssetManifestEntry,
   assetFiles,
   assets,
   type LoginAssetName,

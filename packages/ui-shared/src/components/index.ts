@@ -1,13 +1,8 @@
 /** Building blocks of the pages. */
-export {
-  AppText,
-  AppTextInput,
-  type AppTextInputProps,
-  type AppTextProps,
-} from './app-text.tsx'
+export { AppText, AppTextInput } from './app-text.tsx'
 export { EmptyHint } from './empty-hint.tsx'
 export { FailBang } from './fail-bang.tsx'
-export { PrimaryButton, type PrimaryButtonProps } from './primary-button.tsx'
+export { PrimaryButton } from './primary-button.tsx'
 export { Spinner } from './spinner.tsx'
 export { Toggle } from './toggle.tsx'
 export {

@@ -33,7 +33,7 @@ export function fallbackPluralForm(locale: UiLocale, count: number): Intl.LDMLPl
   return tens >= 11 ? 'many' : 'other'
 }
 
-export function pluralForm(locale: UiLocale, count: number): Intl.LDMLPluralRule {
+function pluralForm(locale: UiLocale, count: number): Intl.LDMLPluralRule {
   try {
     return new Intl.PluralRules(locale).select(count)
   } catch {

@@ -1,5 +1,5 @@
 /** What the pages say, in every locale of the interface. */
-export { fill, type TextKey, text, UI_CATALOGS } from './catalogs.ts'
+export { fill, type TextKey, text } from './catalogs.ts'
 export {
   DESKTOP_CHAT_TEXT,
   DESKTOP_FORWARD_TEXT,
@@ -20,11 +20,10 @@ export {
 } from './desktop-login.ts'
 export { DESKTOP_SHELL_TEXT, type ShellLabels } from './desktop-shell.ts'
 export { formatGroupJoinPreviewMembers } from './group-join-preview.ts'
-export { type LocaleTextTable, localeTable } from './locale-table.ts'
+export { localeTable } from './locale-table.ts'
 export {
   type Direction,
   directionOf,
-  type LocaleOption,
   languageOf,
   systemUiLocale,
   UI_LOCALES,

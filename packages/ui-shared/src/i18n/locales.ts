@@ -21,7 +21,6 @@ export const UI_LOCALES = [
 ] as const
 
 export type UiLocale = (typeof UI_LOCALES)[number]['code']
-export type LocaleOption = { readonly code: UiLocale; readonly native: string }
 export type Direction = 'ltr' | 'rtl'
 
 export const directionOf = (locale: UiLocale): Direction => (locale === 'ar' ? 'rtl' : 'ltr')

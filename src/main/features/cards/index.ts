@@ -3,5 +3,4 @@ export { type CardShare, type CardSharePorts, createCardShare } from './card-sha
 export { isGroupId } from './chat-card-projection.ts'
 export { contactBody } from './contact-body.ts'
 export { inviteBody } from './invite-body.ts'
-export { inviteCardState } from './invite-card-state.ts'
-export { type SaveQrOptions, saveQrPng } from './save-qr.ts'
+export { saveQrPng } from './save-qr.ts'

@@ -25,7 +25,7 @@ function valid(did: string | undefined): string {
 }
 
 /** The other one of a one-to-one conversation. */
-export function resolveDirectContactPeer(conversation: Conversation | undefined): string {
+function resolveDirectContactPeer(conversation: Conversation | undefined): string {
   if (!conversation) throw new DesktopSessionError('ERR_CONTACT_NOT_FOUND')
   const { kind = 'direct', groupId, did } = conversation
   if (groupId || kind !== 'direct') throw new DesktopSessionError('ERR_FORBIDDEN')

@@ -14,7 +14,7 @@ export function createPresencePoll({ watched, load }: PresencePollPorts) {
   let dids: readonly string[] = []
   let timer: ReturnType<typeof setInterval> | undefined
 
-  const pull = singleFlight<void, void>(async () => {
+  const pullPresence = singleFlight<void, void>(async () => {
     let pulled: readonly string[]
     do {
       pulled = dids
@@ -31,7 +31,7 @@ export function createPresencePoll({ watched, load }: PresencePollPorts) {
     if (!isSame) dids = next
     if (dids.length > 0) {
       timer ??= setInterval(() => void update(true), POLL_MS)
-      await pull()
+      await pullPresence()
     } else {
       clearInterval(timer)
       timer = undefined

@@ -1,3 +1,3 @@
 /** Sends what was written in one chat to others. */
-export { createChatForward, type ForwardBatch, type ForwardPorts } from './chat-forward.ts'
+export { createChatForward, type ForwardBatch } from './chat-forward.ts'
 export { createForwarding } from './forwarding.ts'

@@ -1,6 +1,6 @@
 /** Groups, as windows make and manage them. */
-export { createGroupChats, type GroupChatPorts, type GroupChats } from './chat/index.ts'
+export { createGroupChats } from './chat/index.ts'
 export { createGroupCreationFeature, type GroupCreationPorts } from './create/feature.ts'
 export { createGroupInfoFeature, type GroupInfoPorts } from './info/index.ts'
 export { createGroupInvitesFeature } from './invite/index.ts'
-export { createGroupMembersFeature, type GroupMembersPorts } from './members/index.ts'
+export { createGroupMembersFeature } from './members/index.ts'

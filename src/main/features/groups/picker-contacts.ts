@@ -5,8 +5,6 @@ import { type ConversationData, oncePerTurn } from '../../account/data/index.ts'
 import { DesktopSessionError } from '../../desktop/session-error.ts'
 import { contactLines, desktopContactId } from '../contacts/index.ts'
 
-export type PickerContacts = ReturnType<typeof createPickerContacts>
-
 /** Whom the account can bring into a group: its contacts, the oldest first. */
 export function createPickerContacts({ accountDid, contacts, display }: ConversationData) {
   if (!contacts) throw new DesktopSessionError('ERR_CAPABILITY_UNAVAILABLE')

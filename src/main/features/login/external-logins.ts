@@ -18,8 +18,6 @@ export interface ExternalLoginsPorts
 
 const GOODBYE_MS = 1000
 
-export type ExternalLogins = ReturnType<typeof createExternalLogins>
-
 /** Signing in with Google, Apple or a wallet, wherever the program offers it. */
 export function createExternalLogins(ports: ExternalLoginsPorts) {
   const { identity, login, storage, removalPending } = ports

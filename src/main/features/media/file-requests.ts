@@ -52,7 +52,7 @@ async function answer(files: ChatFiles, windowId: number, request: FileRequest):
   }
 }
 
-export async function handleFileRequest(
+async function handleFileRequest(
   files: ChatFiles,
   windowId: number,
   raw: unknown,

@@ -1,10 +1,10 @@
 /** Files and links of the chats: what the user brings, and what a viewer shows. */
 export { createChatAttachments } from './draft/attachment-draft.ts'
 export { createMediaFeature, type MediaPorts } from './file-requests.ts'
-export type { AssertCurrent, ChatFiles, ResourceSlice, SendLease } from './files/chat-files.ts'
-export { type ChatFilesPorts, createChatFiles } from './files/create-chat-files.ts'
+export type { ChatFiles } from './files/chat-files.ts'
+export { createChatFiles } from './files/create-chat-files.ts'
 export { installMediaProtocol } from './files/media-protocol.ts'
-export { createNativeFileHost, type NativeFileHost, type PasteResult } from './files/native-host.ts'
+export { createNativeFileHost, type NativeFileHost } from './files/native-host.ts'
 export { createChatMediaActions } from './view/media-actions.ts'
 export { chatAssetName } from './view/media-assets.ts'
 export { createMediaBody } from './view/media-body.ts'

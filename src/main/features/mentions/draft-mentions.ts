@@ -40,7 +40,7 @@ const entryOf = (did: string, { start, end }: Span): DraftMentionEntry =>
   JSON.stringify([did, start, end])
 
 /** In the order of the text, and without those that overlap or name somebody else than they say. */
-export function encodeDraftMentions(
+function encodeDraftMentions(
   { text, mentions }: Parameters<DraftMentions['encode']>[0],
   handle: MentionHandle,
 ): DraftMentionEntry[] {
@@ -74,7 +74,7 @@ export const projectDraftMentions = (
   })
 
 /** The message that a draft becomes. One without mentions loses the blanks around it. */
-export function frameDraftMentions(
+function frameDraftMentions(
   text: string,
   saved: readonly DraftMentionEntry[],
   handle: MentionHandle | undefined,

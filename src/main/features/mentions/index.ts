@@ -6,8 +6,4 @@ export {
   type MentionTarget,
   projectDraftMentions,
 } from './draft-mentions.ts'
-export {
-  createMentionSpanProjection,
-  latestUnreadMention,
-  type MentionPeople,
-} from './mention-spans.ts'
+export { createMentionSpanProjection, latestUnreadMention } from './mention-spans.ts'

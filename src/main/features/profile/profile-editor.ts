@@ -42,8 +42,6 @@ function usernameFormatIssue(value: string): 'characters' | 'too-short' | null {
   return name !== '' && name.length < MY_USERNAME_MIN_LENGTH ? 'too-short' : null
 }
 
-export type ProfileEditor = ReturnType<typeof createProfileEditor>
-
 /** Changes one thing of the own profile at a time. */
 export function createProfileEditor(ports: ProfileEditorPorts) {
   const { writes, avatars, assertLive, changed } = ports

@@ -27,7 +27,7 @@ interface GroupInviteDialogProps {
 }
 
 /** Where the user came from. */
-export const INVITE_ROW = '[data-group-info-row=invite]'
+const INVITE_ROW = '[data-group-info-row=invite]'
 
 /** The one dialog that the invitation is at. */
 export function GroupInviteDialog({ control, labels, locale, onClose }: GroupInviteDialogProps) {

@@ -11,14 +11,14 @@ import {
 const OWN = localeTable('DESKTOP_GROUP_INVITE_TEXT')
 
 /** Days as a text of their own. */
-export function formatDesktopInviteDays(locale: UiLocale, days: number): string {
+function formatDesktopInviteDays(locale: UiLocale, days: number): string {
   if (locale === 'zh-Hans' || locale === 'zh-Hant') return `${days} 天`
   const unit = { style: 'unit', unit: 'day', unitDisplay: 'long' } as const
   return new Intl.NumberFormat(locale, unit).format(days)
 }
 
 /** No link holds long enough to need the year. */
-export function formatDesktopInviteExpiresAt(timestamp: number): string {
+function formatDesktopInviteExpiresAt(timestamp: number): string {
   const date = new Date(timestamp)
   const day = [date.getMonth() + 1, date.getDate()].map((part) => `${part}`.padStart(2, '0'))
   return `${day.join('/')} ${formatClockTime(timestamp)}`

@@ -22,7 +22,7 @@ export const isCode = (text = ''): boolean => CODE.test(text)
 export const isSigningKey = (text: string): boolean => SIGNING_KEY.test(text)
 
 /** The key of an anonymous author. Where a message came without it, its id begins with it. */
-export function anonymousSenderKey({ id, senderSignPub }: ChatMessage): string | undefined {
+function anonymousSenderKey({ id, senderSignPub }: ChatMessage): string | undefined {
   const key = senderSignPub ?? anchorFromLocalId(id)?.deviceHex
   return key && isSigningKey(key) ? key.toLowerCase() : undefined
 }

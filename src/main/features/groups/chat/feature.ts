@@ -38,5 +38,3 @@ export function createGroupChats(ports: GroupChatPorts) {
       servers.get(window)?.resolveMessage(scope, messageId) ?? messageId,
   }
 }
-
-export type GroupChats = ReturnType<typeof createGroupChats>

@@ -47,7 +47,7 @@ export type GroupThread = ReturnType<typeof createGroupChatThread>
 const LOADING: SendPermission = { allowed: false, reason: 'loading' }
 
 /** The group of a conversation that is one. */
-export function chatGroupOf({ groupId, kind }: Conversation): ChatGroup {
+function chatGroupOf({ groupId, kind }: Conversation): ChatGroup {
   if (groupId && (kind === 'group' || kind === 'privacy')) return { groupId, kind }
   throw new DesktopSessionError('ERR_FORBIDDEN')
 }

@@ -73,7 +73,7 @@ export function createGroupInvitesFeature(ports: GroupInvitesPorts): WindowFeatu
       },
     })
 
-  const createInviteServer = (windowId: number) =>
+  const createGroupInviteServer = (windowId: number) =>
     createFormServer({
       owner,
       parse: parseInvite,
@@ -118,6 +118,6 @@ export function createGroupInvitesFeature(ports: GroupInvitesPorts): WindowFeatu
 
   return (window) => ({
     'group-join': createGroupJoinServer(window),
-    'group-invite': createInviteServer(window.id),
+    'group-invite': createGroupInviteServer(window.id),
   })
 }

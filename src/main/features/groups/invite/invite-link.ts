@@ -19,7 +19,7 @@ export function knownMembers({ kind, memberCount }: GroupInfoProfile): number {
   return kind === 'group' && memberCount.status === 'ready' ? memberCount.value : 0
 }
 
-export function expiryView(expiresAt: number, now: number): InviteExpiryView {
+function expiryView(expiresAt: number, now: number): InviteExpiryView {
   if (expiresAt === 0) return { kind: 'permanent' }
   const days = Math.round((expiresAt - now) / DAY_MS)
   return { kind: 'days', days: Math.min(Math.max(days, 1), GROUP_INVITE_MAX_DAYS), expiresAt }

@@ -76,7 +76,7 @@ export function createGroupMembersFeature({ owner, findData, resolveSender }: Gr
     })
   }
 
-  const createServer = (window: DesktopWindow) =>
+  const createGroupMembersServer = (window: DesktopWindow) =>
     createFormServer({
       owner,
       parse,
@@ -101,10 +101,10 @@ export function createGroupMembersFeature({ owner, findData, resolveSender }: Gr
       },
     })
 
-  const servers = new WeakMap<DesktopWindow, ReturnType<typeof createServer>>()
+  const servers = new WeakMap<DesktopWindow, ReturnType<typeof createGroupMembersServer>>()
 
   const feature: WindowFeature = (window) => {
-    const server = createServer(window)
+    const server = createGroupMembersServer(window)
     servers.set(window, server)
     return { 'group-members': server }
   }

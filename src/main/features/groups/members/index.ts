@@ -1,2 +1,2 @@
 /** A group's members: who they are, who may write, who joins and who leaves. */
-export { createGroupMembersFeature, type GroupMembersPorts } from './feature.ts'
+export { createGroupMembersFeature } from './feature.ts'

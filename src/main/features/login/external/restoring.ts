@@ -56,8 +56,6 @@ interface Restore {
   start(recovery: IdentityRecovery, password?: string): Promise<RecoveredSession>
 }
 
-export type Restoring = ReturnType<typeof createRestoring>
-
 /** Opens an account's backup, and makes this installation a device of the account. */
 export function createRestoring(
   { storage, login, profile, settings }: RestoringPorts,

@@ -1,6 +1,6 @@
 import type { AttachmentPlanGroup, ChatFileAsset } from '../../../../bridge/chat/index.ts'
 
-export const ALBUM_MAX = 9
+const ALBUM_MAX = 9
 
 type Planned = Pick<ChatFileAsset, 'id' | 'sendAs'>
 
