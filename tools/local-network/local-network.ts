@@ -2,9 +2,9 @@ import { fork } from 'node:child_process'
 import { once } from 'node:events'
 import { existsSync, openSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { type NetworkOptions, type PhoneAccount, startServiceNetwork } from '@quorl/dev-network'
-import { createResident } from './people.ts'
-import type { FromResidents, ResidentName, ToResidents } from './residents.ts'
+import { type NetworkOptions, startServiceNetwork } from '@quorl/dev-network'
+import { createPerson, didOf, PEOPLE, type ResidentName } from './people.ts'
+import type { FromResident, ToResident } from './resident.ts'
 
 /** Git ignores it. Deleting it gives a new network, with new accounts. */
 export const NETWORK_DIR = join(import.meta.dirname, '../../.dev/network')
@@ -40,48 +40,59 @@ export async function isRunning(dir: string): Promise<boolean> {
   }
 }
 
-/** The service network of a folder, with a first contact who greets everybody that signs in. */
+/** The service network of a folder, with two who live there. One greets everybody that signs in. */
 export async function openLocalNetwork(options: NetworkOptions & { readonly dir: string }) {
   const { dir, routed } = options
-  const profiles = ['first-contact', 'second-contact'].map((name) => join(dir, name))
-  if (!existsSync(join(dir, 'state.json'))) {
-    for (const profile of profiles) rmSync(profile, { recursive: true, force: true })
-  }
   const net = await startServiceNetwork(options)
+  const [ada, charles] = [await findResident('ada'), await findResident('charles')]
+  const env = routed && { NODE_EXTRA_CA_CERTS: join(dir, 'authority.pem') }
+  let isClosing = false
 
-  const accounts: Partial<Record<ResidentName, Promise<PhoneAccount>>> = {}
-  /** Whoever starts slowly shows a second code. */
-  async function letIn(who: ResidentName, code: string): Promise<void> {
-    accounts[who] ??= createResident[who](net)
-    net.phone.endorse(await accounts[who], code)
+  async function findResident(who: ResidentName) {
+    const profile = join(dir, who)
+    const known = existsSync(profile) ? didOf(net, who) : undefined
+    if (known) return { who, profile, did: known }
+    rmSync(profile, { recursive: true, force: true })
+    const account = await createPerson(net, who)
+    return { who, profile, did: account.did, account }
   }
 
-  const logFile = join(dir, 'residents.log')
-  const log = openSync(logFile, 'w')
-  const child = fork(
-    join(import.meta.dirname, 'residents.ts'),
-    [servicesFileIn(dir), ...profiles],
-    {
-      stdio: ['ignore', log, log, 'ipc'],
-      env: routed
-        ? { ...process.env, NODE_EXTRA_CA_CERTS: join(dir, 'authority.pem') }
-        : process.env,
-    },
-  )
-  let isClosing = false
-  const exited = once(child, 'exit').then(([code]) => {
-    // Asked to end while she still starts, she fails; that is nobody's concern.
-    if (code && !isClosing) console.error(`Ada has failed and will not answer: see ${logFile}`)
-  })
-  const { promise: ready, resolve: setReady } = Promise.withResolvers<void>()
-  child.on('message', (message: FromResidents) => {
-    if ('signInCode' in message) void letIn(message.who, message.signInCode)
-    else if (message.event === 'ready') setReady()
-    else writeFileSync(arrivalFileIn(dir), message.event)
-  })
+  /** In a process of their own, as every program is. */
+  function live({ who, profile, account }: typeof ada, friend: typeof ada) {
+    const logFile = join(dir, `${who}.log`)
+    const log = openSync(logFile, 'w')
+    const child = fork(
+      join(import.meta.dirname, `${who}.ts`),
+      [servicesFileIn(dir), profile, friend.did],
+      { stdio: ['ignore', log, log, 'ipc'], env: { ...process.env, ...env } },
+    )
+    const exited = once(child, 'exit').then(([code]) => {
+      // Asked to end while they still start, they fail; that is nobody's concern.
+      const { nickname } = PEOPLE[who]
+      if (code && !isClosing) console.error(`${nickname} has failed, and is silent: see ${logFile}`)
+    })
+    const { promise: ready, resolve: setReady } = Promise.withResolvers<void>()
+    child.on('message', (message: FromResident) => {
+      if ('signInCode' in message) account && net.phone.endorse(account, message.signInCode)
+      else if (message.event === 'ready') setReady()
+      else writeFileSync(arrivalFileIn(dir), message.event)
+    })
+
+    return {
+      async greet(did: string): Promise<void> {
+        await ready
+        if (child.connected) child.send({ greet: did } satisfies ToResident)
+      },
+      async leave(): Promise<void> {
+        if (child.connected) child.disconnect()
+        await exited
+      },
+    }
+  }
+
+  const residents = [live(ada, charles), live(charles, ada)]
   net.phone.onSignIn((did) => {
-    if (!net.state.phones.has(did)) return
-    void ready.then(() => child.connected && child.send({ greet: did } satisfies ToResidents))
+    if (net.state.phones.has(did)) void residents[0].greet(did)
   })
 
   return {
@@ -89,8 +100,7 @@ export async function openLocalNetwork(options: NetworkOptions & { readonly dir:
 
     async close(): Promise<void> {
       isClosing = true
-      if (child.connected) child.disconnect()
-      await exited
+      await Promise.all(residents.map(({ leave }) => leave()))
       await net.close()
     },
   }

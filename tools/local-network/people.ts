@@ -13,31 +13,26 @@ const photo = (ground: string, figure: string): Promise<Buffer> =>
     .jpeg()
     .toBuffer()
 
-/** An account that the phone's command does not offer. Its only device is the one to come. */
-async function createPerson(
-  net: ServiceNetwork,
-  presentation: Parameters<ServiceNetwork['phone']['present']>[1],
-): Promise<PhoneAccount> {
-  const { phone, state } = net
-  const person = phone.createAccount()
-  state.phones.delete(person.did)
-  phone.present(person, { ...presentation, seen: 'online', seenBy: 'anyone' })
-  state.accounts.get(person.did)?.devices.delete(person.device.deviceId)
-  return person
+/** Those who live on the network: the one greets everybody, the other can be looked up. */
+export const PEOPLE = {
+  ada: { nickname: 'Ada', username: 'ada_byron', draw: () => photo('#F6C66F', '#7A4B1E') },
+  charles: { nickname: 'Charles', username: 'charles', draw: () => photo('#A9D3C0', '#245B49') },
+}
+export type ResidentName = keyof typeof PEOPLE
+
+/** The account of whoever has been here before, if it still has a device. */
+export function didOf({ state }: ServiceNetwork, who: ResidentName): string | undefined {
+  const did = state.names.get(PEOPLE[who].username)?.did ?? ''
+  return state.accounts.get(did)?.devices.size ? did : undefined
 }
 
-/** Those who live on the network: the one greets everybody, the other can be looked up. */
-export const createResident = {
-  ada: async (net: ServiceNetwork) =>
-    createPerson(net, {
-      nickname: 'Ada',
-      username: 'ada_byron',
-      avatar: await photo('#F6C66F', '#7A4B1E'),
-    }),
-  charles: async (net: ServiceNetwork) =>
-    createPerson(net, {
-      nickname: 'Charles',
-      username: 'charles',
-      avatar: await photo('#A9D3C0', '#245B49'),
-    }),
+/** An account that the phone's command does not offer. Its only device is the one to come. */
+export async function createPerson(net: ServiceNetwork, who: ResidentName): Promise<PhoneAccount> {
+  const { phone, state } = net
+  const { draw, ...names } = PEOPLE[who]
+  const person = phone.createAccount()
+  state.phones.delete(person.did)
+  phone.present(person, { ...names, avatar: await draw(), seen: 'online', seenBy: 'anyone' })
+  state.accounts.get(person.did)?.devices.delete(person.device.deviceId)
+  return person
 }

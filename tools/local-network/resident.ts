@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import { EventEmitter } from 'node:events'
-import { rmSync, writeFileSync } from 'node:fs'
+import { readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import {
   type ChatMessage,
@@ -11,25 +11,34 @@ import { dataOf } from '../../src/main/account/data/index.ts'
 import { outwardName } from '../../src/main/features/chat/index.ts'
 import { openWindowless } from '../../test/headless/windowless.ts'
 
+export type ContactEvent = 'ready' | 'greeted' | 'answered'
+export type FromResident = { readonly signInCode: string } | { readonly event: ContactEvent }
+export type ToResident = { readonly greet: string }
+
 /** Looks at one message, and perhaps answers it. */
 export type Answer = (conversation: Conversation, row: ChatMessage) => unknown
 
 export type Resident = Awaited<ReturnType<typeof openResident>>
 
+export const tell = (message: FromResident) => process.send?.(message)
+
 /**
  * Somebody who lives on the local network: the program's own main process, without a window. Whoever
- * has no account yet shows a sign-in code to `letIn`.
+ * started this process lets them in, and says when it ends.
  */
-export async function openResident(
-  services: Parameters<typeof openWindowless>[0]['services'],
-  profile: string,
-  letIn: (signInCode: string) => void,
-) {
+export async function openResident() {
+  const [servicesFile, profile, friendDid] = process.argv.slice(2)
+  const services = JSON.parse(readFileSync(servicesFile, 'utf8'))
   const program = await openWindowless({ services, profile })
+  for (const signal of ['SIGINT', 'SIGHUP']) process.on(signal, () => {})
+  process.on('disconnect', () => void program.close().finally(() => process.exit()))
+
   // The program keeps its connection alive only for somebody who is looking.
   const lookedAt = { destroyed: false, visible: true, minimized: false, focused: true }
   program.system.attachWindow(Object.assign(new EventEmitter(), lookedAt))
-  if (program.owner.session().account === null) await program.signIn(letIn)
+  if (program.owner.session().account === null) {
+    await program.signIn((signInCode) => tell({ signInCode }))
+  }
   await program.until((messages) => messages.hasSynced())
   const { messages } = program.core()
   const data = dataOf(program.findData, program.core(), program.owner.session())
@@ -56,16 +65,17 @@ export async function openResident(
     if (unread === 0) return
     messages.markRead(id)
     for (const row of rows.filter(countsAsUnread).slice(-unread)) {
-      if (maySpeak(conversation)) await answer(conversation, row)
+      // Where two answer each other, it never ends.
+      if (row.senderDid !== friendDid && maySpeak(conversation)) await answer(conversation, row)
     }
   }
 
   return {
     did: data.accountDid,
+    friendDid,
     messages,
     groups,
     media,
-    close: program.close,
     nameOf: (did: string): string => outwardName(data, did),
     say: actions.sendText,
     react: actions.react,

@@ -5,7 +5,7 @@ import sharp from 'sharp'
 import { captureScreen } from '../../dev-network/src/phone/screen.ts'
 import type { Launcher } from '../desktop/launch.ts'
 import { arrivalFileIn } from './local-network.ts'
-import type { ContactEvent } from './residents.ts'
+import type { ContactEvent } from './resident.ts'
 
 /** In the window as it opens. */
 const GET_STARTED = { x: 640, y: 672 }

@@ -1,38 +1,16 @@
-// Who lives on the local network: Ada, who greets everybody, and Charles, whom one may look up. The
-// two have a group.
-import { readFileSync } from 'node:fs'
+// Ada lives on the local network. She greets everybody, answers whatever they send, and has a group
+// with Charles.
 import { frameInviteCard } from '@quorl/app-core/domains/message'
 import { builtinAvatarRef } from '../../src/main/account/avatars/index.ts'
-import { answerAsAda, answerAsCharles } from './answers.ts'
-import { type Answer, openResident } from './resident.ts'
-
-export type ResidentName = 'ada' | 'charles'
-export type ContactEvent = 'ready' | 'greeted' | 'answered'
-export type FromResidents =
-  { readonly who: ResidentName; readonly signInCode: string } | { readonly event: ContactEvent }
-export type ToResidents = { readonly greet: string }
+import { answerAsAda } from './answers.ts'
+import { type ContactEvent, openResident, type ToResident, tell } from './resident.ts'
 
 const GREETING = `Hello, I am Ada. I live on your local network: write to me, and I will answer. \
 Charles and I are having tea, and you are invited: 加入群聊 is “join the group”.`
 const GROUP_NAME = 'Tea with Ada'
 const WELCOME = 'Tea is served! Write something: Charles is here, too.'
 
-const tell = (message: FromResidents) => process.send?.(message)
-
-const [servicesFile, ...profiles] = process.argv.slice(2)
-const services = JSON.parse(readFileSync(servicesFile, 'utf8'))
-const opening = (['ada', 'charles'] as const).map((who, index) =>
-  openResident(services, profiles[index], (signInCode) => tell({ who, signInCode })),
-)
-// Whoever started them says when they end, not the terminal.
-for (const signal of ['SIGINT', 'SIGHUP']) process.on(signal, () => {})
-process.on('disconnect', async () => {
-  const residents = await Promise.all(opening)
-  await Promise.allSettled(residents.map(({ close }) => close()))
-  process.exit()
-})
-
-const [ada, charles] = await Promise.all(opening)
+const ada = await openResident()
 const { messages, groups } = ada
 
 /** Has the group, too, if that is there since an earlier run. */
@@ -44,7 +22,7 @@ async function openGroup(): Promise<string> {
   const groupId = groups.newGroupId()
   const form = { private: false, ownerDid: ada.did, groupId, name: GROUP_NAME }
   await groups.create(
-    { ...form, memberDids: [charles.did], avatarUri: builtinAvatarRef('sprout-01') },
+    { ...form, memberDids: [ada.friendDid], avatarUri: builtinAvatarRef('sprout-01') },
     { uploadGroupAvatarUri: async (ref) => ref, onAvatarFailure() {} },
   )
   return groupId
@@ -67,20 +45,11 @@ async function greet(did: string): Promise<void> {
   underWay.set(id, 'greeted')
 }
 
-/** The two answer everybody but each other, which would never end. */
-const toOthers =
-  (answer: Answer): Answer =>
-  (conversation, row) =>
-    [ada.did, charles.did].includes(row.senderDid ?? '') || answer(conversation, row)
-
 const answer = answerAsAda(ada)
-ada.answerWith(
-  toOthers(async (conversation, row) => {
-    await answer(conversation, row)
-    if (!conversation.groupId) underWay.set(conversation.id, 'answered')
-  }),
-)
-charles.answerWith(toOthers(answerAsCharles(charles)))
+ada.answerWith(async (conversation, row) => {
+  await answer(conversation, row)
+  if (!conversation.groupId) underWay.set(conversation.id, 'answered')
+})
 
 messages.subscribe(() => {
   for (const [id, event] of underWay) {
@@ -95,5 +64,5 @@ messages.subscribe(() => {
   if (group && rows.length > 1 && rows.at(-1)?.system) ada.say(group.id, WELCOME)
 })
 
-process.on('message', ({ greet: did }: ToResidents) => void greet(did).catch(console.error))
+process.on('message', ({ greet: did }: ToResident) => void greet(did).catch(console.error))
 tell({ event: 'ready' })
