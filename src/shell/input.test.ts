@@ -5,7 +5,8 @@ import { expect } from 'vitest'
 import { paintedAt } from '../../tools/desktop/drive-page.ts'
 import { eventually, onDesktop } from './testing/launch.ts'
 
-const BODY = `<style>:root { --window-menu-start: 200px } body { margin: 0 } header { height: 32px; app-region: drag }
+const BODY = `<style>:root { --window-menu-start: 200px } body { margin: 0 }
+  header { height: 32px; app-region: drag; user-select: none }
   button { app-region: no-drag; float: left }</style>
   <header><button>menu</button></header><input autofocus value="text">
   <dialog onkeydown="console.log(event.key)"><button>close</button></dialog>
@@ -109,7 +110,6 @@ onDesktop('lets the page move its window, and gives the program F10', async (des
   await expectHeard('pressed', 'pressed', 'maximize')
   // The middle of the title bar stays under the pointer.
   const [wide] = (await place()).slice(2)
-  await page.waitForFunction(`innerWidth === ${wide}`) // until then the engine drops what it holds
   const left = wide / 2 + 40 - (width - 100) / 2
   await drag([wide / 2, 10], [40, 50], [left, 50, width - 100, height])
 })
