@@ -8,12 +8,7 @@ import {
   membersText,
   requestCount,
 } from '../members/index.ts'
-import {
-  createGroupInfo,
-  type GroupInfo,
-  groupEntryAvailable,
-  hasJoinRequests,
-} from './group-info.ts'
+import { canOpenJoinRequests, createGroupInfo, type GroupInfo } from './group-info.ts'
 import { type GroupInfoLabels, groupInfoText } from './group-info-text.ts'
 import { createGroupNotes } from './group-notes.ts'
 
@@ -61,8 +56,7 @@ export function createGroupDetails(workspace: OpenWorkspace, scope: ChatScope) {
     const { info, requests } = view.get()
     const data = info?.view.get().data
     const profile = data && latest(data.profile)
-    const isAsked =
-      profile && hasJoinRequests(profile) && groupEntryAvailable(profile.entries.joinRequests)
+    const isAsked = profile && canOpenJoinRequests(profile)
     if (Boolean(isAsked) === Boolean(requests)) return
     requests?.close()
     view.update({ requests: isAsked ? openRequests() : undefined, ...NO_REQUESTS })

@@ -39,6 +39,9 @@ export const hasJoinRequests = ({ role, settings, entries }: GroupInfoProfile): 
   settings.confirmJoin === true &&
   entries.joinRequests.state !== 'hidden'
 
+export const canOpenJoinRequests = (profile: GroupInfoProfile): boolean =>
+  hasJoinRequests(profile) && groupEntryAvailable(profile.entries.joinRequests)
+
 export type GroupInfo = ReturnType<typeof createGroupInfo>
 
 /** What a group's panel and its editor know and do. The draft is the main process's. */

@@ -79,8 +79,12 @@ export function createGroupMedia(ports: GroupMediaPorts) {
       else void lead(locate.requestId, locate.messageId)
     },
     refused(code: ErrorCode, command: GroupMediaCommand, requestId: string) {
-      console.warn('[desktop-group-media] command_failed', { action: command.action, code })
-      if (command.action !== 'locate' || requestId !== locating) return
+      if (command.action !== 'locate') {
+        console.warn('[desktop-group-media] command_failed', { tab: view.get().tab, code })
+        return
+      }
+      if (requestId !== locating) return
+      console.warn('[desktop-group-media] locate_failed', { code })
       locating = undefined
       onError(code)
     },
