@@ -1,5 +1,5 @@
 /** Where the page's requests come in, and the servers that several features share. */
-export { DONE, failure, publicCode } from './failures.ts'
+export { DONE, failure, isOwnCode, publicCode } from './failures.ts'
 export { createFlowState, type FlowState } from './flow-state.ts'
 export {
   createFormServer,

@@ -6,7 +6,12 @@ import {
   parseChatRequest,
   type ThreadHandle,
 } from '../../../bridge/chat/index.ts'
-import { createHandleServer, type HandleServerOptions, type HandleStep } from '../../ipc/index.ts'
+import {
+  createHandleServer,
+  type HandleServerOptions,
+  type HandleStep,
+  isOwnCode,
+} from '../../ipc/index.ts'
 
 type ThreadRequest<Command> =
   | Exclude<ChatRequest, { op: 'open' | 'execute' }>
@@ -53,7 +58,7 @@ export function createChatServer(
   return createHandleServer({
     owner,
     read,
-    isPublic: (code) => /^ERR_[A-Z_]+$/.test(code),
+    isPublic: isOwnCode,
     otherCode: 'ERR_MESSAGES_COMMAND',
   })
 }

@@ -15,6 +15,7 @@ import {
   failure,
   type HandleServerOptions,
   type HandleStep,
+  isOwnCode,
   publicCode,
 } from '../../../ipc/index.ts'
 import { readThreadRequest } from '../../chat/index.ts'
@@ -126,7 +127,7 @@ export function createGroupChatServer(
     ...createHandleServer({
       owner,
       read,
-      isPublic: (code) => /^ERR_[A-Z_]+$/.test(code),
+      isPublic: isOwnCode,
       otherCode: 'ERR_MESSAGES_COMMAND',
     }),
 
