@@ -1,11 +1,14 @@
-import { type AttachmentFiles, createAccountAttachments } from '../account/attachments/index.ts'
 import type { StoredAvatars } from '../account/avatars/index.ts'
 import { createAccountCalls } from '../account/calls/index.ts'
 import { createAccountContacts } from '../account/contacts/index.ts'
 import { createAccountDisplay } from '../account/display/index.ts'
-import { createAccountGroups } from '../account/groups/index.ts'
+import { createAccountGroups } from '../account/groups/part/index.ts'
 import { createDesktopLinkPreview, type WebPorts } from '../account/link-preview/index.ts'
-import { createAccountMedia } from '../account/media/index.ts'
+import {
+  type AttachmentFiles,
+  createAccountAttachments,
+  createAccountMedia,
+} from '../account/media/index.ts'
 import { type AccountParts, joined, type PartPorts } from '../account/pipeline/index.ts'
 import { createAccountProfile } from '../account/profile/index.ts'
 import { createAccountRemoval, type RemovalCause } from '../account/removal/index.ts'

@@ -1,3 +1,4 @@
+import { rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { Readable } from 'node:stream'
 import type { MediaItem } from '@quorl/app-core/domains/message'
@@ -14,7 +15,6 @@ import {
 import { didKey } from '@quorl/app-core/lib'
 import type { ChatFileAsset } from '../../../bridge/chat/index.ts'
 import { DesktopSessionError } from '../../desktop/session-error.ts'
-import type { AccountTransferWork } from '../pipeline/index.ts'
 import { createMediaCache } from './media-cache.ts'
 import { createReceiving, type MediaKind, type ObtainOptions } from './receiving.ts'
 import { put } from './requests.ts'
@@ -25,6 +25,7 @@ import {
   createDownloadWorkspace,
   removeLeftovers,
 } from './transfer-files.ts'
+import type { AccountTransferWork } from './transfer-work.ts'
 
 /**
  * The files of what an account sends and receives, in a folder of its own. Rows name them by URIs:
@@ -190,3 +191,7 @@ export function createAttachmentMedia(ports: AttachmentMediaPorts): AttachmentMe
     },
   }
 }
+
+/** Of an account that leaves this installation. */
+export const removeAttachments = (parent: string, did: string): Promise<void> =>
+  rm(join(parent, didKey(did)), { recursive: true, force: true })

@@ -1,10 +1,11 @@
 /** The files of what an account sends and receives. */
 export {
-  type AttachmentFiles,
-  createAccountAttachments,
+  type AttachmentMedia,
+  type AttachmentMediaPorts,
+  createAttachmentMedia,
   removeAttachments,
-} from './account-attachments.ts'
-export type { AttachmentMedia } from './attachment-media.ts'
+} from './attachment-media.ts'
 export type { MediaKind, ObtainOptions } from './receiving.ts'
 export type { SendSource } from './sending.ts'
 export type { MediaThumbnail } from './thumbnails.ts'
+export { type AccountTransferWork, createAccountTransferWork } from './transfer-work.ts'

@@ -9,8 +9,8 @@ import { pipeline } from 'node:stream/promises'
 import { parseMedia } from '@quorl/app-core/domains/message'
 import { openMedia, sealMedia } from '@quorl/crypto-app-sdk'
 import { type BenchRow, compare } from '../../../../tools/bench/compare.ts'
-import { createAccountTransferWork } from '../pipeline/index.ts'
 import { createAttachmentMedia } from './attachment-media.ts'
+import { createAccountTransferWork } from './index.ts'
 
 const MIB = 1024 * 1024
 const PIECE = 8 * MIB

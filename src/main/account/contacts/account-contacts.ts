@@ -19,9 +19,9 @@ import { createSerialQueue, didKey } from '@quorl/app-core/lib'
 import { createContactDao, createConvPrefDao } from '@quorl/persistence/dao'
 import { AccountSyncScope } from '@quorl/protocol-ts'
 import { DesktopSessionError } from '../../desktop/session-error.ts'
+import type { ContactDirectory } from '../data/index.ts'
 import type { AccountPart, PartPorts } from '../pipeline/index.ts'
 import { createAdmission } from './admission.ts'
-import type { ContactDirectory } from './contact-directory.ts'
 import { createStrangerCheck } from './stranger-check.ts'
 
 export type AccountContacts = ReturnType<typeof createAccountContacts>

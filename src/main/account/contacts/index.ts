@@ -1,3 +1,2 @@
 /** Whom the account knows, and whose messages it takes. */
 export { type AccountContacts, createAccountContacts } from './account-contacts.ts'
-export type { ContactDirectory } from './contact-directory.ts'

@@ -1,5 +1,6 @@
 /** What the program has of the signed-in account, with or without a network. */
 
+export type { ContactDirectory } from './contact-directory.ts'
 export {
   type ConversationData,
   type ConversationDataOptions,
@@ -12,6 +13,7 @@ export type {
   AccountTransfers,
   ChatActions,
   ConversationDisplay,
+  DesktopMyProfile,
   InstalledServices,
   PeerPresenceView,
 } from './installed.ts'

@@ -1,12 +1,13 @@
 import type { SignalingClient } from '@quorl/app-core/domains/call'
 import type { PeerCard, PrefSync } from '@quorl/app-core/domains/conversation'
+import type { MyProfile } from '@quorl/app-core/domains/identity/profile'
 import type { Conversation } from '@quorl/app-core/domains/message'
-import type { CoarseSeen, ConvPref } from '@quorl/app-core/gateways'
+import type { CoarseSeen, ConvPref, NameOutcome } from '@quorl/app-core/gateways'
 import type { DesktopDatabase } from '@quorl/persistence/database'
+import type { MyProfileView } from '../../../bridge/profile/index.ts'
 import type { AttachmentMedia } from '../attachments/index.ts'
-import type { ContactDirectory } from '../contacts/index.ts'
 import type { GroupDirectory } from '../groups/index.ts'
-import type { DesktopMyProfile } from '../profile/index.ts'
+import type { ContactDirectory } from './contact-directory.ts'
 
 /** What a chat needs of the network. */
 export interface ChatActions {
@@ -66,6 +67,24 @@ export interface ConversationDisplay {
 
   /** The file of the picture that is displayed now, or its reference if the program brings it. */
   resource(kind: 'user' | 'group', id: string, ref: string): string | null
+}
+
+/** An account's own profile while it is loaded, as windows show and change it. */
+export interface DesktopMyProfile
+  extends Pick<MyProfile, 'hydrateMyProfileFromServer' | 'profileOf' | 'profileSnapshot'> {
+  subscribeProfile: MyProfile['subscribe']
+  /** An empty text unloads the account, at once. */
+  loadMyProfileForDid(did: string): Promise<void>
+  read(): MyProfileView
+  /** Tells whenever `read` may answer something else. */
+  subscribe(listener: () => void): () => void
+  /** Reads again what could not be read, and takes over what other devices have changed. */
+  refresh(): Promise<void>
+  /** Completes when it is stored here. It goes to the store later, and again if that fails. */
+  setNickname(value: string): Promise<void>
+  setUsername(value: string): Promise<NameOutcome>
+  /** Completes once the store has it. */
+  setAvatar(ref: string): Promise<void>
 }
 
 /** When peers were last there, as far as they let the account see it. Always ask by canonical DIDs. */

@@ -21,10 +21,10 @@ import {
   type ConversationData,
   type ConversationDisplay,
   conversationName,
+  type DesktopMyProfile,
   oncePerTurn,
   type SystemEvents,
 } from '../data/index.ts'
-import type { DesktopMyProfile } from '../profile/index.ts'
 import { createWatchedAvatars } from './watched-avatars.ts'
 
 export interface ConversationDisplayPorts {

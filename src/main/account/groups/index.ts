@@ -1,9 +1,5 @@
-/** The account's groups, between its messages and its forms. */
-export {
-  type AccountGroupsPart,
-  createAccountGroups,
-  type GroupDirectory,
-} from './account-groups.ts'
+/** The account's groups, as its forms and chats have them. */
+export type { GroupDirectory } from './directory.ts'
 export type { GroupFacts } from './group-runtime.ts'
 export type { DesktopGroupServices } from './group-services.ts'
 export type {

@@ -1,11 +1,11 @@
 import type { AppCore } from '@quorl/app-core/api'
 import type { HostPorts } from '@quorl/app-core/domains/message/chat/runtime'
+import type { AccountTransferWork } from '../attachments/index.ts'
 import type { ConversationData } from '../data/index.ts'
 import type { LoginServices } from '../devices/index.ts'
 import type { EngineStorage } from './engine-storage.ts'
 import { pushLog } from './push-log.ts'
 import type { Senders, TextMessages } from './text-messages.ts'
-import type { AccountTransferWork } from './transfer-work.ts'
 
 /** What parts other than texts answer. */
 export type PartHostPorts = Pick<

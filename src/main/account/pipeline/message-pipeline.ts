@@ -1,5 +1,6 @@
 import { messageStateOf } from '@quorl/app-core/api'
 import { createRelayRuntime } from '@quorl/app-core/domains/message/chat/runtime'
+import { createAccountTransferWork } from '../attachments/index.ts'
 import { createChatActions } from './chat-actions.ts'
 import { bindCommands } from './commands.ts'
 import { createEngineStorage } from './engine-storage.ts'
@@ -7,7 +8,6 @@ import { createHostPorts } from './host-ports.ts'
 import type { AccountParts, AccountPorts, PartPorts } from './part.ts'
 import { createPipelineLifecycle } from './pipeline-lifecycle.ts'
 import { createTextMessages, type Senders } from './text-messages.ts'
-import { createAccountTransferWork } from './transfer-work.ts'
 import { createTransfers } from './transfers.ts'
 
 export interface MessagePipelineOptions extends AccountPorts {

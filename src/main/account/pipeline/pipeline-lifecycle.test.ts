@@ -6,10 +6,10 @@ import type { SystemLifecycleEvent } from '@quorl/platform-desktop/lifecycle'
 import type { WakuTransport } from '@quorl/platform-desktop/waku'
 import { beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest'
 import { offlineCore } from '../../../../test/headless/offline-core.ts'
+import { createAccountTransferWork } from '../attachments/index.ts'
 import { createAdmission } from '../contacts/admission.ts'
 import type { AccountPart } from './part.ts'
 import { createPipelineLifecycle } from './pipeline-lifecycle.ts'
-import { createAccountTransferWork } from './transfer-work.ts'
 
 beforeEach(() => {
   vi.useFakeTimers()

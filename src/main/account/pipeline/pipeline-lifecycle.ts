@@ -4,16 +4,34 @@ import type { ServiceClient } from '@quorl/app-core/gateways'
 import { didKey, type ErrorCode, messageOf, singleFlight } from '@quorl/app-core/lib'
 import type { WakuTransport } from '@quorl/platform-desktop/waku'
 import { DesktopSessionError } from '../../desktop/session-error.ts'
+import type { AccountTransferWork } from '../attachments/index.ts'
 import type { ConversationData, SystemEvents } from '../data/index.ts'
-import type { AccountPart } from './part.ts'
 import type { TextMessages } from './text-messages.ts'
-import type { AccountTransferWork } from './transfer-work.ts'
 
 /** After that long out of sight, a connection that looks sound may have been dropped silently. */
 const AWAY_MS = 20_000
 /** A window that stays in front causes none of the events that would start it again. */
 const RETRY_START_MS = 20_000
 const SETTLE_RECEIPTS_MS = 1_000
+
+/** What a part of the account does, and when. Each step is taken in the order of the parts, but for `close`. */
+export interface PartSteps {
+  /** Learns what has to be known first, while the engine connects. Called again if a start fails. */
+  load?(): Promise<unknown>
+  /** Then, before any message is looked at. A failure keeps them all at the store. */
+  admit?(): Promise<unknown>
+  /** What the messages of a later connection wait for. A failure keeps them until the next one. */
+  readmit?(): Promise<unknown>
+  /** Messages pass, or the user is back: what may have been missed is fetched. Nobody waits. */
+  catchUp?(): unknown
+  /** Begins nothing more. The engine still runs, and so may a start. */
+  stop?(): void
+  /**
+   * The engine has stopped: ends what is under way, and forgets. The first part is the last. Whoever
+   * leaves the account waits for it.
+   */
+  close?(): unknown
+}
 
 export interface PipelineLifecyclePorts {
   readonly core: AppCore
@@ -26,7 +44,7 @@ export interface PipelineLifecyclePorts {
   readonly systemLifecycle: SystemEvents
   /** Until then the network is left alone, whose work would hold up the first screen. */
   readonly firstScreen?: Promise<void>
-  readonly parts: readonly AccountPart[]
+  readonly parts: readonly PartSteps[]
   readonly texts: Pick<TextMessages, 'afterAccountLoaded' | 'sendHeldReadReceipts'> & {
     readonly outbox: Pick<TextMessages['outbox'], 'resume' | 'stop'>
   }
@@ -108,7 +126,7 @@ export function createPipelineLifecycle(ports: PipelineLifecyclePorts) {
 
   /** The start does it too, once messages pass. */
   function catchUp(): void {
-    const fetchMissed = async (part: AccountPart) => part.catchUp?.()
+    const fetchMissed = async (part: PartSteps) => part.catchUp?.()
     if (isStopped || !isAdmitted) return
     for (const part of parts) {
       fetchMissed(part).catch(warn('catch_up_failed', 'ERR_MESSAGES_CATCH_UP'))

@@ -24,10 +24,10 @@ import {
 } from '@quorl/app-core/domains/message'
 import type { OutboxMedia } from '@quorl/app-core/domains/message/chat/outbox'
 import type { DesktopDatabase } from '@quorl/persistence/database'
+import type { AccountTransferWork } from '../attachments/index.ts'
 import type { ConversationData } from '../data/index.ts'
 import { pushLog } from './push-log.ts'
 import { createTextOutbox, type OutboxData } from './text-outbox.ts'
-import type { AccountTransferWork } from './transfer-work.ts'
 
 /** What the engine does for the timeline; null while it does not run. */
 export interface Senders {

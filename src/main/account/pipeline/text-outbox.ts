@@ -11,8 +11,8 @@ import {
 import { createOutbox, type OutboxMedia } from '@quorl/app-core/domains/message/chat/outbox'
 import { messageOf } from '@quorl/app-core/lib'
 import type { DesktopDatabase } from '@quorl/persistence/database'
+import type { AccountTransferWork } from '../attachments/index.ts'
 import type { ConversationData } from '../data/index.ts'
-import type { AccountTransferWork } from './transfer-work.ts'
 
 export type OutboxData = Pick<ConversationData, 'chats' | 'deviceId' | 'messages' | 'outboxRows'>
 

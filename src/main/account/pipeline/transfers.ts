@@ -1,10 +1,10 @@
 import type { MessageState } from '@quorl/app-core/domains/message'
 import type { DesktopDatabase } from '@quorl/persistence/database'
 import { DesktopSessionError } from '../../desktop/session-error.ts'
+import type { AccountTransferWork } from '../attachments/index.ts'
 import type { AccountTransfers, ConversationData } from '../data/index.ts'
 import type { PipelineLifecycle } from './pipeline-lifecycle.ts'
 import type { TextMessages } from './text-messages.ts'
-import type { AccountTransferWork } from './transfer-work.ts'
 
 const INTERRUPTED = 'ERR_TRANSFER_INTERRUPTED'
 

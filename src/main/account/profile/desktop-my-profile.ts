@@ -1,11 +1,9 @@
 import type { IdentityContext } from '@quorl/app-core/domains/identity/accounts'
 import { createMyProfile, type MyProfilePorts } from '@quorl/app-core/domains/identity/profile'
-import type { NameOutcome } from '@quorl/app-core/gateways'
 import { createSerialQueue, didKey, personName, shortDid } from '@quorl/app-core/lib'
-import type { MyProfileView } from '../../../bridge/profile/index.ts'
 import { DesktopSessionError } from '../../desktop/session-error.ts'
 import { builtinAvatarUrl } from '../avatars/index.ts'
-import type { ConversationDisplay } from '../data/index.ts'
+import type { ConversationDisplay, DesktopMyProfile } from '../data/index.ts'
 import { ownerOf } from './owner-of.ts'
 
 /** One for each time that the account is loaded: work that outlives it finds another in its place. */
@@ -13,15 +11,13 @@ interface Load {
   hasFailed: boolean
 }
 
-export type DesktopMyProfile = ReturnType<typeof createDesktopMyProfile>
-
 /** An account's own profile while it is loaded, as windows show and change it. */
 export function createDesktopMyProfile(
   accountDid: string,
   deps: MyProfilePorts,
   identityContext: Pick<IdentityContext, 'auth' | 'subscribeAuth'>,
   display: () => Pick<ConversationDisplay, 'accountAvatarUrl' | 'subscribe'> | undefined,
-) {
+): DesktopMyProfile {
   const account = didKey(accountDid)
   const profile = createMyProfile(deps)
   const inTurn = createSerialQueue()
@@ -66,8 +62,7 @@ export function createDesktopMyProfile(
     profileOf: profile.profileOf,
     hydrateMyProfileFromServer: profile.hydrateMyProfileFromServer,
 
-    /** An empty text unloads the account, at once. */
-    async loadMyProfileForDid(did: string): Promise<void> {
+    async loadMyProfileForDid(did) {
       if (did === '') {
         current = undefined
         await profile.loadMyProfileForDid('')
@@ -77,7 +72,7 @@ export function createDesktopMyProfile(
       await load()
     },
 
-    read(): MyProfileView {
+    read() {
       if (assertLoaded().hasFailed) throw new DesktopSessionError('ERR_PROFILE_LOAD')
       const { nickname, username } = profile.profileSnapshot()
       const short = shortDid(account)
@@ -93,8 +88,7 @@ export function createDesktopMyProfile(
       }
     },
 
-    /** Tells whenever `read` may answer something else. */
-    subscribe(listener: () => void): () => void {
+    subscribe(listener) {
       const releases = [
         (display() ?? profile).subscribe(listener),
         identityContext.subscribeAuth(listener),
@@ -104,15 +98,13 @@ export function createDesktopMyProfile(
       }
     },
 
-    /** Reads again what could not be read, and takes over what other devices have changed. */
-    async refresh(): Promise<void> {
+    async refresh() {
       if (assertLoaded().hasFailed) await load()
       assertLoaded()
       await profile.hydrateMyProfileFromServer(account)
     },
 
-    /** Completes when it is stored here. It goes to the store later, and again if that fails. */
-    async setNickname(value: string): Promise<void> {
+    async setNickname(value) {
       const from = assertLoaded()
       await untilRead(from)
       const save = profile.setMyNickname(value)
@@ -124,7 +116,7 @@ export function createDesktopMyProfile(
     },
 
     /** Each change sees what the one before it has made of the name. */
-    async setUsername(value: string): Promise<NameOutcome> {
+    async setUsername(value) {
       const from = assertLoaded()
       return inTurn(async () => {
         await untilRead(from)
@@ -134,8 +126,7 @@ export function createDesktopMyProfile(
       })
     },
 
-    /** Completes once the store has it. */
-    async setAvatar(ref: string): Promise<void> {
+    async setAvatar(ref) {
       await untilRead(assertLoaded())
       await profile.setMyAvatarRef(ref)
     },

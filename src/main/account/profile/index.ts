@@ -4,4 +4,3 @@ export {
   createAccountProfile,
   type OwnAvatarCache,
 } from './account-profile.ts'
-export type { DesktopMyProfile } from './desktop-my-profile.ts'

@@ -2,8 +2,7 @@ import type { AppCore } from '@quorl/app-core/api'
 import { canonicalDid } from '@quorl/app-core/lib'
 import { builtinAvatarIdFor } from '@quorl/ui-shared/assets/avatars'
 import { builtinAvatarUrl } from '../../account/avatars/index.ts'
-import type { ContactDirectory } from '../../account/contacts/index.ts'
-import type { ConversationData } from '../../account/data/index.ts'
+import type { ContactDirectory, ConversationData } from '../../account/data/index.ts'
 import { DesktopSessionError } from '../../desktop/session-error.ts'
 
 /** Whose contacts they are, and all that is known of them. */

@@ -13,12 +13,9 @@ import {
 import { selectCipher } from '../../../../packages/platform-desktop/src/sql/cipher.ts'
 import { offlineCore } from '../../../../test/headless/offline-core.ts'
 import { type BenchRow, compare } from '../../../../tools/bench/compare.ts'
+import { createAccountTransferWork } from '../../account/attachments/index.ts'
 import { createConversationData } from '../../account/data/index.ts'
-import {
-  createAccountTransferWork,
-  createTextMessages,
-  type TimelineAnswers,
-} from '../../account/pipeline/index.ts'
+import { createTextMessages, type TimelineAnswers } from '../../account/pipeline/index.ts'
 import { projectConversations } from './conversation-list.ts'
 
 const CHATS = 200

@@ -6,7 +6,7 @@ import type {
   MyProfileView,
 } from '../../../bridge/profile/index.ts'
 import type { AvatarFlow } from '../../account/avatars/index.ts'
-import type { DesktopMyProfile } from '../../account/profile/index.ts'
+import type { DesktopMyProfile } from '../../account/data/index.ts'
 import { DesktopSessionError } from '../../desktop/session-error.ts'
 import {
   createFlowState,
@@ -14,10 +14,11 @@ import {
   type FormFlow,
   type FormHandle,
   failure,
+  isOwnCode,
   publicCode,
 } from '../../ipc/index.ts'
 import type { CardShare, CardSharePorts } from '../cards/index.ts'
-import { createProfileEditor, isCode } from './profile-editor.ts'
+import { createProfileEditor } from './profile-editor.ts'
 
 export interface MyProfileFlowOptions {
   readonly session: DesktopSession
@@ -181,7 +182,7 @@ export function createMyProfileFlow(options: MyProfileFlowOptions): MyProfileFlo
 
   const receipts = createReceipts({
     codeOf(error) {
-      const code = publicCode(error, isCode, 'ERR_PROFILE_COMMAND')
+      const code = publicCode(error, isOwnCode, 'ERR_PROFILE_COMMAND')
       console.warn('[desktop-settings] command_failed', { code })
       return code
     },

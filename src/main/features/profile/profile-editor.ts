@@ -1,21 +1,18 @@
 import { limitIdentityFieldEdit } from '@quorl/app-core/lib'
-import type { AvatarChoice, AvatarSelection, ErrorCode } from '../../../bridge/index.ts'
+import type { AvatarChoice, AvatarSelection } from '../../../bridge/index.ts'
 import type {
   MyProfileSnapshot,
   MyProfileView,
   ProfileEditorState,
 } from '../../../bridge/profile/index.ts'
 import { type AvatarFlow, builtinAvatarRef } from '../../account/avatars/index.ts'
-import type { DesktopMyProfile } from '../../account/profile/index.ts'
+import type { DesktopMyProfile } from '../../account/data/index.ts'
 import { DesktopSessionError } from '../../desktop/session-error.ts'
-import { publicCode } from '../../ipc/index.ts'
+import { isOwnCode, publicCode } from '../../ipc/index.ts'
 
 const MY_NICKNAME_MAX_UNITS = 20
 const MY_USERNAME_MAX_LENGTH = 20
 const MY_USERNAME_MIN_LENGTH = 5
-
-/** Codes of the system have digits or another beginning, and say nothing to the page. */
-export const isCode = (code: ErrorCode): boolean => /^ERR_[A-Z_]+$/.test(code)
 
 type UsernameIssue = Extract<ProfileEditorState, { status: 'username' }>['issue']
 
@@ -178,7 +175,7 @@ export function createProfileEditor(ports: ProfileEditorPorts) {
         changed({ kind: `${current.status}-saved`, requestId })
       } catch (error) {
         assertLive()
-        const code = publicCode(error, isCode, 'ERR_PROFILE_SAVE_FAILED')
+        const code = publicCode(error, isOwnCode, 'ERR_PROFILE_SAVE_FAILED')
         console.warn('[desktop-settings] editor_save_failed', { field: current.status, code })
         if (current.status === 'username') change({ ...current, issue: 'network' })
         else change(current, 'failed')

@@ -8,8 +8,8 @@ import { type ServiceNetwork, startServiceNetwork } from '@quorl/dev-network'
 import { onTestFinished } from 'vitest'
 import { signIn } from '../../../../../packages/app-core/src/gateways/testing/signed-in.ts'
 import { temporaryDirectory } from '../../../../../packages/persistence/src/testing/database.ts'
-import { createAccountTransferWork } from '../../pipeline/index.ts'
 import { createAttachmentMedia } from '../attachment-media.ts'
+import { createAccountTransferWork } from '../index.ts'
 
 /** The first item that a message's text brings. */
 export function itemOf(text: string): MediaItem {

@@ -9,11 +9,11 @@ import {
 } from '@quorl/app-core/domains/group/traffic'
 import { type CallPorts, createGroupState } from '@quorl/app-core/domains/message/chat/runtime'
 import type { GroupMember } from '@quorl/app-core/gateways'
-import type { AccountContacts } from '../contacts/index.ts'
-import type { PartPorts } from '../pipeline/index.ts'
+import type { AccountContacts } from '../../contacts/index.ts'
+import type { PartPorts } from '../../pipeline/index.ts'
+import type { DesktopGroupRuntime } from '../group-runtime.ts'
+import type { DesktopGroupServices, GroupSurroundings } from '../group-services.ts'
 import { deferred } from './deferred.ts'
-import type { DesktopGroupRuntime } from './group-runtime.ts'
-import type { DesktopGroupServices, GroupSurroundings } from './group-services.ts'
 
 export interface GroupMessagesPorts extends PartPorts {
   readonly surroundings: GroupSurroundings

@@ -1,9 +1,6 @@
-import { rm } from 'node:fs/promises'
-import { join } from 'node:path'
 import { createMediaGateway } from '@quorl/app-core/gateways'
-import { didKey } from '@quorl/app-core/lib'
+import { type AttachmentMediaPorts, createAttachmentMedia } from '../attachments/index.ts'
 import type { PartPorts } from '../pipeline/index.ts'
-import { type AttachmentMediaPorts, createAttachmentMedia } from './attachment-media.ts'
 
 export type AttachmentFiles = Pick<AttachmentMediaPorts, 'fetch' | 'parent'>
 
@@ -22,7 +19,3 @@ export function createAccountAttachments(
   data.install({ attachmentMedia })
   return attachmentMedia
 }
-
-/** Of an account that leaves this installation. */
-export const removeAttachments = (parent: string, did: string): Promise<void> =>
-  rm(join(parent, didKey(did)), { recursive: true, force: true })

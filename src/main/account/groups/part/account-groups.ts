@@ -9,31 +9,27 @@ import {
   createGroupInviteJoin,
   createGroupUiCommands,
   createMemberLabel,
-  type GroupFormInput,
   newGroupId,
 } from '@quorl/app-core/domains/group/services'
 import type { TextSender } from '@quorl/app-core/domains/message'
 import type { CallPorts } from '@quorl/app-core/domains/message/chat/runtime'
-import { createConvPrefGateway, type GroupRecord } from '@quorl/app-core/gateways'
+import { createConvPrefGateway } from '@quorl/app-core/gateways'
 import { messageOf, singleFlight } from '@quorl/app-core/lib'
 import { AccountSyncScope } from '@quorl/protocol-ts'
-import { DesktopSessionError } from '../../desktop/session-error.ts'
-import type { AccountContacts } from '../contacts/index.ts'
-import type { AccountPart, PartPorts } from '../pipeline/index.ts'
+import { DesktopSessionError } from '../../../desktop/session-error.ts'
+import type { AccountContacts } from '../../contacts/index.ts'
+import type { AccountPart, PartPorts } from '../../pipeline/index.ts'
+import type { GroupDirectory } from '../directory.ts'
+import { createDesktopGroupRuntime } from '../group-runtime.ts'
+import { createDesktopGroupServices, type GroupSurroundings } from '../group-services.ts'
 import { deferred } from './deferred.ts'
 import { createGroupList } from './group-list.ts'
 import { createGroupMessages } from './group-messages.ts'
-import { createDesktopGroupRuntime } from './group-runtime.ts'
-import { createDesktopGroupServices, type GroupSurroundings } from './group-services.ts'
 
 const { ACCOUNT_SYNC_SCOPE_CONV_PREFS } = AccountSyncScope
 
 /** Who brings people into a group one by one tells of each. */
 const NOTICES_PAUSE_MS = 1_000
-
-export type AccountGroupsPart = ReturnType<typeof createAccountGroups>
-/** What windows ask of the account's groups, and what they do there. */
-export type GroupDirectory = AccountGroupsPart['directory']
 
 /** The account's groups: they are read with its messages, and windows find them in its data. */
 export function createAccountGroups(
@@ -191,32 +187,22 @@ export function createAccountGroups(
     group: group.normal,
   })
 
-  const directory = {
+  const directory: GroupDirectory = {
     facts: groups.facts,
     services: group,
     edit: groups.edit,
 
-    /** Completes when this device's groups are known, or fails. */
-    async ready(): Promise<void> {
+    async ready() {
       await data.ready
       if (isStopped || data.loadError) throw new DesktopSessionError('ERR_STALE_SESSION')
       await load()
       if (!group.groups.isMyGroupsReady()) throw new DesktopSessionError('ERR_BUSY')
     },
-    /** Brings the groups in line with what the account did elsewhere. */
     restore: restoreOnce,
-    /** Keeps the groups of a list fresh until the answer is called. */
     watchGroupList: list.watchGroupList,
 
     newGroupId,
-    /** Gives the new group's conversation. `onAvatarFailure` may refuse to go on without a picture. */
-    create: (
-      input: GroupFormInput,
-      picture: {
-        uploadGroupAvatarUri(uri: string): Promise<string>
-        onAvatarFailure(text: string): void
-      },
-    ): Promise<string> =>
+    create: (input, picture) =>
       createGroupFromForm(
         {
           ...picture,
@@ -230,10 +216,7 @@ export function createAccountGroups(
         },
         input,
       ),
-    joinWith: (
-      showPreview: Parameters<typeof createGroupInviteJoin>[0]['showPreview'],
-      getGroup: (groupId: string) => Promise<GroupRecord | null> = group.relayPorts.getGroup,
-    ) =>
+    joinWith: (showPreview, getGroup = group.relayPorts.getGroup) =>
       createGroupInviteJoin({
         ...group.relayPorts,
         getGroup,
@@ -249,9 +232,7 @@ export function createAccountGroups(
         },
       }),
     ...commands,
-    /** From a privacy group, by their key. */
     removeAnonymousMember: keys.kickAndRotatePrivacyGroup,
-    /** Shows all members a notice. */
     tellGroup: surroundings.broadcastGroupSystemMessage,
   }
 
