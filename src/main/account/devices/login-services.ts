@@ -34,7 +34,7 @@ export interface LoginServicesOptions
   readonly storage: Pick<DesktopStorage, 'preferences' | 'secureStorage'>
   readonly config: DesktopServices
   readonly network: NetworkPorts
-  readonly attachConversations?: AttachConversations
+  readonly attachConversations: AttachConversations
   /** A restored account leaves the network alone until this has settled. */
   readonly firstScreen?: Promise<void>
   /** Of a program that shares its process with another one, as tests do. */

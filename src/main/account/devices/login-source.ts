@@ -26,7 +26,7 @@ export interface LoginSourcePorts {
   readonly storage: DeviceStorage
   readonly config: DesktopServices
   readonly log: LogPort
-  readonly attachConversations?: AttachConversations
+  readonly attachConversations: AttachConversations
   readonly firstScreen?: Promise<void>
   readonly serverTimeNow: () => number
   transport(): Promise<WakuTransport>
@@ -72,7 +72,7 @@ export function createLoginSource(ports: LoginSourcePorts): LoginSource {
         async attach(core, lifecycle) {
           refreshDeviceDaily(core, lifecycle, ports)
           if (auth.method === 'wallet') followWallet(core, lifecycle)
-          release = await attachConversations?.(core, did, session.deviceId, shared)
+          release = await attachConversations(core, did, session.deviceId, shared)
         },
         close: async () => release?.(),
       }
