@@ -152,11 +152,8 @@ describe('the menu of a message', () => {
 
   it('says of what is not there yet that it will come', async () => {
     const { page, bubble, choose } = await open([message('1')])
-    await page.evaluate(() => {
-      program.chat.thread().refuse = () => 'ERR_CAPABILITY_UNAVAILABLE'
-    })
     await bubble('1').click({ button: 'right' })
-    await choose('转发')
+    await choose('翻译')
     await page.getByText('暂未开放').waitFor()
   })
 })

@@ -94,7 +94,7 @@ export type Thread = ReturnType<typeof createThread>
  * command, once the page has `painted` it, and comes back in a snapshot.
  */
 export function createThread(
-  { chat, api, files, session, conversation, onError, onNotice, onUnavailable }: ChatPlace,
+  { chat, api, files, session, conversation, onError, onNotice }: ChatPlace,
   painted: () => Promise<void>,
   outcomes: Outcomes = OUTCOMES,
 ) {
@@ -125,7 +125,6 @@ export function createThread(
     const { refused } = outcomes[action] ?? {}
     if (code === 'ERR_MESSAGE_TOO_LONG') view.update({ tooLong: true })
     else if (refused) tell(refused(code))
-    else if (code === 'ERR_CAPABILITY_UNAVAILABLE') onUnavailable()
     else onError(code)
   }
 
