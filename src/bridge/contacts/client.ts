@@ -3,13 +3,25 @@ import type { Transport } from '../clients/transport.ts'
 import type { BridgeWorld } from '../clients/world.ts'
 import type { ContactsClients } from './contacts.ts'
 
+const createContactsClient = (transport: Transport): ContactsClients['list'] =>
+  createFormClient(transport, 'ERR_CONTACTS_LOAD', (input) => input)
+
+const createContactBannerClient = (transport: Transport): ContactsClients['banner'] =>
+  createFormClient(transport, 'ERR_CONTACT_BANNER_LOAD', (scope) => ({ scope }))
+
+const createContactLookupClient = (transport: Transport): ContactsClients['lookup'] =>
+  createFormClient(transport, 'ERR_CONTACT_LOOKUP', (input) => input)
+
+const createContactProfileClient = (transport: Transport): ContactsClients['profile'] =>
+  createFormClient(transport, 'ERR_CONTACT_PROFILE_LOAD', (input) => input)
+
 export const createContactsClients = (
   open: (view: keyof ContactsClients) => Transport,
 ): ContactsClients => ({
-  list: createFormClient(open('list'), 'ERR_CONTACTS_LOAD', (input) => input),
-  banner: createFormClient(open('banner'), 'ERR_CONTACT_BANNER_LOAD', (scope) => ({ scope })),
-  lookup: createFormClient(open('lookup'), 'ERR_CONTACT_LOOKUP', (input) => input),
-  profile: createFormClient(open('profile'), 'ERR_CONTACT_PROFILE_LOAD', (input) => input),
+  list: createContactsClient(open('list')),
+  banner: createContactBannerClient(open('banner')),
+  lookup: createContactLookupClient(open('lookup')),
+  profile: createContactProfileClient(open('profile')),
 })
 
 export const exposeContacts = ({ open }: BridgeWorld) => ({

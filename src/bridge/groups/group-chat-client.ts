@@ -62,3 +62,5 @@ export function createGroupChatClient(transport: Transport, language: () => stri
 
   return { chat, mentions, threadFor }
 }
+
+export type GroupChatClient = ReturnType<typeof createGroupChatClient>
