@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import { setFlagsFromString } from 'node:v8'
 import { runInNewContext } from 'node:vm'
 import { type PhoneAccount, type ServiceNetwork, startServiceNetwork } from '@quorl/dev-network'
-import { dataOf } from '../../src/main/account/data/index.ts'
+import { requireData } from '../../src/main/account/data/index.ts'
 import { projectConversations } from '../../src/main/features/conversations/conversation-list.ts'
 import { createPairLogin } from '../../src/main/features/login/index.ts'
 import { type BenchRow, median } from '../../tools/bench/compare.ts'
@@ -43,7 +43,7 @@ async function settle(net: ServiceNetwork) {
 }
 
 async function listAll({ findData, core, owner }: Program): Promise<number> {
-  const data = dataOf(findData, core(), owner.session())
+  const data = requireData(findData, core(), owner.session())
   await data.ready
   const { conversations } = projectConversations(core(), data)
   return conversations.status === 'ready' ? conversations.value.length : 0
@@ -75,7 +75,11 @@ async function switches(net: ServiceNetwork): Promise<BenchRow[]> {
     const message = { id: `${dev}:1`, text: 'hello', ts, order: { l: ts, c: 0, dev, seq } }
     program.core().messages.appendIncomingMessage(`did:vq:${dev}`, message)
   }
-  await dataOf(program.findData, program.core(), program.owner.session()).messages.flushWrites()
+  await requireData(
+    program.findData,
+    program.core(),
+    program.owner.session(),
+  ).messages.flushWrites()
   const times: number[] = []
   const heaps: number[] = []
   for (let turn = 0; turn < SWITCHES; turn += 2) {

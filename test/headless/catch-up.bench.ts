@@ -20,7 +20,7 @@ import {
 } from '../../packages/platform-desktop/src/sql/testing/receive-floor.ts'
 import { testEncryption } from '../../packages/platform-desktop/src/storage/testing/encryption.ts'
 import { createWakuTransport } from '../../packages/platform-desktop/src/waku/transport.ts'
-import { dataOf } from '../../src/main/account/data/index.ts'
+import { requireData } from '../../src/main/account/data/index.ts'
 import { createDesktopStorage } from '../../src/main/desktop/storage/index.ts'
 import { type BenchRow, median } from '../../tools/bench/compare.ts'
 import { openWindowless } from './windowless.ts'
@@ -149,7 +149,7 @@ async function createScene(directory: string) {
     fileDirectory: join(profile, 'quorl-file-media'),
   })
   const { messages } = program.core()
-  const data = dataOf(program.findData, program.core(), program.owner.session())
+  const data = requireData(program.findData, program.core(), program.owner.session())
   const until = async (check: () => boolean) => {
     while (!check()) await sleep(5)
   }

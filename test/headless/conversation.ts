@@ -3,7 +3,7 @@ import type { ChatMessage } from '@quorl/app-core/domains/message'
 import { asRecord, LOCAL_SYSTEM_DEV } from '@quorl/app-core/lib'
 import { type PhoneAccount, type ServiceNetwork, startServiceNetwork } from '@quorl/dev-network'
 import { expect, onTestFinished, vi } from 'vitest'
-import { type ConversationData, dataOf } from '../../src/main/account/data/index.ts'
+import { type ConversationData, requireData } from '../../src/main/account/data/index.ts'
 import { desktopCoreLog } from '../../src/main/desktop/log/index.ts'
 import { createMachine, type Machine, type MachineOptions } from './machine.ts'
 import { startProgram } from './program.ts'
@@ -60,7 +60,7 @@ export async function boot(
   const { messages } = core
   const did = program.account()
   if (did === null) throw new Error('nobody is signed in')
-  const data = dataOf(program.findData, core, program.session())
+  const data = requireData(program.findData, core, program.session())
   await data.ready
   const { database } = data
 

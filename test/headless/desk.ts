@@ -13,7 +13,7 @@ import type { Channel } from '../../src/bridge/index.ts'
 import { createExternalLoginClient } from '../../src/bridge/login/client.ts'
 import { createChatFilesClient } from '../../src/bridge/media/client.ts'
 import { createMyProfileClient } from '../../src/bridge/profile/client.ts'
-import { dataOf } from '../../src/main/account/data/index.ts'
+import { requireData } from '../../src/main/account/data/index.ts'
 import { ENTRY } from '../../src/main/ipc/testing/desktop.ts'
 import type { ShellWindow } from '../../src/shell/index.ts'
 import type { Machine } from './machine.ts'
@@ -69,7 +69,7 @@ export async function startDesk(
     profiles: createMyProfileClient(client('my-profile'), available),
     /** As the page has them: what makes groups and opens them, and what manages them. */
     groupClients: createGroupsClients(client, () => 'en'),
-    data: () => dataOf(findData, program.core(), owner.session()),
+    data: () => requireData(findData, program.core(), owner.session()),
 
     async open(conversationId: string): Promise<ChatThreadHandle> {
       const session = owner.session()

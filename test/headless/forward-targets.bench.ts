@@ -1,6 +1,6 @@
 import { setImmediate as turn } from 'node:timers/promises'
 import { startServiceNetwork } from '@quorl/dev-network'
-import { dataOf } from '../../src/main/account/data/index.ts'
+import { requireData } from '../../src/main/account/data/index.ts'
 import { createChatForward } from '../../src/main/features/forward/index.ts'
 import { createForwardSearch } from '../../src/renderer/forward/forward-search.ts'
 import { type BenchRow, compare } from '../../tools/bench/compare.ts'
@@ -25,7 +25,7 @@ export default async function forwardTargets(): Promise<BenchRow[]> {
   }
   while (received < CHATS) receive()
 
-  const data = dataOf(program.findData, core, program.owner.session())
+  const data = requireData(program.findData, core, program.owner.session())
   const { targets } = createChatForward({ core, data, source: () => [] })
 
   async function firstList(meanwhile?: () => void): Promise<void> {

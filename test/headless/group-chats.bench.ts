@@ -8,7 +8,7 @@ import { openTransport } from '../../src/bridge/clients/transport.ts'
 import { createGroupsClients } from '../../src/bridge/groups/client.ts'
 import type { GroupThreadSnapshot } from '../../src/bridge/groups/index.ts'
 import type { BridgeResult } from '../../src/bridge/index.ts'
-import { dataOf } from '../../src/main/account/data/index.ts'
+import { requireData } from '../../src/main/account/data/index.ts'
 import { type BenchRow, compare } from '../../tools/bench/compare.ts'
 import { openMeasured } from './measured.ts'
 
@@ -32,7 +32,7 @@ async function sitDown(net: ServiceNetwork) {
   const program = await openMeasured(net)
   const core = program.core()
   const session = program.owner.session()
-  const { groups, accountDid: ownerDid } = dataOf(program.findData, core, session)
+  const { groups, accountDid: ownerDid } = requireData(program.findData, core, session)
   if (!groups) throw new Error('the account has no groups')
   await groups.ready()
   const { services } = groups

@@ -2,7 +2,7 @@ import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { type ServiceNetwork, startServiceNetwork } from '@quorl/dev-network'
-import { dataOf } from '../../src/main/account/data/index.ts'
+import { requireData } from '../../src/main/account/data/index.ts'
 import { projectConversations } from '../../src/main/features/conversations/conversation-list.ts'
 import type { BenchRow } from '../../tools/bench/compare.ts'
 import { openWindowless } from './windowless.ts'
@@ -12,7 +12,8 @@ const ROUNDS = 20
 
 type Program = Awaited<ReturnType<typeof openWindowless>>
 
-const dataIn = ({ findData, core, owner }: Program) => dataOf(findData, core(), owner.session())
+const dataIn = ({ findData, core, owner }: Program) =>
+  requireData(findData, core(), owner.session())
 
 function addChats({ core }: Program): void {
   for (let seq = 1; seq <= CHATS; seq++) {

@@ -6,7 +6,7 @@ import sharp from 'sharp'
 import { createChatClient } from '../../src/bridge/chat/chat-client.ts'
 import { type ThreadSnapshot, unpackThread } from '../../src/bridge/chat/index.ts'
 import { openTransport } from '../../src/bridge/clients/transport.ts'
-import { dataOf } from '../../src/main/account/data/index.ts'
+import { requireData } from '../../src/main/account/data/index.ts'
 import { type BenchRow, compare } from '../../tools/bench/compare.ts'
 import { openMeasured } from './measured.ts'
 
@@ -25,7 +25,7 @@ const photo = (width: number, height: number): Promise<Buffer> => {
 async function photographer(net: ServiceNetwork, bytes: Buffer) {
   const program = await openMeasured(net)
   const { owner, core, chatFiles, profile, host } = program
-  const { attachmentMedia } = dataOf(program.findData, core(), owner.session())
+  const { attachmentMedia } = requireData(program.findData, core(), owner.session())
   if (!attachmentMedia) throw new Error('the account keeps no files')
 
   const { messages } = core()

@@ -10,7 +10,7 @@ import { createDesktopLifecycle } from '@quorl/platform-desktop/lifecycle'
 import { createDesktopSqlDriver } from '@quorl/platform-desktop/sql'
 import { createDesktopWaku } from '@quorl/platform-desktop/waku'
 import { testEncryption } from '../../packages/platform-desktop/src/storage/testing/encryption.ts'
-import { dataOf } from '../../src/main/account/data/index.ts'
+import { requireData } from '../../src/main/account/data/index.ts'
 import { photoPreview } from '../../src/main/desktop/pictures/index.ts'
 import type { DesktopServices } from '../../src/main/desktop/services/index.ts'
 import { createDesktopStorage } from '../../src/main/desktop/storage/index.ts'
@@ -147,7 +147,7 @@ export async function openWindowless({
 
     /** Tells others of calls, which the program itself never has. */
     signaling() {
-      const { signaling } = dataOf(accounts.findData, core(), owner.session())
+      const { signaling } = requireData(accounts.findData, core(), owner.session())
       if (signaling) return signaling
       throw new Error('the engine is not there')
     },

@@ -7,7 +7,7 @@ import {
   type Conversation,
   countsAsUnread,
 } from '@quorl/app-core/domains/message'
-import { dataOf } from '../../src/main/account/data/index.ts'
+import { requireData } from '../../src/main/account/data/index.ts'
 import { outwardName } from '../../src/main/features/chat/index.ts'
 import { openWindowless } from '../../test/headless/windowless.ts'
 
@@ -41,7 +41,7 @@ export async function openResident() {
   }
   await program.until((messages) => messages.hasSynced())
   const { messages } = program.core()
-  const data = dataOf(program.findData, program.core(), program.owner.session())
+  const data = requireData(program.findData, program.core(), program.owner.session())
   const { actions, attachmentMedia, groups } = data
   if (!actions || !attachmentMedia || !groups) throw new Error('the account has no engine')
   const media = attachmentMedia

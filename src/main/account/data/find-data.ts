@@ -6,7 +6,7 @@ import type { ConversationData } from './conversation-data.ts'
 /** Gives what belongs to a core. */
 export type FindData = (core: AppCore) => ConversationData | undefined
 
-export function dataOf(
+export function requireData(
   findData: FindData,
   core: AppCore,
   { account }: DesktopSession,

@@ -8,7 +8,7 @@ export {
   type SystemEvents,
 } from './conversation-data.ts'
 export { conversationLook, conversationName } from './conversation-name.ts'
-export { dataOf, type FindData } from './find-data.ts'
+export { type FindData, requireData } from './find-data.ts'
 export type {
   AccountTransfers,
   ChatActions,

@@ -3,7 +3,7 @@ import { beforeAll, expect, it, vi } from 'vitest'
 import { DEADLINE } from '../../../../test/headless/desk.ts'
 import { createMachine } from '../../../../test/headless/machine.ts'
 import { type Program, startProgram } from '../../../../test/headless/program.ts'
-import { type ConversationDisplay, dataOf } from '../data/index.ts'
+import { type ConversationDisplay, requireData } from '../data/index.ts'
 
 const PUT = '/v1/profile/put'
 const eventually = (check: () => void) => vi.waitFor(check, DEADLINE)
@@ -21,7 +21,8 @@ function published({ did }: PhoneAccount) {
   return { nickname, avatarUrl, usernames: names.map(({ name }) => name) }
 }
 
-const accountData = ({ findData, core, session }: Program) => dataOf(findData, core(), session())
+const accountData = ({ findData, core, session }: Program) =>
+  requireData(findData, core(), session())
 
 function profileOf(program: Program) {
   const { myProfile } = accountData(program)

@@ -1,6 +1,6 @@
 import type { AppCore } from '@quorl/app-core/api'
 import type { DesktopSession } from '../../../bridge/index.ts'
-import { type AccountTransfers, dataOf, type FindData } from '../../account/data/index.ts'
+import { type AccountTransfers, type FindData, requireData } from '../../account/data/index.ts'
 import type { LoginServices } from '../../account/devices/index.ts'
 import type { DesktopIdentity } from '../../account/identity/index.ts'
 import { openAccountRows, rowIdOf } from './account-rows.ts'
@@ -24,7 +24,7 @@ export function createAccountActions({ identity, login, findData }: AccountActio
   const { listAccounts } = accounts
 
   function transfersOf(session: DesktopSession): AccountTransfers {
-    const find = (core: AppCore) => dataOf(findData, core, session).transfers
+    const find = (core: AppCore) => requireData(findData, core, session).transfers
     return owner.readLocal(session, find) ?? refuse('ERR_CAPABILITY_UNAVAILABLE')
   }
 

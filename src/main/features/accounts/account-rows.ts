@@ -6,7 +6,7 @@ import { builtinAvatarIdFor } from '@quorl/ui-shared/assets/avatars'
 import type { AccountRow } from '../../../bridge/accounts/index.ts'
 import type { DesktopSession } from '../../../bridge/index.ts'
 import { builtinAvatarIdOf, builtinAvatarUrl } from '../../account/avatars/index.ts'
-import { dataOf, type FindData } from '../../account/data/index.ts'
+import { type FindData, requireData } from '../../account/data/index.ts'
 import type { DesktopOwner } from '../../account/owner/index.ts'
 import { refuse } from './failures.ts'
 
@@ -36,7 +36,7 @@ export function openAccountRows(
   session: DesktopSession,
   changed: () => void,
 ) {
-  const data = owner.readLocal(session, (core) => dataOf(findData, core, session))
+  const data = owner.readLocal(session, (core) => requireData(findData, core, session))
   const { accountDid, display, myProfile = refuse('ERR_ACCOUNTS_READ') } = data
   const stopListening = myProfile.subscribe(changed)
   let photos: ReadonlyMap<string, string> = new Map()

@@ -1,7 +1,7 @@
 import type { AppCore } from '@quorl/app-core/api'
 import type { Conversation } from '@quorl/app-core/domains/message'
 import type { BridgeResult, DesktopSession, ErrorCode } from '../../../bridge/index.ts'
-import { type ConversationData, dataOf, type FindData } from '../../account/data/index.ts'
+import { type ConversationData, type FindData, requireData } from '../../account/data/index.ts'
 import type { DesktopOwner } from '../../account/owner/index.ts'
 import { DesktopSessionError } from '../../desktop/session-error.ts'
 import { failure, publicCode } from '../../ipc/index.ts'
@@ -42,7 +42,7 @@ export function createAccountAccess(
 ) {
   function find(core: AppCore, session: DesktopSession): ConversationData {
     if (isOver()) throw new DesktopSessionError('ERR_STALE_SESSION')
-    const data = dataOf(findData, core, session)
+    const data = requireData(findData, core, session)
     if (data.loadError) throw new DesktopSessionError('ERR_MESSAGES_LOAD')
     return data
   }

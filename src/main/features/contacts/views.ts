@@ -1,6 +1,6 @@
 import type { AppCore } from '@quorl/app-core/api'
 import type { DesktopSession } from '../../../bridge/index.ts'
-import { type ConversationData, dataOf, type FindData } from '../../account/data/index.ts'
+import { type ConversationData, type FindData, requireData } from '../../account/data/index.ts'
 import type { DesktopOwner } from '../../account/owner/index.ts'
 import { createContactBannerData } from './banner-data.ts'
 import { contactsAccountOf } from './contacts-account.ts'
@@ -33,7 +33,7 @@ export function createContactViews(owner: DesktopOwner<AppCore>, findData: FindD
 
   return (session) =>
     owner.readLocal(session, (core) => {
-      const data = dataOf(findData, core, session)
+      const data = requireData(findData, core, session)
       const views = opened.get(data) ?? openViews(core, data)
       opened.set(data, views)
       return views

@@ -10,9 +10,9 @@ import type {
 import type { BridgeResult, FlowSnapshot, SnapshotChange } from '../../../bridge/index.ts'
 import {
   type ConversationData,
-  dataOf,
   type FindData,
   oncePerTurn,
+  requireData,
 } from '../../account/data/index.ts'
 import type { DesktopOwner } from '../../account/owner/index.ts'
 import { DesktopSessionError } from '../../desktop/session-error.ts'
@@ -47,7 +47,7 @@ export function createConversations(
     try {
       const session = owner.session()
       const data = owner.readLocal(session, (core) =>
-        projectConversations(core, dataOf(findData, core, session)),
+        projectConversations(core, requireData(findData, core, session)),
       )
       return { ok: true, value: { session, revision: ++revision, data } }
     } catch (error) {
@@ -131,7 +131,7 @@ export function createConversations(
   async function perform(command: ConversationCommand): Promise<void> {
     const { session, conversationId } = command
     const fetchMore = await owner.use(session, async (core) => {
-      const data = dataOf(findData, core, session)
+      const data = requireData(findData, core, session)
       await data.ready
       owner.assertSession(session)
       const { messages } = core

@@ -8,7 +8,7 @@ import {
   parseMyProfileRequest,
 } from '../../../bridge/profile/index.ts'
 import type { FormAvatars } from '../../account/avatars/index.ts'
-import { dataOf, type FindData } from '../../account/data/index.ts'
+import { type FindData, requireData } from '../../account/data/index.ts'
 import type { DesktopOwner } from '../../account/owner/index.ts'
 import { DesktopSessionError } from '../../desktop/session-error.ts'
 import { createFormServer, type FormRequest, type WindowFeature } from '../../ipc/index.ts'
@@ -57,7 +57,7 @@ export function createProfileFeature(ports: ProfilePorts): WindowFeature {
       async open({ session }, handle) {
         const { core, data } = owner.readLocal(session, (core) => ({
           core,
-          data: dataOf(findData, core, session),
+          data: requireData(findData, core, session),
         }))
         await data.ready
         handle.assertForm()

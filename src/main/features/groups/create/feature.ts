@@ -1,7 +1,7 @@
 import type { AppCore } from '@quorl/app-core/api'
 import { parseGroupCreateRequest } from '../../../../bridge/groups/index.ts'
 import type { FormAvatars } from '../../../account/avatars/index.ts'
-import { dataOf, type FindData } from '../../../account/data/index.ts'
+import { type FindData, requireData } from '../../../account/data/index.ts'
 import type { DesktopOwner } from '../../../account/owner/index.ts'
 import { createFormServer, type WindowFeature } from '../../../ipc/index.ts'
 import { createDesktopGroupCreationData } from './creation-data.ts'
@@ -25,7 +25,7 @@ export function createGroupCreationFeature(ports: GroupCreationPorts): WindowFea
       open(scope, { assertForm, emit }) {
         const { session } = scope
         const data = owner.readLocal(session, (core) =>
-          createDesktopGroupCreationData(core, dataOf(findData, core, session)),
+          createDesktopGroupCreationData(core, requireData(findData, core, session)),
         )
         return createGroupCreateFlow({
           scope,

@@ -3,7 +3,7 @@ import type { ChatScope } from '../../../../bridge/chat/index.ts'
 import { parseGroupInfoRequest, parseGroupNotesRequest } from '../../../../bridge/groups/index.ts'
 import type { DesktopSession } from '../../../../bridge/index.ts'
 import type { FormAvatars } from '../../../account/avatars/index.ts'
-import { dataOf, type FindData } from '../../../account/data/index.ts'
+import { type FindData, requireData } from '../../../account/data/index.ts'
 import type { GroupInfoData } from '../../../account/groups/index.ts'
 import type { DesktopOwner } from '../../../account/owner/index.ts'
 import { DesktopSessionError } from '../../../desktop/session-error.ts'
@@ -30,7 +30,7 @@ export function createGroupInfoFeature(ports: GroupInfoPorts): WindowFeature {
   function openGroup(session: DesktopSession, conversationId: string) {
     const { core, data } = owner.readLocal(session, (core) => ({
       core,
-      data: dataOf(findData, core, session),
+      data: requireData(findData, core, session),
     }))
     const assertSession = () => owner.assertSession(session)
     const port = createGroupInfoData(core, data)(conversationId, assertSession)

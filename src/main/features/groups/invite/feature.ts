@@ -6,7 +6,7 @@ import {
   parseGroupInviteRequest,
   parseGroupJoinRequest,
 } from '../../../../bridge/groups/index.ts'
-import { dataOf, type FindData } from '../../../account/data/index.ts'
+import { type FindData, requireData } from '../../../account/data/index.ts'
 import type { DesktopOwner } from '../../../account/owner/index.ts'
 import { DesktopSessionError } from '../../../desktop/session-error.ts'
 import {
@@ -44,7 +44,7 @@ export function createGroupInvitesFeature(ports: GroupInvitesPorts): WindowFeatu
   const { owner, findData, resolveMessage, chooseFile } = ports
 
   const accountOf = (session: InviteInput['session']) =>
-    owner.readLocal(session, (core) => ({ core, data: dataOf(findData, core, session) }))
+    owner.readLocal(session, (core) => ({ core, data: requireData(findData, core, session) }))
 
   const createGroupJoinServer = (window: DesktopWindow) =>
     createFormServer({

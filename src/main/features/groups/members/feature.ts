@@ -6,7 +6,7 @@ import {
   parseGroupMembersRequest,
 } from '../../../../bridge/groups/index.ts'
 import { type DesktopSession, sameSession } from '../../../../bridge/index.ts'
-import { type ConversationData, dataOf, type FindData } from '../../../account/data/index.ts'
+import { type ConversationData, type FindData, requireData } from '../../../account/data/index.ts'
 import type { DesktopOwner } from '../../../account/owner/index.ts'
 import { DesktopSessionError } from '../../../desktop/session-error.ts'
 import {
@@ -60,7 +60,7 @@ export function createGroupMembersFeature({ owner, findData, resolveSender }: Gr
 
   function accountOf(session: DesktopSession) {
     return owner.readLocal(session, (core) => {
-      const data = dataOf(findData, core, session)
+      const data = requireData(findData, core, session)
       const { groups } = data
       if (!groups) throw new DesktopSessionError('ERR_CAPABILITY_UNAVAILABLE')
       const openMembers =
