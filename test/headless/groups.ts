@@ -73,8 +73,7 @@ export async function keysOf({ desk, groupId }: Member): Promise<string[]> {
 }
 
 /**
- * When they have the same key. Each newcomer brings another, which the others take from the next
- * message.
+ * When they have the same key. Each newcomer brings another, which the others reach a moment later.
  */
 export const agree = (...members: readonly Member[]) =>
   eventually(async () => {
@@ -135,7 +134,7 @@ export async function found(desk: Desk, kind: Kind, others: readonly Desk[] = []
 }
 
 /** Lets somebody in by the invite that the owner would give them. */
-export async function join(owner: Member, desk: Desk, kind: Kind): Promise<Member> {
+export async function enter(owner: Member, desk: Desk, kind: Kind): Promise<Member> {
   const { groupId } = owner
   const request = {
     groupId,
@@ -154,7 +153,12 @@ export async function join(owner: Member, desk: Desk, kind: Kind): Promise<Membe
       link: kind === 'privacy' ? link : undefined,
       selfDid: desk.data().accountDid,
     })
-  const member = memberOf(desk, groupId)
+  return memberOf(desk, groupId)
+}
+
+/** They can write there, and read each other. */
+export async function join(owner: Member, desk: Desk, kind: Kind): Promise<Member> {
+  const member = await enter(owner, desk, kind)
   await agree(owner, member)
   await member.canWrite()
   return member

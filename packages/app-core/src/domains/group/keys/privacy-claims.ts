@@ -1,7 +1,9 @@
+import type { PrivacyRosterMember } from '../../../gateways/index.ts'
 import { bytesToHex, hexToBytes, messageOf } from '../../../lib/index.ts'
 import { decodeKeyUpdate, type KeyUpdate, type Message } from '../../../lib/proto/index.ts'
 import type { GroupKey } from '../membership.ts'
 import type { GroupKeyPorts } from './ports.ts'
+import type { PrivacyKeys } from './privacy-keys.ts'
 import type { PrivacyMember, PrivacyMemberships } from './privacy-member.ts'
 
 const KEY_BYTES = 32
@@ -24,14 +26,20 @@ interface Signer {
 export function createPrivacyClaims(
   ports: GroupKeyPorts,
   { isStill, memberOf, markStep }: PrivacyMemberships,
+  { followJoins }: Pick<PrivacyKeys, 'followJoins'>,
 ) {
+  /** By the roster that was read last. */
+  const activeIn = ({ groupId, gk }: PrivacyMember) =>
+    ports.cachedPrivacyRoster(groupId, gk).filter((row) => row.status === 'active')
+
   /** 'wait' where nobody can be asked now. */
   async function signerOf(
-    { self, groupId, gk, signPub }: PrivacyMember,
+    member: PrivacyMember,
     prefix: string,
   ): Promise<Signer | 'wait' | undefined> {
+    const { self, groupId, gk, signPub } = member
     const find = () => {
-      const active = ports.cachedPrivacyRoster(groupId, gk).filter((row) => row.status === 'active')
+      const active = activeIn(member)
       const signer = active.find((row) => row.signPub.startsWith(prefix))
       return { signer, own: active.find((row) => row.signPub === signPub) }
     }
@@ -68,17 +76,24 @@ export function createPrivacyClaims(
     }
   }
 
+  /** Whoever has just joined has not read it yet. Nothing where that fails. */
+  async function rosterOf({ groupId, gk }: PrivacyMember): Promise<readonly PrivacyRosterMember[]> {
+    const seen = ports.cachedPrivacyRoster(groupId, gk)
+    if (seen.length > 0) return seen
+    return (await ports.getPrivacyRoster(groupId, gk).catch(() => undefined))?.members ?? []
+  }
+
   /** Whatever waited for the key can go on. */
   async function keep(
     member: PrivacyMember,
     { isOwner }: Signer,
     { epoch, key }: GroupKey,
   ): Promise<void> {
-    const { self, groupId, gk } = member
+    const { self, groupId } = member
     if (isOwner) await ports.putOwnersGroupKey(self.did, groupId, { epoch, key })
     else await ports.putGroupKeys(self.did, groupId, [{ epoch, key }])
     ports.clearKeyRecovery(groupId)
-    const roster = ports.cachedPrivacyRoster(groupId, gk)
+    const roster = await rosterOf(member)
     const lastJoin = Math.max(1, ...roster.map(({ joinedEpoch }) => joinedEpoch))
     if (roster.length > 0 && epoch >= lastJoin) await markStep(self, groupId, epoch)
     ports.setGroupRecovering(groupId, false)
@@ -87,6 +102,23 @@ export function createPrivacyClaims(
       .catch((error: unknown) => console.warn('[privacy] waiting texts:', messageOf(error)))
     const group = groupId.slice(0, 8)
     console.log(`[relay-service] ✓ 隐私群封钥认领 group=${group} epoch=${epoch}`)
+  }
+
+  /** Somebody else gets a newer key, as newcomers do. Anybody can say so: only a member's word counts. */
+  async function noteNewerKey(
+    member: PrivacyMember,
+    message: Message,
+    { keyEpoch }: KeyUpdate,
+    signer: string | undefined,
+  ): Promise<void> {
+    const { self, groupId, gk } = member
+    const newest = (await ports.readGroupKeys(self.did, groupId)).at(-1)
+    if (!signer || !newest || keyEpoch <= newest.epoch) return
+    const { status } = ports.wire.claimKeyUpdate(message, gk.box, hexToBytes(signer))
+    if (status !== 'not-recipient') return
+    await followJoins(member).catch((error: unknown) =>
+      console.warn('[privacy] newcomer not followed:', messageOf(error)),
+    )
   }
 
   return {
@@ -100,11 +132,15 @@ export function createPrivacyClaims(
       if (!member || !ownerAnon) return
       const { self, gk, signPub } = member
       const boxPub = bytesToHex(gk.box.publicKey)
-      if (!update.entries.some((entry) => bytesToHex(entry.boxPub) === boxPub)) return
-      const { keyEpoch: epoch } = update
-      const held = (await ports.readGroupKeys(self.did, groupId)).find((key) => key.epoch === epoch)
       const prefix = bytesToHex(message.messageId?.senderDeviceId ?? new Uint8Array())
       const isOwners = ownerAnon.startsWith(prefix)
+      if (!update.entries.some((entry) => bytesToHex(entry.boxPub) === boxPub)) {
+        const known = activeIn(member).find((row) => row.signPub.startsWith(prefix))
+        await noteNewerKey(member, message, update, isOwners ? ownerAnon : known?.signPub)
+        return
+      }
+      const { keyEpoch: epoch } = update
+      const held = (await ports.readGroupKeys(self.did, groupId)).find((key) => key.epoch === epoch)
       if (held && !isOwners) return
 
       const signer = isOwners
@@ -115,9 +151,7 @@ export function createPrivacyClaims(
       const claim = ports.wire.claimKeyUpdate(message, gk.box, hexToBytes(signer.signPub))
       if (claim.status !== 'ok' || claim.key.length !== KEY_BYTES) return
       if (held && bytesToHex(held.key) === bytesToHex(claim.key)) return
-      const own = ports
-        .cachedPrivacyRoster(groupId, gk)
-        .find((row) => row.status === 'active' && row.signPub === signPub)
+      const own = activeIn(member).find((row) => row.signPub === signPub)
       if (own && epoch < own.joinedEpoch) return
       const isAllowed = signer.isOwner || (await mayGive(groupId, signer, epoch))
       if (isAllowed === 'wait') return 'wait'

@@ -53,6 +53,20 @@ async function sync(owner: Device, groupId: string): Promise<void> {
 
 const reaches = reachesIn('privacy')
 
+it('has everybody write what whoever came last can read', async () => {
+  const { start, quiet } = await groupPeople()
+  const [alice, bob, carol] = [start(), start(), start()]
+  const { groupId, join } = await makeGroup(alice)
+  for (const newcomer of [bob, carol]) {
+    await join(newcomer)
+    await sync(alice, groupId)
+    await quiet()
+  }
+  const newestOf = async (device: Device) =>
+    (await device.readGroupKeys(device.did, groupId)).at(-1)
+  expect(await newestOf(bob)).toEqual(await newestOf(carol))
+})
+
 it.each(['before', 'after'] as const)(
   'gives a new key to those who stay although the owner dies %s any write of a removal',
   async (side) => {

@@ -234,6 +234,21 @@ export function createPrivacyKeys(
   return {
     distributePrivacyGroupKey,
 
+    /**
+     * Reaches the key of whoever has joined last: what is sealed with an earlier one, they can never
+     * read.
+     */
+    async followJoins(member: PrivacyMember): Promise<void> {
+      const { self, groupId, gk } = member
+      const held = await ports.readGroupKeys(self.did, groupId)
+      const active = activeIn(member, (await ports.getPrivacyRoster(groupId, gk)).members)
+      const last = active.toSorted((a, b) => a.joinedEpoch - b.joinedEpoch).at(-1)
+      if (!last || last.joinedEpoch <= newestEpoch(held)) return
+      const { derived } = (await planning(member, held, active))(last)
+      if (derived.length === 0 || !(await isStill(member))) return
+      await ports.putGroupKeys(self.did, groupId, derived)
+    },
+
     /** For when the network is there again. */
     async payPrivacyDebts(groupId: string): Promise<void> {
       const member = isOwner(groupId) ? await memberOf(groupId) : undefined
