@@ -87,7 +87,7 @@ export function createPipelineLifecycle(ports: PipelineLifecyclePorts) {
   /** By the calendar: the monotonic clock stands still while the machine sleeps. */
   let awaySince = core.appState() === 'active' ? undefined : serverTimeNow()
 
-  const guarded: RealtimeTransport = {
+  const guardedTransport: RealtimeTransport = {
     ...transport,
     get state() {
       return transport.state
@@ -139,7 +139,7 @@ export function createPipelineLifecycle(ports: PipelineLifecyclePorts) {
     void findStore()
     const admission = Promise.race([admit(), end.promise])
     runtime.setBlockListGate(accountDid, admission)
-    await Promise.all([admission, runtime.onAccountChanged(guarded)])
+    await Promise.all([admission, runtime.onAccountChanged(guardedTransport)])
     if (isStopped) return
     isAdmitted = true
     texts.sendHeldReadReceipts()
@@ -170,7 +170,7 @@ export function createPipelineLifecycle(ports: PipelineLifecyclePorts) {
     data.noteNetStep('waku', 'pending')
     // Until then they still wait for the admission.
     if (isAdmitted) runtime.setBlockListGate(accountDid, Promise.race([readmit(), end.promise]))
-    await runtime.reconnect(guarded)
+    await runtime.reconnect(guardedTransport)
     catchUp()
   }
 
