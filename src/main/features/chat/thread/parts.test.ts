@@ -1,3 +1,5 @@
+import { parseReply } from '@quorl/app-core/domains/message'
+import { frameMention, parseMention } from '@quorl/app-core/domains/message/chat/wire'
 import { expect, it, vi } from 'vitest'
 import { alone, eventually, refused } from '../../../../../test/headless/chats.ts'
 import type { ThreadCommand, ThreadSnapshot } from '../../../../bridge/chat/index.ts'
@@ -196,7 +198,11 @@ it('keeps with a draft whom it names, and sends that with the text alone', async
   const kind: Additions['kind'] = {
     mentions: {
       encode: ({ mentions }) => mentions.map(({ key }) => key),
-      frame: (text, saved) => [text, ...saved].join('|'),
+      frame: (text, saved) =>
+        frameMention(
+          text,
+          saved.map((did) => ({ did, start: 0, end: 2 })),
+        ),
     },
     translate(command) {
       if (command.action !== 'set-text') return command
@@ -204,7 +210,7 @@ it('keeps with a draft whom it names, and sends that with the text alone', async
       return { action: 'set-group-text', text: command.text, mentions }
     },
   }
-  const { ids, rows, run } = await openWith({ kind })
+  const { desk, thread, ids, run } = await openWith({ kind })
   const steps: ThreadCommand[] = [
     { action: 'set-text', text: '@c ' },
     { action: 'begin-reply', messageId: ids[0] },
@@ -217,10 +223,11 @@ it('keeps with a draft whom it names, and sends that with the text alone', async
   for (const [index, step] of steps.entries()) {
     expect(await run(step, `${index}`)).toMatchObject({ ok: true })
   }
-  expect((await rows()).slice(-2).map(({ body }) => body)).toEqual([
-    { kind: 'text', text: '@c |carol' },
-    { kind: 'text', text: '@c' },
-  ])
+  const { conversationId } = thread.scope
+  const [text, answer] =
+    desk.core().messages.getConversation(conversationId)?.messages.slice(-2) ?? []
+  expect(parseMention(text.text)?.mentions).toEqual([{ did: 'carol', start: 0, end: 2 }])
+  expect(parseReply(answer.text)?.text).toBe('@c')
 })
 
 it('leaves to the kind of the conversation what is shown, who may write, and when it ends', async () => {
