@@ -9,7 +9,7 @@ export function createMentionLeases(create: () => MentionNames, notify: () => vo
   let names = create()
   let lease: string | undefined
 
-  function renew(): void {
+  function resetMentionKeys(): void {
     names.close()
     names = create()
     notify()
@@ -23,7 +23,7 @@ export function createMentionLeases(create: () => MentionNames, notify: () => vo
     names: (): MentionNames => names,
 
     open(): string {
-      if (lease) renew()
+      if (lease) resetMentionKeys()
       lease = crypto.randomUUID()
       return lease
     },
@@ -39,7 +39,7 @@ export function createMentionLeases(create: () => MentionNames, notify: () => vo
     end(given: string): void {
       assertHeld(given)
       lease = undefined
-      renew()
+      resetMentionKeys()
     },
 
     close: () => names.close(),

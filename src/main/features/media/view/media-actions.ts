@@ -88,7 +88,7 @@ export const createChatMediaActions =
       return data.attachmentMedia ?? fail('ERR_CAPABILITY_UNAVAILABLE')
     }
 
-    function resolve(assetId: string): Resolved {
+    function resolveAsset(assetId: string): Resolved {
       const slash = assetId.lastIndexOf('/')
       const row = thread.getMessage(assetId.slice(0, Math.max(0, slash)))
       const asset = assetsOf(row).find(({ id }) => id.slice(row.id.length) === assetId.slice(slash))
@@ -132,7 +132,7 @@ export const createChatMediaActions =
 
     async function act(assetId: string, intent: Intent, options: ActionOptions = {}) {
       const media = mediaOf()
-      const asset = resolve(assetId)
+      const asset = resolveAsset(assetId)
       const { id, item, kind, name, bytes: totalBytes, row } = asset
       if (transfers.has(id)) fail('ERR_BUSY')
       const { path: cached, sequence } = options
@@ -156,7 +156,7 @@ export const createChatMediaActions =
         ((isViewing || opensFile) && generation !== viewer.generation())
       function assertWanted(): void {
         if (isOver()) fail('ERR_STALE_SESSION')
-        if (resolve(id).row.text !== row.text) fail('ERR_MESSAGE_NOT_FOUND')
+        if (resolveAsset(id).row.text !== row.text) fail('ERR_MESSAGE_NOT_FOUND')
       }
 
       transfers.set(id, transfer)
@@ -254,7 +254,7 @@ export const createChatMediaActions =
 
     /** Shows what is here, and else its small picture, from which it can be downloaded. */
     async function preview(assetId: string, steps = knownSteps(assetId)): Promise<void> {
-      const asset = resolve(assetId)
+      const asset = resolveAsset(assetId)
       const { id, item, kind } = asset
       if (!isVisual(asset)) return act(id, 'preview')
       const sequence = steps ?? visualIds()
@@ -283,7 +283,7 @@ export const createChatMediaActions =
     }
 
     function downloadInBackground(assetId: string): Promise<void> {
-      const asset = resolve(assetId)
+      const asset = resolveAsset(assetId)
       const all = assetsOf(asset.row)
       const isAlbum = all.length > 1 && all.every(({ kind }) => kind === 'image')
       return mediaOf().work.track(() =>
@@ -300,7 +300,7 @@ export const createChatMediaActions =
     }
 
     function cancel(assetId: string): void {
-      const asset = resolve(assetId)
+      const asset = resolveAsset(assetId)
       const { id, row } = asset
       const steps = knownSteps(id)
       cancelAlbum(row.id)
