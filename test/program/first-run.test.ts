@@ -102,7 +102,7 @@ it('invites newcomers to a group, and answers each message with one of its kind'
   const uri = await stage(Buffer.from('abc'), 'file')
   await messages.sendMediaMessage(id, uri, 'application/pdf', 0, 0, file)
   await eventually(async () =>
-    expect((await answer())?.body).toMatchObject({ asset: { name: 'About report.pdf.txt' } }),
+    expect((await answer())?.body).toMatchObject({ asset: { name: 'About report.txt' } }),
   )
 }, 180_000)
 

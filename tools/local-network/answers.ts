@@ -1,5 +1,6 @@
 import { createHash } from 'node:crypto'
 import { createReadStream, statSync } from 'node:fs'
+import { parse } from 'node:path'
 import { pipeline } from 'node:stream/promises'
 import {
   type ChatMessage,
@@ -18,7 +19,7 @@ type Media = NonNullable<ReturnType<typeof messageContent>['media']>
 const HINTS = [
   'Now click this message with the right button: 回复 is “reply”.',
   'The paper clip brings pictures and files. I like both.',
-  'Behind “+” at the top, 新建群组 makes a group. Take me with you!',
+  'Once I am a contact (添加, above this chat), 新建群组 behind “+” can take me along.',
 ]
 
 const quoted = (text: string): string => `“${text.slice(0, 200).toWellFormed()}”`
@@ -60,7 +61,8 @@ export function answerAsAda(ada: Resident): Answer {
       const pictures = await Promise.all(paths.map(byNight))
       return ada.sendPictures(conversationId, pictures, 'The same by night')
     }
-    return ada.sendFile(conversationId, `About ${name}.txt`, await receiptFor(paths[0], name))
+    const about = `About ${parse(name).name}.txt`
+    return ada.sendFile(conversationId, about, await receiptFor(paths[0], name))
   }
 
   async function accept({ gid: groupId, ver, link }: InviteCard, cardId: string): Promise<void> {
