@@ -1,0 +1,112 @@
+import { randomUUID } from 'node:crypto'
+import { writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import {
+  type ChatMessage,
+  type Conversation,
+  isMediaPayload,
+} from '@quorl/app-core/domains/message'
+import { anchorFromLocalId } from '@quorl/app-core/lib'
+import { temporaryDirectory } from '../../packages/persistence/src/testing/database.ts'
+import type { Desk } from './desk.ts'
+import { enter, type Kind, type Member, managementOf, memberOf } from './groups.ts'
+import { chatOf, type Model } from './random-days-model.ts'
+import type { Chance, Installation } from './random-days-people.ts'
+
+interface Scene {
+  readonly model: Model
+  readonly who: Installation
+  readonly desk: Desk
+  /** Somebody else. */
+  readonly peer: Installation
+  readonly chat: Conversation
+  readonly chance: Chance
+}
+
+type Move = (scene: Scene) => Promise<void>
+
+/** Others know these too, and can be told of changes. */
+const known = ({ chat }: Scene): ChatMessage[] =>
+  chat.messages.filter(({ id, system }) => anchorFromLocalId(id) && !system)
+
+export const write: Move = async ({ model, who, desk, chat }) =>
+  desk.data().actions?.sendText(chat.id, model.write(who, chatOf(who.did, chat)))
+
+const edit: Move = async (scene) => {
+  const { model, desk, chat, chance } = scene
+  const row = chance.pick(
+    known(scene).filter(({ fromMe, text }) => fromMe && !isMediaPayload(text)),
+  )
+  if (!row) return
+  const { text, done } = model.edit(row)
+  await desk.data().actions?.edit(chat.id, row.id, text)
+  done()
+}
+
+const react: Move = async (scene) => {
+  const { model, who, desk, chat, chance } = scene
+  const row = chance.pick(known(scene))
+  if (!row) return
+  const selected = !row.reactions?.me?.includes(who.emoji)
+  const { done, end } = model.react(who, row, selected)
+  await desk.data().actions?.react(chat.id, row.id, who.emoji, selected).then(done).finally(end)
+}
+
+const read: Move = async ({ model, who, desk, chat }) => {
+  model.read(who.did, chat.messages)
+  desk.core().messages.markRead(chat.id)
+}
+
+/** A file whose content is the words that it comes with. */
+const sendFile: Move = async ({ model, who, desk, chat }) => {
+  const caption = model.write(who, chatOf(who.did, chat))
+  const path = join(temporaryDirectory(), 'chosen')
+  writeFileSync(path, caption)
+  const asset = { id: randomUUID(), bytes: caption.length, sendAs: 'file' } as const
+  const uri = await desk.data().attachmentMedia?.stage(asset, { path })
+  const about = { kind: 'file', name: 'words', caption } as const
+  const { messages } = desk.core()
+  if (uri) await messages.sendMediaMessage(chat.id, uri, 'text/plain', 0, 0, about)
+}
+
+/** For those who own a group, whichever chat they are in. */
+async function asOwner(
+  { desk }: Scene,
+  change: (owner: Member, kind: Kind) => Promise<void>,
+): Promise<void> {
+  for (const { kind, groupId } of desk.core().messages.snapshot()) {
+    if (!groupId || !kind || kind === 'direct') continue
+    const owner = memberOf(desk, groupId)
+    if (owner.membership()?.role === 'owner') await change(owner, kind)
+  }
+}
+
+const letIn: Move = (scene) =>
+  asOwner(scene, async (owner, kind) => {
+    const { model, who, peer } = scene
+    const newcomer = peer.desk()
+    if (!newcomer || model.isIn(owner.groupId, peer.did)) return
+    const done = model.move(owner.groupId, peer.did, true)
+    console.info(`${who.name} lets ${peer.name} into the ${kind}`)
+    if (kind === 'group') await managementOf(owner, kind).add(peer.did)
+    else await enter(owner, newcomer, kind)
+    done()
+  })
+
+const remove: Move = (scene) =>
+  asOwner(scene, async (owner, kind) => {
+    const { model, who, peer } = scene
+    const member = peer.desk()
+    if (!member || !model.isIn(owner.groupId, peer.did)) return
+    const done = model.move(owner.groupId, peer.did, false, who)
+    console.info(`${who.name} removes ${peer.name} from the ${kind}`)
+    await managementOf(owner, kind).remove(memberOf(member, owner.groupId))
+    done()
+  })
+
+/** The more often one stands here, the more often it is made. */
+export const MOVES: readonly Move[] = [
+  ...Array(10).fill(write),
+  ...[edit, edit, react, react, read, read],
+  ...[sendFile, letIn, remove],
+]
