@@ -15,21 +15,22 @@ export function addWindowMenu(
   style.replaceSync(`
     [role=menu], .title { inset: 0 auto auto var(--window-menu-start, 8px) }
     .title {
-      position: fixed; height: 32px; padding: 0 8px; font-size: 12px; line-height: 31px;
-      color: GrayText; user-select: none;
+      position: fixed; display: grid; align-content: center; height: 31px; padding: 0 8px;
+      font-size: 12px; line-height: 16px; color: GrayText; user-select: none;
     }
     button.title { font-family: inherit; color: transparent; background: none; border: 0 }
     [role=menu] {
-      margin: 32px 0 0; padding: 4px; min-width: 180px; font: menu;
-      background: Canvas; color: CanvasText; border: 1px solid GrayText; border-radius: 8px;
-      box-shadow: 0 4px 16px rgb(0 0 0 / 25%);
+      --line: color-mix(in srgb, CanvasText 10%, Canvas);
+      margin: 32px 0 0; padding: 6px; min-width: 180px; font-size: 14px; line-height: 20px;
+      background: Canvas; color: CanvasText; border: 1px solid var(--line); border-radius: 10px;
+      box-shadow: 0 8px 24px rgb(0 0 0 / 14%);
     }
     [role=menuitem] {
-      display: block; width: 100%; padding: 8px 12px; font: inherit; color: inherit;
-      text-align: start; background: none; border: 0; border-radius: 4px; outline: 0;
+      display: block; width: 100%; padding: 7px 10px; font: inherit; color: inherit;
+      text-align: start; background: none; border: 0; border-radius: 8px; outline: 0;
     }
-    [role=menuitem]:hover, [role=menuitem]:focus { background: Highlight; color: HighlightText }
-    hr { margin: 4px 8px; border: 0; border-top: 1px solid GrayText }
+    [role=menuitem]:hover, [role=menuitem]:focus { background: var(--line) }
+    hr { margin: 4px 0; border: 0; border-top: 1px solid var(--line) }
   `)
 
   function hold(content: Element): HTMLElement {
