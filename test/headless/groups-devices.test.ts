@@ -1,4 +1,4 @@
-import { expect, it } from 'vitest'
+import { expect, it, onTestFinished, vi } from 'vitest'
 import { eventually, openNetwork, restart, signedIn, skipTime } from './chats.ts'
 import type { Desk } from './desk.ts'
 import { agree, found, join, managementOf, memberOf } from './groups.ts'
@@ -56,9 +56,13 @@ it.each(KINDS)('makes a new key for a group of the kind "%s" that has lost all',
   )
   const { messages } = alice.desk.core()
   messages.sendGroupMessage(alice.conversation()?.id ?? '', 'waiting')
+  // Nobody leaves the window, and the connection holds: only the list goes on looking.
+  vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] })
+  onTestFinished(() => void vi.useRealTimers())
+  await alice.desk.conversations.subscribe(() => {})
   await eventually(async () => {
     skipTime(2 * MINUTE_MS)
-    for (const isFocused of [false, true]) alice.desk.window.turn(isFocused)
+    vi.advanceTimersByTime(MINUTE_MS)
     expect(alice.permission()).toEqual({ allowed: true })
   })
   await messages.resumeOutbox()

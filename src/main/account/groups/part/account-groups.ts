@@ -138,6 +138,14 @@ export function createAccountGroups(
     restore.restoreSocialFromStore(accountDid, { isCurrentAccount: () => !isStopped }),
   )
 
+  const isSteady = () => isOpen && lifecycle().isSteady()
+
+  /** The owner of a privacy group whom nobody answers makes a new key in the end. */
+  async function recoverOwnGroups(): Promise<void> {
+    const missing = group.groups.getMyGroupIds().filter(group.groups.isGroupRecovering)
+    if (isSteady()) await Promise.all(missing.map(keys.ownerRekeyPrivacyIfMissing))
+  }
+
   const list = createGroupList({
     canRefresh: () => !isStopped && group.groups.isMyGroupsReady() && core.appState() === 'active',
     otherPrivacyGroups: () =>
@@ -147,6 +155,7 @@ export function createAccountGroups(
     countMembers: (groupId) => group.roster.refreshPrivacyMemberCount(accountDid, groupId),
     checkMemberships: groupState.reconcilePrivacyMembership,
     refreshPrivacyGroup: (groupId) => group.privacy.refreshPrivacyGroupState(groupId, accountDid),
+    recoverOwnGroups,
     retryPendingIndex: () => restore.retryPendingGroupIndex(accountDid),
     inBackground,
   })
@@ -177,7 +186,6 @@ export function createAccountGroups(
       })
   const sendNormal = sender(traffic.sendGroup)
   const sendPrivacy = sender(traffic.sendPrivacyGroup)
-  const canTellOfReading = () => isOpen && lifecycle().isSteady()
 
   const commands = createGroupUiCommands({
     oweGroupKeys: keys.oweGroupKeys,
@@ -280,8 +288,8 @@ export function createAccountGroups(
     timeline: {
       allMyGroups: group.groups.allMyGroups,
       groupSender: (isPrivacy) => (isOpen ? (isPrivacy ? sendPrivacy : sendNormal) : null),
-      groupReadSender: () => (canTellOfReading() ? traffic.sendGroupReadReceipt : null),
-      privacyReadSender: () => (canTellOfReading() ? traffic.sendPrivacyGroupRead : null),
+      groupReadSender: () => (isSteady() ? traffic.sendGroupReadReceipt : null),
+      privacyReadSender: () => (isSteady() ? traffic.sendPrivacyGroupRead : null),
       groupRules: { requireSend: groups.requireSend, signPub: groups.facts.mySignPub },
     },
     engine: {
