@@ -7,6 +7,7 @@ import {
   type Conversation,
   countsAsUnread,
 } from '@quorl/app-core/domains/message'
+import { createSerialQueue } from '@quorl/app-core/lib'
 import { requireData } from '../../src/main/account/data/index.ts'
 import { outwardName } from '../../src/main/features/chat/index.ts'
 import { openWindowless } from '../../test/headless/windowless.ts'
@@ -60,13 +61,16 @@ export async function openResident() {
     }
   }
 
-  async function attend(conversation: Conversation, answer: Answer): Promise<void> {
+  const inTurn = createSerialQueue()
+
+  function attend(conversation: Conversation, answer: Answer): void {
     const { id, unread, messages: rows } = conversation
     if (unread === 0) return
     messages.markRead(id)
     for (const row of rows.filter(countsAsUnread).slice(-unread)) {
       // Where two answer each other, it never ends.
-      if (row.senderDid !== friendDid && maySpeak(conversation)) await answer(conversation, row)
+      if (row.senderDid === friendDid || !maySpeak(conversation)) continue
+      inTurn(() => answer(conversation, row)).catch(console.error)
     }
   }
 
@@ -95,9 +99,7 @@ export async function openResident() {
     /** Reads whatever comes, and lets each message be answered in its turn. */
     answerWith(answer: Answer): void {
       const look = () => {
-        for (const conversation of messages.snapshot()) {
-          attend(conversation, answer).catch(console.error)
-        }
+        for (const conversation of messages.snapshot()) attend(conversation, answer)
       }
       messages.subscribe(() => setImmediate(look))
       look()
