@@ -84,3 +84,20 @@ it.each(KINDS)(
     fault.lift()
   },
 )
+
+it.each(KINDS)(
+  'says in a group of the kind "%s" that a text was read, although nobody could be told at first',
+  async (kind) => {
+    const net = await openNetwork()
+    const { alice, bob } = await threeIn(net, kind)
+    alice.write('hello')
+    await bob.shows('hello')
+    await eventually(() => expect(alice.rows().at(-1)?.status).toBe('sent'))
+
+    const fault = net.faults.on({ push: true, group: bob.groupId }, 'cut')
+    bob.look()
+    await eventually(() => expect(fault.hits).toBeGreaterThan(0))
+    fault.lift()
+    await eventually(() => expect(alice.rows().at(-1)?.status).toBe('read'))
+  },
+)

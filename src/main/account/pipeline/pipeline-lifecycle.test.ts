@@ -50,6 +50,7 @@ function started({ isHeld = false, firstScreen = Promise.resolve(), parts = [] }
   const texts = {
     afterAccountLoaded: vi.fn(async () => {}),
     sendHeldReadReceipts() {},
+    stopReadReceipts() {},
     outbox: { resume: vi.fn(async () => {}), stop() {} },
   }
   const transport = {

@@ -45,7 +45,10 @@ export interface PipelineLifecyclePorts {
   /** Until then the network is left alone, whose work would hold up the first screen. */
   readonly firstScreen?: Promise<void>
   readonly parts: readonly PartSteps[]
-  readonly texts: Pick<TextMessages, 'afterAccountLoaded' | 'sendHeldReadReceipts'> & {
+  readonly texts: Pick<
+    TextMessages,
+    'afterAccountLoaded' | 'sendHeldReadReceipts' | 'stopReadReceipts'
+  > & {
     readonly outbox: Pick<TextMessages['outbox'], 'resume' | 'stop'>
   }
   readonly work: AccountTransferWork
@@ -255,6 +258,7 @@ export function createPipelineLifecycle(ports: PipelineLifecyclePorts) {
     end.reject(new DesktopSessionError('ERR_STALE_SESSION'))
     work.close()
     texts.outbox.stop()
+    texts.stopReadReceipts()
     for (const part of parts) void finish(() => part.stop?.())
   }
 

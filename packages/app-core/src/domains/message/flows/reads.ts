@@ -45,6 +45,9 @@ export interface ReadPorts {
   advanceReadWatermark(conversation: Conversation, watermark: number): void
 }
 
+/** After a failure. Then it waits for the next connection, or until the user looks there again. */
+const GROUP_RETRY_DELAYS_MS = [2_000, 8_000, 30_000]
+
 /** The newest message of each sender. */
 function highestBy(
   rows: readonly ChatMessage[],
@@ -72,6 +75,8 @@ export function createMessageReads(state: MessageState, ports: ReadPorts) {
   /** The conversations as they were when the user read them and nobody could be told. */
   const held = new Map<string, Conversation>()
   const toldReferences = new Map<string, ReadonlySet<string>>()
+  let groupRetries = 0
+  let groupRetry: ReturnType<typeof setTimeout> | undefined
 
   function allowsIncomingMsg(peerDid: string): boolean {
     const account = ports.accountDid()
@@ -98,10 +103,30 @@ export function createMessageReads(state: MessageState, ports: ReadPorts) {
     return marks
   }
 
-  /** The members of a group are told again with the next connection, or when the user looks again. */
-  function holdUntold(conversation: Conversation, what: string, error: unknown): void {
-    held.set(conversation.id, conversation)
-    console.warn(what, messageOf(error))
+  function fireHeldReceipts(): void {
+    for (const conversation of [...held.values()]) fireReadReceipt(conversation)
+  }
+
+  /** Where the members of a group cannot be told now, nothing counts as told. */
+  async function followGroup(
+    conversation: Conversation,
+    sending: Promise<unknown>,
+    what: string,
+    forget: () => void,
+  ): Promise<void> {
+    try {
+      await sending
+      groupRetries = 0
+    } catch (error) {
+      console.warn(what, messageOf(error))
+      forget()
+      held.set(conversation.id, conversation)
+      if (groupRetry || groupRetries === GROUP_RETRY_DELAYS_MS.length) return
+      groupRetry = setTimeout(() => {
+        groupRetry = undefined
+        fireHeldReceipts()
+      }, GROUP_RETRY_DELAYS_MS[groupRetries++])
+    }
   }
 
   function tellGroup(
@@ -112,9 +137,9 @@ export function createMessageReads(state: MessageState, ports: ReadPorts) {
   ): void {
     const marks = newMarks(groupId, rows)
     if (marks.length === 0) return
-    send(groupId, marks).catch((error) => {
+    const what = '[relay-service] 群已读回执发送失败(稍后补发):'
+    void followGroup(conversation, send(groupId, marks), what, () => {
       for (const key of told.keys()) if (key.startsWith(`${groupId}|`)) told.delete(key)
-      holdUntold(conversation, '[relay-service] 群已读回执发送失败(稍后补发):', error)
     })
   }
 
@@ -132,14 +157,13 @@ export function createMessageReads(state: MessageState, ports: ReadPorts) {
     if (fresh.length === 0) return
     toldReferences.set(key, references)
     const marks = [...highestBy(referenced, ({ senderSignPub }) => senderSignPub)]
-    send(
+    const sending = send(
       groupId,
       marks.map(([signPubHex, seq]) => ({ signPubHex, seq })),
       fresh,
-    ).catch((error) => {
-      toldReferences.delete(key)
-      holdUntold(conversation, '[privacy-read] publish failed', error)
-    })
+    )
+    const what = '[privacy-read] publish failed'
+    void followGroup(conversation, sending, what, () => toldReferences.delete(key))
   }
 
   function fireReadReceipt(conversation: Conversation): void {
@@ -190,7 +214,14 @@ export function createMessageReads(state: MessageState, ports: ReadPorts) {
 
     /** For when there is a sender again. The privacy settings and blocks of that moment count. */
     sendHeldReadReceipts(): void {
-      for (const conversation of [...held.values()]) fireReadReceipt(conversation)
+      groupRetries = 0
+      fireHeldReceipts()
+    },
+
+    /** Nothing is tried again by itself from here on. */
+    stopReadReceipts(): void {
+      groupRetries = GROUP_RETRY_DELAYS_MS.length
+      clearTimeout(groupRetry)
     },
 
     /** What is not there cannot be looked at: nothing is active then. */
