@@ -72,10 +72,11 @@ export default async function groupsStart(): Promise<BenchRow[]> {
   const withGroups = await prepare(net, addGroups)
   const without = await prepare(net, addChats)
   const sides = [withGroups, without].map(({ start }) => ({ start, times: [] as number[] }))
-  for (let round = 0; round < ROUNDS; round++) {
-    // Whoever comes second finds the engine warm, and what the first has left.
+  for (let round = 0; round <= ROUNDS; round++) {
+    // Whoever comes second finds what the first has left.
     for (const { start, times } of round % 2 === 0 ? sides : sides.toReversed()) {
-      times.push(await start())
+      const time = await start()
+      if (round > 0) times.push(time) // the first start of each side compiles what it needs
     }
   }
   // What else the machine does only adds to these short times.
