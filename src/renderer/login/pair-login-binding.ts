@@ -20,8 +20,8 @@ export const initialPairLoginView: PairLoginView = {
 
 type Started = BridgeResult<{ readonly attemptId: string }>
 
-/** No longer current, or signed in already: nothing is left to cancel. */
-const SETTLED = ['ERR_PAIR_ATTEMPT', 'ERR_PAIR_ALREADY_AUTHENTICATED']
+/** No longer current, or signed in already, maybe as somebody else: nothing is left to cancel. */
+const SETTLED = ['ERR_PAIR_ATTEMPT', 'ERR_PAIR_ALREADY_AUTHENTICATED', 'ERR_STALE_SESSION']
 
 function qrAfter({ state: before, qr }: PairLoginView, state: PairLoginState): string | undefined {
   if (state.phase === 'waiting-scan') return state.qr
