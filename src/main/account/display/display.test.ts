@@ -1,5 +1,6 @@
 import { readdirSync } from 'node:fs'
 import { join } from 'node:path'
+import { frameContactCard } from '@quorl/app-core/domains/message'
 import { shortDid } from '@quorl/app-core/lib'
 import { builtinAvatarIdFor } from '@quorl/ui-shared/assets/avatars'
 import sharp from 'sharp'
@@ -51,6 +52,18 @@ it('shows people as they present themselves, also after a start without a networ
   const again = await restart(net, desk)
   expect((await entryOf(again)).avatarUrl).toBe(avatarUrl)
   expect(await again.avatar(avatarUrl)).toEqual(served)
+})
+
+it('shows the picture of somebody whose card is in an open chat', async () => {
+  const { net, desk, bob } = await stranger()
+  const carol = net.phone.createAccount()
+  net.phone.present(carol, { avatar: await picture(300, 200) })
+  receive(desk, bob.did, 1, frameContactCard({ did: carol.did, name: 'Carol' }))
+  const chat = await chatWith(desk, bob.did)
+  const card = { body: { kind: 'contact', avatarUrl: expect.stringMatching(/\/avatar%2F/) } }
+  await eventually(async () =>
+    expect(await chat.view()).toMatchObject({ messages: { value: [card] } }),
+  )
 })
 
 it('forgets what the user called somebody once they call them so no more', async () => {

@@ -1,6 +1,7 @@
 import {
   type ChatMessage,
   type Conversation,
+  parseContactCard,
   parseInviteCard,
 } from '@quorl/app-core/domains/message'
 import { didKey, isValidDid } from '@quorl/app-core/lib'
@@ -12,7 +13,7 @@ export interface Sights {
   /** By the DID's hex, with the reference of a picture where somebody knows one. */
   readonly people: Map<string, string | undefined>
   readonly groups: Set<string>
-  /** Those who are known by their messages alone. */
+  /** Those who are known by messages alone: who wrote them, or whose card they bring. */
   readonly authors: Set<string>
 }
 
@@ -27,10 +28,13 @@ export function seePerson({ people }: Sights, did: string, ref?: string): void {
   people.set(key, people.get(key) ?? ref)
 }
 
-function seeInvites({ groups }: Sights, messages: readonly ChatMessage[]): void {
+function seeCards({ authors, groups }: Sights, messages: readonly ChatMessage[]): void {
   for (const { undecryptable, text } of messages) {
-    const invited = undecryptable ? undefined : parseInviteCard(text)?.gid.toLowerCase()
+    if (undecryptable) continue
+    const invited = parseInviteCard(text)?.gid.toLowerCase()
     if (invited && GROUP_ID.test(invited)) groups.add(invited)
+    const person = parseContactCard(text)?.did
+    if (person && isValidDid(person)) authors.add(didKey(person))
   }
 }
 
@@ -60,7 +64,7 @@ export function showsSame(before: Conversation, now: Conversation, isOpen: boole
 /** Of a conversation in the list its last message shows; of one that is open, all that are loaded. */
 export function seeConversation(sights: Sights, conversation: Conversation, isOpen: boolean): void {
   const { kind, did, groupId, messages } = conversation
-  if (isOpen) seeInvites(sights, messages)
+  if (isOpen) seeCards(sights, messages)
   if (kind !== 'group' && kind !== 'privacy') {
     if (did) seePerson(sights, did)
     return
