@@ -81,33 +81,33 @@ export default async function start(): Promise<BenchRow[]> {
   return [
     {
       measured: 'program: start to the first paint, beside the bare engine',
-      noticed: 'how soon the login page is there',
+      noticed: 'the start',
       figure: signedOut,
       floor: firstFloor,
       target: 1.5,
     },
     {
       measured: `program: the same with ${large}`,
-      noticed: 'how soon the window is there',
+      noticed: 'the start',
       figure: painted,
       floor,
       target: 1.5,
     },
     {
       measured: 'program: start until these conversations are drawn, beside the bare engine',
-      noticed: 'how soon one can open a chat',
+      noticed: 'the start',
       figure: listed,
       floor,
       target: 1.5,
     },
     {
       measured: 'program: memory at rest, beside the empty engine and Node',
-      noticed: 'what is left for other programs',
+      noticed: 'memory',
       ...signedOutMemory,
     },
     {
       measured: `program: the same with ${large}, connected`,
-      noticed: 'what is left for other programs',
+      noticed: 'memory',
       ...largeMemory,
     },
   ]

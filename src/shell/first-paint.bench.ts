@@ -25,7 +25,7 @@ export default async function firstPaint(): Promise<BenchRow[]> {
   return [
     {
       measured: 'shell: start to the first paint of a line of text, beside the bare engine',
-      noticed: 'how soon the window is there',
+      noticed: 'the start',
       figure,
       floor,
       target: 1.3,

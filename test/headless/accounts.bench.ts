@@ -107,14 +107,14 @@ async function switches(net: ServiceNetwork): Promise<BenchRow[]> {
   return [
     {
       measured: `switching to an account with ${CHATS} chats, beside a start into it`,
-      noticed: 'how soon the other chats are there',
+      noticed: 'accounts',
       figure: median(times),
       floor: median(starts),
       target: 1.5,
     },
     {
       measured: `memory after ${SWITCHES} switches, beside that after 2`,
-      noticed: 'nothing, all day long',
+      noticed: 'memory',
       figure: heaps.at(-1) ?? 0,
       floor: heaps[0],
       unit: 'MiB',
@@ -158,7 +158,7 @@ export default async function accounts(): Promise<BenchRow[]> {
     ...rows,
     {
       measured: `removing an account with ${MANY.groups} groups and ${MANY.sessions} sessions, beside ${FEW.groups} of each`,
-      noticed: 'how long the dialog stays',
+      noticed: 'accounts',
       figure: median(many),
       floor: median(few),
       target: 5,

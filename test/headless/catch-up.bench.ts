@@ -247,14 +247,14 @@ export default async function bench(): Promise<BenchRow[]> {
   return [
     {
       measured: `${TEXTS} missed texts from ${PEERS} people, from the stores to the rows`,
-      noticed: 'catching up after months offline',
+      noticed: 'catching up',
       target: 5,
       figure: median(figures),
       floor: median(floors),
     },
     {
       measured: `the longest stall meanwhile, beside ${FLOOR_BATCH} texts of the floor`,
-      noticed: 'typing while the program catches up',
+      noticed: 'catching up',
       target: 5,
       figure: median(stalls),
       floor: (median(floors) * FLOOR_BATCH) / TEXTS,

@@ -53,7 +53,7 @@ export default async function forwardTargets(): Promise<BenchRow[]> {
 
   const row = await compare({
     measured: 'the first list of 1,000 chats to forward to, while messages arrive beside quiet',
-    noticed: 'forwarding a message',
+    noticed: 'searches and contacts',
     target: 1.5,
     run: () => firstList(receive),
     floor: () => firstList(),

@@ -162,7 +162,7 @@ export default async function groupChats(): Promise<BenchRow[]> {
   rows.push(
     await compare({
       measured: 'a key in a privacy group of 10,000 messages, beside one of 1',
-      noticed: 'typing in a long privacy group',
+      noticed: 'typing and sending',
       target: 1.5,
       run: await desk.typist(long.id),
       floor: await desk.typist(short.id),
@@ -175,7 +175,7 @@ export default async function groupChats(): Promise<BenchRow[]> {
   rows.push(
     await compare({
       measured: 'opening a group of 50 authors, beside a one-to-one chat of as many messages',
-      noticed: 'going to a group',
+      noticed: 'going through chats',
       target: 2,
       run: () => desk.open(crowd.id, 'group'),
       floor: () => desk.open(peer, 'direct'),
@@ -185,7 +185,7 @@ export default async function groupChats(): Promise<BenchRow[]> {
   rows.push(
     await compare({
       measured: 'a message that comes while 500 members are shown, beside none shown',
-      noticed: 'talk during a look at the members',
+      noticed: 'lively chats',
       target: 1.5,
       run: shown.receiver(),
       floor: hidden.receiver(),
@@ -199,7 +199,7 @@ export default async function groupChats(): Promise<BenchRow[]> {
   rows.push(
     await compare({
       measured: 'a key behind "@" in a group of 500, beside one of 25',
-      noticed: 'naming a member',
+      noticed: 'typing and sending',
       target: 3,
       run: many,
       floor: few,

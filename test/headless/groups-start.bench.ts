@@ -87,7 +87,7 @@ export default async function groupsStart(): Promise<BenchRow[]> {
   return [
     {
       measured: `from the start to the list of ${CHATS} groups, beside as many people`,
-      noticed: 'how soon one can open a chat',
+      noticed: 'the start',
       figure,
       floor,
       target: 1.2,

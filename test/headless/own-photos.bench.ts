@@ -72,7 +72,7 @@ export default async function ownPhotos(): Promise<BenchRow[]> {
   const small = await photographer(net, await photo(400, 300))
   const row = await compare({
     measured: `a chat of ${PHOTOS} own photos of 6 MB until all are there, beside photos of 60 KB`,
-    noticed: 'opening a chat with photos',
+    noticed: 'pictures and files',
     target: 2,
     run: large.open,
     floor: small.open,

@@ -73,7 +73,7 @@ export default async function typing(): Promise<BenchRow[]> {
   const [many, few] = [await typist(net, MANY), await typist(net, FEW)]
   const row = await compare({
     measured: 'a key through the main process and back, with 1,000 chats in the list beside 10',
-    noticed: 'typing',
+    noticed: 'typing and sending',
     target: 1.5,
     run: many.press,
     floor: few.press,
@@ -90,7 +90,7 @@ export default async function typing(): Promise<BenchRow[]> {
   )
   const beside = await compare({
     measured: 'a key through the main process and back, in a chat of 200 pictures beside 200 texts',
-    noticed: 'typing below pictures',
+    noticed: 'typing and sending',
     target: 1.5,
     run: photos.press,
     floor: texts.press,

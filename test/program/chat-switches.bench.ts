@@ -77,7 +77,7 @@ export default async function chatSwitches(): Promise<BenchRow[]> {
   return [
     {
       measured: `the page's memory after ${MANY.toLocaleString('en')} changes of the chat, beside ${FEW}`,
-      noticed: 'a window that is open for days',
+      noticed: 'memory',
       figure,
       floor,
       unit: 'MiB',

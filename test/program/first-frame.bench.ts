@@ -62,7 +62,7 @@ export default async function firstFrame(): Promise<BenchRow[]> {
 
   const row = await compare({
     measured: `a film of ${LARGE_MIB} MiB until its first picture, beside a small one and a copy`,
-    noticed: 'opening a film',
+    noticed: 'pictures and files',
     target: 2,
     rounds: 5,
     run: () => watch(page, path('large.mp4')),

@@ -70,7 +70,7 @@ export default async (): Promise<BenchRow[]> => {
     return [
       {
         measured: 'text typed in one window to text shown in the other',
-        noticed: 'how soon the other one reads it',
+        noticed: 'lively chats',
         figure: median(figures),
         floor: median(floors),
       },

@@ -1,7 +1,20 @@
+/** Where a person notices it, in the order of the table. */
+export const NOTICED = [
+  'the start',
+  'accounts',
+  'typing and sending',
+  'lively chats',
+  'going through chats',
+  'searches and contacts',
+  'pictures and files',
+  'catching up',
+  'memory',
+] as const
+export type Noticed = (typeof NOTICED)[number]
+
 export interface BenchRow {
   readonly measured: string
-  /** What a person notices of it, in a few words. */
-  readonly noticed: string
+  readonly noticed: Noticed
   /** Both from the same run, in milliseconds unless `unit` says otherwise. */
   readonly figure: number
   readonly floor: number

@@ -1,4 +1,4 @@
-import type { BenchRow } from './compare.ts'
+import { type BenchRow, NOTICED } from './compare.ts'
 
 function show(value: number, unit: BenchRow['unit']): string {
   if (unit) return `${value.toFixed(1)} ${unit}`
@@ -20,12 +20,11 @@ interface Column {
 }
 
 const COLUMNS: readonly Column[] = [
-  { title: 'measured', width: 44, cell: (row) => row.measured },
+  { title: 'measured', width: 75, cell: (row) => row.measured },
   { title: 'figure', width: 10, isNumber: true, cell: (row) => show(row.figure, row.unit) },
   { title: 'floor', width: 10, isNumber: true, cell: (row) => show(row.floor, row.unit) },
   { title: 'ratio', width: 6, isNumber: true, cell: (row) => ratioOf(row).toFixed(2) },
   { title: 'target', width: 11, isNumber: true, cell: verdict },
-  { title: 'what a person notices', width: 29, cell: (row) => row.noticed },
 ]
 
 /** Breaks between words; a longer word stays whole. */
@@ -45,10 +44,14 @@ function linesOf(cell: (column: Column) => string): string[] {
   )
 }
 
-/** It fits a terminal of 120 columns. */
+/** What a person notices has its own part of the table, which fits a terminal of 120 columns. */
 export const tableOf = (rows: readonly BenchRow[]): string =>
   [
     ...linesOf(({ title }) => title),
     ...linesOf(({ width }) => '-'.repeat(width)),
-    ...rows.flatMap((row) => linesOf(({ cell }) => cell(row))),
+    ...NOTICED.flatMap((noticed) => {
+      const group = rows.filter((row) => row.noticed === noticed)
+      const lines = group.flatMap((row) => linesOf(({ cell }) => cell(row)))
+      return lines.length > 0 ? ['', `${noticed}:`, ...lines] : []
+    }),
   ].join('\n')

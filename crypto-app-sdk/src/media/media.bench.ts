@@ -22,7 +22,7 @@ function primitives(): void {
 export default async (): Promise<BenchRow[]> => [
   await compare({
     measured: 'seal and open an 8 MiB piece',
-    noticed: 'how fast a video is sent and received',
+    noticed: 'pictures and files',
     run() {
       const { ciphertext, ref } = sealMedia(piece)
       openMedia(ciphertext, ref)

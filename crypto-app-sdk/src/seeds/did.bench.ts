@@ -30,7 +30,7 @@ function hashesAlone(): void {
 export default async () => [
   await compare({
     measured: 'compute a DID',
-    noticed: 'a login with Google or Apple',
+    noticed: 'accounts',
     target: 1.5,
     run: computeDid,
     floor: hashesAlone,

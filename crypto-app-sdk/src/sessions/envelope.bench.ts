@@ -68,7 +68,7 @@ function sealing(devices: number) {
   const sessions = Array.from({ length: devices }, sendingSession)
   return compare({
     measured: `seal a text for ${devices} device${devices > 1 ? 's' : ''}`,
-    noticed: 'pressing Enter',
+    noticed: 'typing and sending',
     target: 1.5,
     run: () => sealEnvelope(text, sessions, signer, grant),
     floor: () => sealBare(devices),
@@ -83,7 +83,7 @@ function opening() {
   const next = sealEnvelope(text, [ours], signer, grant)
   return compare({
     measured: 'open a text',
-    noticed: 'catching up after a night offline',
+    noticed: 'catching up',
     target: 1.5,
     run: () => openEnvelope(next, { ...theirs }, accountIk),
     floor: openBare,

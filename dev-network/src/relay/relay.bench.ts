@@ -20,7 +20,7 @@ export default async (): Promise<BenchRow[]> => {
   try {
     const { figure, floor, ...row } = await compare({
       measured: 'a message through relay and store',
-      noticed: 'how much a busy group can write',
+      noticed: 'lively chats',
       async run() {
         const { promise, resolve } = Promise.withResolvers<void>()
         let missing = AT_ONCE

@@ -42,7 +42,7 @@ export default async function keystroke(): Promise<BenchRow[]> {
     {
       measured:
         'a keystroke to the main process and back, in a chat of 10,000 messages beside one of 1',
-      noticed: 'typing in a long chat',
+      noticed: 'typing and sending',
       figure,
       floor,
       target: 1.5,

@@ -29,7 +29,7 @@ async function typing(browser: Browser): Promise<BenchRow> {
   await Promise.all([chat.close(), bare.close()])
   return {
     measured: 'page: key to paint in a chat of 10,000 messages, beside a bare text area',
-    noticed: 'typing in a long chat',
+    noticed: 'typing and sending',
     ...times,
     target: 1.5,
   }
@@ -69,7 +69,7 @@ async function opening(browser: Browser): Promise<BenchRow> {
 
   return {
     measured: 'page: click to first paint of a chat of 300 messages, beside 300 plain rows',
-    noticed: 'going from chat to chat',
+    noticed: 'going through chats',
     ...(await inTurns(OPENINGS, [openReal, openPlain])),
     target: 1.5,
   }

@@ -98,33 +98,30 @@ export default async function messageActions(): Promise<BenchRow[]> {
 
     async function measure(
       what: string,
-      noticed: string,
       act: (page: Page) => (round: number) => Promise<number>,
       floor = { page: short, count: 100 },
     ): Promise<void> {
       const times = await inTurns(ROUNDS, [act(long), act(floor.page)])
       const measured = `page: ${what} in a chat of 10,000 messages, beside one of ${floor.count}`
-      rows.push({ measured, noticed, ...times, target: 1.5 })
+      rows.push({ measured, noticed: 'going through chats', ...times, target: 1.5 })
     }
 
-    await measure('key to a message’s menu', 'opening a menu', (page) => () => openMenu(page))
-    await measure('an arriving reaction', 'a peer who reacts', react)
-    await measure(
-      `deleting ${DELETED} marked messages`,
-      'deleting much of a long chat',
-      (page) => () => deleteMany(page),
-      { page: middling, count: DELETED + 100 },
-    )
+    await measure('key to a message’s menu', (page) => () => openMenu(page))
+    await measure('an arriving reaction', react)
+    await measure(`deleting ${DELETED} marked messages`, (page) => () => deleteMany(page), {
+      page: middling,
+      count: DELETED + 100,
+    })
     await middling.close()
     for (const page of [long, short]) await page.locator('.bubble').last().focus()
-    await measure('key to the boxes', 'marking messages', (page) => () => beginMarking(page))
+    await measure('key to the boxes', (page) => () => beginMarking(page))
     for (const page of [long, short]) {
       await page.keyboard.press('ContextMenu')
       await page.getByRole('menuitem', { name: '选择' }).press('Enter')
       await page.locator('.message-check :checked').press('Space')
       await gone(page, '.message-check :checked')
     }
-    await measure('key to a mark', 'marking one more', (page) => () => mark(page))
+    await measure('key to a mark', (page) => () => mark(page))
     return rows
   } finally {
     await browser.close()

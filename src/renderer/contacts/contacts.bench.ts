@@ -48,13 +48,13 @@ export default async function contacts(): Promise<BenchRow[]> {
     return [
       {
         measured: 'page: click to first paint of 2,000 contacts, beside 200',
-        noticed: 'the contacts tab',
+        noticed: 'searches and contacts',
         ...(await inTurns(OPENINGS, [first(2000), first(200)])),
         target: 15,
       },
       {
         measured: 'page: Enter to what was found among 2,000 contacts, beside 200',
-        noticed: 'a search there',
+        noticed: 'searches and contacts',
         ...(await inTurns(SEARCHES, [await search(2000), await search(200)])),
         target: 15,
       },

@@ -43,7 +43,7 @@ export default async function media(): Promise<BenchRow[]> {
       )
     const times = await inTurns(KEYS, [press(busy), press(plain)])
     const measured = 'page: key to paint below 200 pictures during a download, beside 200 texts'
-    return [{ measured, noticed: 'typing below pictures', ...times, target: 1.5 }]
+    return [{ measured, noticed: 'typing and sending', ...times, target: 1.5 }]
   } finally {
     await browser.close()
   }

@@ -31,7 +31,7 @@ export default async function mentions(): Promise<BenchRow[]> {
     return [
       {
         measured: 'page: key to paint in a draft that names somebody, beside a bare text area',
-        noticed: 'typing in a group',
+        noticed: 'typing and sending',
         ...(await inTurns(KEYS, [press(chat), press(bare)])),
         target: 1.5,
       },

@@ -27,7 +27,7 @@ export default async function languages(): Promise<BenchRow[]> {
     return [
       {
         measured: 'page: start in Thai, beside the same page built with one catalog',
-        noticed: 'how soon the login page is there',
+        noticed: 'the start',
         ...(await inTurns(STARTS, [() => timeToFirstPaint(page), () => timeToFirstPaint(floor)])),
         target: 1.1,
       },

@@ -63,7 +63,7 @@ export default async function bench(): Promise<BenchRow[]> {
   const whileOpen = [
     await compare({
       measured: 'the first pages of 200 chats with 200,000 messages',
-      noticed: 'the list after signing in',
+      noticed: 'accounts',
       target: 1.5,
       run: () => chats.loadChats(db),
       floor: () => {
@@ -72,21 +72,21 @@ export default async function bench(): Promise<BenchRow[]> {
     }),
     await compare({
       measured: 'an older page of a chat',
-      noticed: 'scrolling up',
+      noticed: 'going through chats',
       target: 1.5,
       run: () => chats.loadOlderMessages(db, 'c0', middle),
       floor: () => older.all('c0', middle.l),
     }),
     await compare({
       measured: 'a search through 200,000 messages',
-      noticed: 'each key in the search field',
+      noticed: 'searches and contacts',
       target: 1.5,
       run: () => chats.searchMessages(db, '海边 199'),
       floor: () => search.all('"海边 199"'),
     }),
     await compare({
       measured: 'a search for a word that is in many of them',
-      noticed: 'a common word in the search field',
+      noticed: 'searches and contacts',
       target: 1.5,
       rounds: 5,
       run: () => chats.searchMessages(db, 'meeting'),
@@ -94,14 +94,14 @@ export default async function bench(): Promise<BenchRow[]> {
     }),
     await compare({
       measured: 'storing an incoming message, searchable',
-      noticed: 'a message appears',
+      noticed: 'lively chats',
       target: 1.5,
       run: store,
       floor: storeBare,
     }),
     await compare({
       measured: 'storing 10 pulled pages of 50, beside a bare transaction each',
-      noticed: 'catching up after a night',
+      noticed: 'catching up',
       target: 1.5,
       async run() {
         for (let page = 0; page < 10; page++) await Promise.all(Array.from({ length: 50 }, store))
@@ -114,7 +114,7 @@ export default async function bench(): Promise<BenchRow[]> {
   bare.close()
   const opening = await compare({
     measured: 'opening the account up to the first page of a chat',
-    noticed: 'the start of the program',
+    noticed: 'the start',
     target: 1.5,
     run: async () => {
       await accounts.closeAccountDb()

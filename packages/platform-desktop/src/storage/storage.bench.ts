@@ -37,7 +37,7 @@ export default async function bench(): Promise<BenchRow[]> {
   const rows = [
     await compare({
       measured: 'secrets: 14 reads and 6 writes in turn, beside 6 bare rewrites',
-      noticed: 'a sent text leaves at once',
+      noticed: 'typing and sending',
       target: 1.5,
       async run() {
         for (const key of read) await secrets.get(key)
@@ -47,7 +47,7 @@ export default async function bench(): Promise<BenchRow[]> {
     }),
     await compare({
       measured: 'secrets: 14 reads and 6 writes together, beside one bare rewrite',
-      noticed: 'a sent text leaves at once',
+      noticed: 'typing and sending',
       target: 1.5,
       async run() {
         await Promise.all(read.map(secrets.get))

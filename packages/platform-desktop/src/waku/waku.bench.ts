@@ -64,7 +64,7 @@ export default async function bench(): Promise<BenchRow[]> {
 
   const publish = await compare({
     measured: 'publish 1 KB, beside a bare request on a stream of its own',
-    noticed: 'a sent message gets its tick',
+    noticed: 'typing and sending',
     target: 1.5,
     run: () => waku.publish('/kestro/pair/nobody', payload),
     async floor() {
@@ -77,7 +77,7 @@ export default async function bench(): Promise<BenchRow[]> {
   })
   const receive = await compare({
     measured: `receive ${MANY} messages of 1 KB, beside bare frames`,
-    noticed: 'a busy group stays fluent',
+    noticed: 'lively chats',
     target: 1.5,
     async run() {
       const done = got.next()

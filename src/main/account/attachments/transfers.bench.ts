@@ -81,7 +81,7 @@ export default async function bench(): Promise<BenchRow[]> {
     {
       measured:
         'the most memory while a file of 100 MiB is sent and received, beside one of 24 MiB',
-      noticed: 'a large file slows nothing else down',
+      noticed: 'pictures and files',
       unit: 'MiB',
       target: 1.5,
       figure: peak(),
@@ -90,7 +90,7 @@ export default async function bench(): Promise<BenchRow[]> {
     await compare({
       measured:
         'a file of 100 MiB, sent and received, beside sealing, copying and opening its bytes',
-      noticed: 'how long a large file takes',
+      noticed: 'pictures and files',
       target: 2,
       rounds: 3,
       run: () => transfer(large, LARGE),

@@ -153,21 +153,21 @@ export default async function bench(): Promise<BenchRow[]> {
   const rows = [
     await compare({
       measured: 'the list of 1,000 chats with 2,000 contacts, beside none',
-      noticed: 'every change of the list',
+      noticed: 'lively chats',
       target: 1.5,
       run: () => list(known),
       floor: () => list(plain),
     }),
     await compare({
       measured: 'a text into an open chat with 2,000 contacts, beside none',
-      noticed: 'a lively chat',
+      noticed: 'lively chats',
       target: 1.5,
       run: receiver(known),
       floor: receiver(plain),
     }),
     await compare({
       measured: 'a picture that was shown before, beside reading its file',
-      noticed: 'scrolling through a list',
+      noticed: 'going through chats',
       target: 3,
       run: serve,
       floor: read,

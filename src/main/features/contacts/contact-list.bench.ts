@@ -65,14 +65,14 @@ export default async function bench(): Promise<BenchRow[]> {
   return [
     await compare({
       measured: 'first rows of 2,000 contacts beside 200, in both orders',
-      noticed: 'the contacts tab',
+      noticed: 'searches and contacts',
       target: 15,
       run: () => show(createContactListData(many), 2000),
       floor: () => show(createContactListData(few), 200),
     }),
     await compare({
       measured: 'a search among 2,000 contacts beside 200, in both orders',
-      noticed: 'typing there',
+      noticed: 'searches and contacts',
       target: 15,
       run: () => show(openMany, 2000, 'USER'),
       floor: () => show(openFew, 200, 'USER'),

@@ -12,7 +12,7 @@ import {
 } from '../../../../packages/persistence/src/testing/large-account.ts'
 import { selectCipher } from '../../../../packages/platform-desktop/src/sql/cipher.ts'
 import { offlineCore } from '../../../../test/headless/offline-core.ts'
-import { type BenchRow, compare } from '../../../../tools/bench/compare.ts'
+import { type BenchRow, compare, type Noticed } from '../../../../tools/bench/compare.ts'
 import { createAccountTransferWork } from '../../account/attachments/index.ts'
 import { createConversationData } from '../../account/data/index.ts'
 import { createTextMessages, type TimelineAnswers } from '../../account/pipeline/index.ts'
@@ -147,7 +147,7 @@ export default async function bench(): Promise<BenchRow[]> {
 
   async function step(
     measured: string,
-    noticed: string,
+    noticed: Noticed,
     work: Record<'many' | 'few' | 'bare', () => unknown>,
   ): Promise<BenchRow[]> {
     const row = { noticed, target: 1.5, run: work.many }
@@ -157,7 +157,7 @@ export default async function bench(): Promise<BenchRow[]> {
     ]
   }
 
-  const opening = await step('account open to the list of 200 chats', 'the start of the program', {
+  const opening = await step('account open to the list of 200 chats', 'the start', {
     many: async () => (await open(many)).data.close(),
     few: async () => (await open(few)).data.close(),
     bare() {
@@ -172,14 +172,14 @@ export default async function bench(): Promise<BenchRow[]> {
   const [large, small] = [await enter(many), await enter(few)]
   const db = openBare()
   const [older, insert, update] = [OLDER, INSERT, UPDATE].map((sql) => db.prepare<unknown[]>(sql))
-  const paging = await step('an older page on the timeline', 'scrolling up', {
+  const paging = await step('an older page on the timeline', 'going through chats', {
     many: large.page,
     few: small.page,
     bare: () => older.all(large.first.id, large.first.messages[0].ts),
   })
 
   let next = MANY
-  const arriving = await step('an incoming message, announced and stored', 'a lively chat', {
+  const arriving = await step('an incoming message, announced and stored', 'lively chats', {
     many: large.receive,
     few: small.receive,
     bare: db.transaction(() => {

@@ -103,7 +103,7 @@ export default async function bench(): Promise<BenchRow[]> {
     return [
       await compare({
         measured: 'finding 200 of 2,000 contacts beside 200 of 200',
-        noticed: 'every change in a chat',
+        noticed: 'lively chats',
         target: 2,
         run: many.lookUp,
         floor: few.lookUp,
@@ -117,7 +117,7 @@ export default async function bench(): Promise<BenchRow[]> {
       }),
       await compare({
         measured: 'a first pull of 1,000 preferences beside 100',
-        noticed: 'signing in',
+        noticed: 'accounts',
         target: 15,
         run: many.pull,
         floor: few.pull,

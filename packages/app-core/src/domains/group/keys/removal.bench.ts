@@ -92,7 +92,7 @@ export default async function bench(): Promise<BenchRow[]> {
     let epoch = 2
     const row = await compare({
       measured: `give ${MEMBERS - 1} members a new key, beside as many single messages`,
-      noticed: 'whoever was removed reads nothing more',
+      noticed: 'lively chats',
       target: 1.5,
       rounds: 5,
       run: () => keys.rotateGroupKeyAfterKick(GROUP, epoch++, GONE),

@@ -253,7 +253,7 @@ export default async function bench(): Promise<BenchRow[]> {
 
   const sending = await compare({
     measured: `a text to ${MEMBERS} members, sent and shown, beside one to 3`,
-    noticed: 'the enter key in a large group',
+    noticed: 'typing and sending',
     target: 1.5,
     run: () => scene.traffic.sendGroup(NORMAL, TEXT),
     floor: () => scene.traffic.sendGroup(SMALL, TEXT),
@@ -286,21 +286,21 @@ export default async function bench(): Promise<BenchRow[]> {
   return [
     {
       measured: `${TEXTS} missed texts of a normal group with ${MEMBERS} members and ${EPOCHS} keys`,
-      noticed: 'catching up after weeks offline',
+      noticed: 'catching up',
       target: 5,
       figure: median(times.normal),
       floor: median(times.floor),
     },
     {
       measured: `${TEXTS} missed texts of a privacy group with as many`,
-      noticed: 'the same',
+      noticed: 'catching up',
       target: 5,
       figure: median(times.privacy),
       floor: median(times.floor),
     },
     {
       measured: `${RECEIPTS} read receipts about others' texts, beside as many texts`,
-      noticed: 'catching up with a group that reads a lot',
+      noticed: 'catching up',
       target: 0.1,
       figure: median(times.receipts),
       floor: median(times.few),

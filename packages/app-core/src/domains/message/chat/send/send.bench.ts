@@ -72,7 +72,7 @@ export default async function bench(): Promise<BenchRow[]> {
     const signer = { secretKey: hexToBytes(self.signerSk), publicKey: hexToBytes(self.signerPub) }
     const row = await compare({
       measured: `send a text to ${DEVICES} devices, without storage and network`,
-      noticed: 'a sent text leaves at once',
+      noticed: 'typing and sending',
       target: 5,
       run: () => send(BOB, text),
       floor: () => sealEnvelope(text, sessions, signer, self.grant),

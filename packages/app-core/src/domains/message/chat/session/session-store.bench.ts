@@ -21,7 +21,7 @@ export default async function bench(): Promise<BenchRow[]> {
 
   const row = await compare({
     measured: `read and write a session with ${WAITING_KEYS} waiting keys`,
-    noticed: 'catching up after a night offline',
+    noticed: 'catching up',
     target: 6,
     async run() {
       const known = await store.loadSession(...PLACE)
