@@ -35,11 +35,11 @@ export function MessageFileMenu({ chat, message, anchor, onClose }: MessageMenuP
       label={t('文件')}
       items={fileActions
         .filter(({ id }) => (isMessageIntent(id) ? allowed.includes(id) : isStored))
-        .map(({ icon, ...entry }) => ({
+        .map(({ icon, ...entry }, index) => ({
           ...entry,
           icon: <MenuIcon name={icon} />,
           danger: entry.id === 'delete-local',
-          separatorBefore: entry.id === 'delete-local',
+          separatorBefore: entry.id === 'delete-local' && index > 0,
         }))}
       anchor={anchor}
       onAction={choose}

@@ -90,12 +90,12 @@ it('offers a file to be saved and found as soon as it is stored, even if it coul
   const menuOf = async (status: 'sending' | 'failed', actions: ChatMessageView['actions']) => {
     await change({ messages: { status: 'ready', value: [{ ...file, status, actions }] } })
     await bubble.click({ button: 'right' })
-    const entries = await page.getByRole('menuitem').allInnerTexts()
+    const entries = await page.locator('[role="menu"] :is(button, hr)').allInnerTexts()
     await page.keyboard.press('Escape')
     return entries
   }
   expect(await menuOf('sending', ['delete-local'])).toEqual(['删除'])
-  const entries = ['转发', '在文件夹中显示', '另存为', '删除']
+  const entries = ['转发', '在文件夹中显示', '另存为', '', '删除'] // a line parts the last
   expect(await menuOf('failed', ['delete-local', 'forward'])).toEqual(entries)
 })
 
