@@ -14,6 +14,7 @@ interface ChatForwardDialogProps {
     >,
   ) => unknown
   locale?: UiLocale
+  returnFocus?: string
 }
 
 /** For whatever takes the commands of a thread. */
@@ -22,11 +23,13 @@ export const ChatForwardDialog = ({
   thread,
   run,
   locale = WORKSPACE_LOCALE,
+  returnFocus,
 }: ChatForwardDialogProps) => (
   <ForwardTargetsDialog
     forward={forward}
     thread={thread}
     locale={locale}
+    returnFocus={returnFocus}
     onSubmit={(targetIds) => run({ action: 'submit-forward', targetIds })}
     onRetry={(batchId) => run({ action: 'retry-forward', batchId })}
     onClose={() => run({ action: 'close-forward' })}

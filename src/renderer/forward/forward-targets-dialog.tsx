@@ -11,6 +11,8 @@ interface ForwardTargetsDialogProps {
   forward: ForwardState
   thread: TargetSource
   locale: UiLocale
+  /** A selector of where the focus goes if what had it before is gone. */
+  returnFocus?: string
   onSubmit: (targetIds: readonly string[]) => void
   onRetry: (batchId: string) => void
   onClose: () => void
@@ -26,7 +28,7 @@ interface DialogProps extends ForwardTargetsDialogProps {
   search: ReturnType<typeof createForwardSearch>
 }
 
-function Dialog({ forward, locale, search, onSubmit, onRetry, onClose }: DialogProps) {
+function Dialog({ forward, locale, returnFocus, search, onSubmit, onRetry, onClose }: DialogProps) {
   const { query, results, known } = useStore(search.view)
   const labels = useMemo(() => forwardLabels(locale), [locale])
   const [isRetried, setIsRetried] = useState(false)
@@ -43,6 +45,7 @@ function Dialog({ forward, locale, search, onSubmit, onRetry, onClose }: DialogP
         retrying={forward.status === 'sending'}
         labels={labels.result}
         locale={locale}
+        returnFocus={returnFocus}
         onClose={onClose}
         onRetry={(batchId) => {
           setIsRetried(true)
@@ -58,6 +61,7 @@ function Dialog({ forward, locale, search, onSubmit, onRetry, onClose }: DialogP
       submitting={forward.status !== 'choosing'}
       labels={labels.picker}
       locale={locale}
+      returnFocus={returnFocus}
       onQueryChange={search.search}
       onClose={onClose}
       onSubmit={onSubmit}

@@ -19,6 +19,7 @@ interface MessageForwardDialogProps {
   submitting: boolean
   labels: ForwardLabels['picker']
   locale: UiLocale
+  returnFocus?: string
   onQueryChange: (text: string) => void
   onClose: () => void
   onSubmit: (targetIds: readonly string[]) => void
@@ -43,6 +44,7 @@ export function MessageForwardDialog({
   submitting,
   labels,
   locale,
+  returnFocus,
   onQueryChange,
   onClose,
   onSubmit,
@@ -84,6 +86,7 @@ export function MessageForwardDialog({
       title={labels.title}
       closeLabel={labels.close}
       locale={locale}
+      returnFocus={returnFocus}
       initialFocus="input"
       onClose={onClose}
       footer={

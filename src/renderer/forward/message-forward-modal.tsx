@@ -14,6 +14,8 @@ interface MessageForwardModalProps {
   locale: UiLocale
   /** A selector of what takes the focus first. */
   initialFocus?: string
+  /** A selector of where the focus goes if what had it before is gone. */
+  returnFocus?: string
   children: ReactNode
   footer: ReactNode
   onClose: () => void
@@ -25,6 +27,7 @@ export function MessageForwardModal({
   closeLabel,
   locale,
   initialFocus = '.dialog-heading button',
+  returnFocus = '.desktop-messages-viewport',
   children,
   footer,
   onClose,
@@ -37,7 +40,7 @@ export function MessageForwardModal({
       aria-labelledby={titleId}
       {...languageOf(locale)}
       initialFocus={initialFocus}
-      fallbackFocus=".desktop-messages-viewport"
+      fallbackFocus={returnFocus}
       onCancel={onClose}
     >
       <DesktopDialogHeading

@@ -16,6 +16,7 @@ interface MessageForwardResultProps {
   retrying: boolean
   labels: ForwardLabels['result']
   locale: UiLocale
+  returnFocus?: string
   onClose: () => void
   onRetry: (batchId: string) => void
 }
@@ -28,6 +29,7 @@ export function MessageForwardResult({
   retrying,
   labels,
   locale,
+  returnFocus,
   onClose,
   onRetry,
 }: MessageForwardResultProps) {
@@ -38,6 +40,7 @@ export function MessageForwardResult({
       title={labels.title}
       closeLabel={labels.close}
       locale={locale}
+      returnFocus={returnFocus}
       onClose={onClose}
       footer={
         <MessageForwardButtons

@@ -59,7 +59,13 @@ export function GroupInviteDialog({ control, labels, locale, onClose }: GroupInv
   }
   if (forward.status !== 'closed') {
     return (
-      <ChatForwardDialog forward={forward} thread={control} locale={locale} run={control.send} />
+      <ChatForwardDialog
+        forward={forward}
+        thread={control}
+        locale={locale}
+        returnFocus={INVITE_ROW}
+        run={control.send}
+      />
     )
   }
   return <InviteDialog {...texts} control={control} data={data} onClose={onClose} />

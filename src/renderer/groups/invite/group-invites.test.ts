@@ -5,6 +5,7 @@ import { browserForTests } from '../../testing/browser-for-tests.ts'
 import { fakeMessage } from '../../testing/fake-chat.ts'
 import { keyboardOf } from '../../testing/keyboard.ts'
 import { openChat } from '../../testing/open-chat.ts'
+import { openGroupPanel } from '../../testing/open-group-panel.ts'
 import { ACCOUNT } from '../../testing/open-page.ts'
 import { createGroupInvite } from './group-invite.ts'
 
@@ -63,6 +64,20 @@ it.each([
   await press('Escape')
   await page.getByRole('dialog').waitFor({ state: 'detached' })
   expect(await row.evaluate((element) => element === document.activeElement)).toBe(true)
+})
+
+it('leads back to where an invitation was opened, also from its dialog for other chats', async () => {
+  const page = await open()
+  const { press } = keyboardOf(page)
+  const { row } = await openGroupPanel(page)
+  await row('invite').press('Enter')
+  await page.locator('.group-invite footer button').last().press('Enter')
+  await page.locator('.forward-modal').waitFor()
+  await press('Escape')
+  await page.getByTestId('group-invite').waitFor()
+  await press('Escape')
+  await page.getByRole('dialog').waitFor({ state: 'detached' })
+  expect(await row('invite').evaluate((element) => element === document.activeElement)).toBe(true)
 })
 
 it('tells the log in its own words why an invitation cannot be shown', async () => {
