@@ -38,6 +38,29 @@ async function enterToPaint(writer: Running, reader: Running, text: string): Pro
   return time
 }
 
+/** From a key to the frame that shows another line of text, and nothing else that is new. */
+async function barePaint({ page }: Running): Promise<number> {
+  const painted = await page.evaluateHandle(() => ({
+    after: new Promise<number>((resolve) => {
+      const line = document.body.appendChild(document.createElement('p'))
+      line.style.cssText = 'position: fixed; inset: 0 auto auto 0'
+      function paint(event: KeyboardEvent): void {
+        event.stopImmediatePropagation()
+        line.textContent = 'text'
+        requestAnimationFrame(() =>
+          setTimeout(() => {
+            resolve(performance.now() - event.timeStamp)
+            line.remove()
+          }),
+        )
+      }
+      addEventListener('keydown', paint, { once: true, capture: true })
+    }),
+  }))
+  await page.keyboard.press('Shift')
+  return painted.evaluate(({ after }) => after)
+}
+
 /** Two bare clients, one of which hands the relay a message for the other. */
 async function openBareRoad({ services }: ServiceNetwork, onEnd: OnEnd) {
   const [from, to] = [randomBytes(16), randomBytes(16)]
@@ -65,14 +88,15 @@ export default async (): Promise<BenchRow[]> => {
     const [figures, floors]: number[][] = [[], []]
     for (let round = 1; round <= ROUNDS; round++) {
       figures.push(await enterToPaint(alice, bob, `text ${round}`))
-      floors.push(await bareTrip(round))
+      floors.push((await barePaint(alice)) + (await bareTrip(round)) + (await barePaint(bob)))
     }
     return [
       {
-        measured: 'text typed in one window to text shown in the other',
+        measured: 'Enter to the text in the other window, beside a bare trip and two paints',
         noticed: 'lively chats',
         figure: median(figures),
         floor: median(floors),
+        target: 2,
       },
     ]
   } finally {
