@@ -28,7 +28,8 @@ export function refreshDeviceDaily(
     // The clock may have been corrected backwards since.
     if (core.state !== 'started' || Math.abs(now - last) < DAY_MS) return
     last = now
-    await device.refreshDeviceActive()
+    // A machine that has just woken up may have no network yet.
+    if (!(await device.refreshDeviceActive())) last -= DAY_MS - HOUR_MS
   }
 
   const refresh = () => void refreshIfDue()

@@ -184,14 +184,15 @@ export function createDeviceSession(ports: DeviceSessionPorts): DeviceSessionMan
 
     async refreshDeviceActive() {
       const session = await loadDeviceSession()
-      if (!session) return
+      if (!session) return false
       try {
         await login(session)
       } catch {
-        return
+        return false
       }
       void registration.retryPendingPublish(session)
       void prekeys.maybeRotateSpk(session)
+      return true
     },
   }
 }

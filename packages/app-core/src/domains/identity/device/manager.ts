@@ -55,8 +55,11 @@ export interface DeviceSessionManager {
   publishDevice(session: DeviceSession, bundle: DeviceBundle): Promise<boolean>
   retryPendingPublish(session: DeviceSession): Promise<void>
   selfDeviceState(session: DeviceSession): Promise<DeviceRegistrationState>
-  /** Tells the store that the device is in use, and rotates its signed prekey when that is due. */
-  refreshDeviceActive(): Promise<void>
+  /**
+   * Tells the store that the device is in use, and rotates its signed prekey when that is due. Never
+   * fails: false where the store could not be told.
+   */
+  refreshDeviceActive(): Promise<boolean>
 
   topUpOpksIfNeeded(session: DeviceSession): Promise<void>
   /** How many one-time prekeys the store holds afterwards. */
