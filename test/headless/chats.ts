@@ -45,15 +45,34 @@ export async function entryOf(desk: Desk) {
 export const connected = (desk: Desk) =>
   eventually(() => expect(desk.data().connection()).toBe('connected'))
 
+async function signIn(desk: Desk, phone: PhoneAccount) {
+  await desk.enroll(phone)
+  await connected(desk)
+  return { desk, phone, did: phone.did }
+}
+
 export async function signedIn(
   net: ServiceNetwork,
   phone = net.phone.createAccount(),
   desktop?: Partial<DesktopPorts>,
 ) {
-  const desk = await startDesk(net, undefined, desktop)
-  await desk.enroll(phone)
-  await connected(desk)
-  return { desk, phone, did: phone.did }
+  return signIn(await startDesk(net, undefined, desktop), phone)
+}
+
+/**
+ * Several people, each at a program of their own. All programs are open before the first signs in:
+ * the core environment of the process is gone for a moment while the one that opened last does.
+ */
+export async function allSignedIn(
+  net: ServiceNetwork,
+  count: number,
+  desktop?: Partial<DesktopPorts>,
+) {
+  const desks: Desk[] = []
+  for (let at = 0; at < count; at++) desks.push(await startDesk(net, undefined, desktop))
+  const people: Awaited<ReturnType<typeof signIn>>[] = []
+  for (const desk of desks) people.push(await signIn(desk, net.phone.createAccount()))
+  return people
 }
 
 let requests = 0
@@ -126,8 +145,7 @@ export interface Person {
 /** Alice has said hello to Bob, and knows that it has arrived. He has not looked at it yet. */
 export async function aliceAndBob(desktop?: Partial<DesktopPorts>) {
   const net = await openNetwork()
-  const sitDown = () => signedIn(net, undefined, desktop)
-  const [first, second] = [await sitDown(), await sitDown()]
+  const [first, second] = await allSignedIn(net, 2, desktop)
   const alice: Person = { ...first, chat: await chatWith(first.desk, second.did) }
   await alice.chat.write('hello')
   const bob: Person = { ...second, chat: await openOnly(second.desk) }

@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest'
-import { eventually, openNetwork, signedIn } from './chats.ts'
+import { allSignedIn, eventually, openNetwork } from './chats.ts'
 import { type Desk, startDesk } from './desk.ts'
 import { startDoomable } from './doomable.ts'
 import {
@@ -36,7 +36,7 @@ it.each(['group', 'privacy'] as const)(
   'keeps a removed member out of a group of the kind "%s", wherever its owner dies',
   async (kind) => {
     const net = await openNetwork()
-    const people = await Promise.all([signedIn(net), signedIn(net), signedIn(net), signedIn(net)])
+    const people = await allSignedIn(net, 4)
     const [owner, second, third, fourth] = people.map(({ desk }) => desk)
     await owner.stop()
 
@@ -68,7 +68,7 @@ it.each(['group', 'privacy'] as const)(
   'writes nothing that a removed member can read, in a group of the kind "%s", before the new key',
   async (kind) => {
     const net = await openNetwork()
-    const people = await Promise.all([signedIn(net), signedIn(net), signedIn(net)])
+    const people = await allSignedIn(net, 3)
     const [owner, second, third] = people.map(({ desk }) => desk)
     await owner.stop()
     const dying = await startDoomable(net, owner, /^groupkeys\./)

@@ -1,6 +1,6 @@
 import type { ServiceNetwork } from '@quorl/dev-network'
 import { expect } from 'vitest'
-import { eventually, signedIn } from './chats.ts'
+import { allSignedIn, eventually } from './chats.ts'
 import type { Desk } from './desk.ts'
 
 export type Kind = 'group' | 'privacy'
@@ -166,7 +166,7 @@ export async function join(owner: Member, desk: Desk, kind: Kind): Promise<Membe
 
 /** Alice owns the group, Bob and Carol have joined it. */
 export async function threeIn(net: ServiceNetwork, kind: Kind) {
-  const people = await Promise.all([signedIn(net), signedIn(net), signedIn(net)])
+  const people = await allSignedIn(net, 3)
   const [first, second, third] = people.map(({ desk }) => desk)
   const alice = await found(first, kind)
   const bob = await join(alice, second, kind)
