@@ -1,4 +1,4 @@
-import { useLayoutEffect, useRef, useState } from 'react'
+import { startTransition, useEffect, useLayoutEffect, useRef, useState } from 'react'
 import type { ConversationListData } from '../../bridge/conversations/index.ts'
 import { type MenuAnchor, stepByArrows } from '../product-ui/index.ts'
 import type { ConversationListItem } from './conversation-items.ts'
@@ -67,6 +67,22 @@ function useKeptFocus() {
   }
 }
 
+/** As many rows as a high window has room for. */
+const FIRST_ROWS = 30
+
+/** The first ones are there at once. The others are made a few at a time, once these are drawn. */
+function useFirstRowsFirst(items: readonly ConversationListItem[]) {
+  const [isWhole, setIsWhole] = useState(false)
+  const hasRows = items.length > 0
+  useEffect(() => {
+    if (!hasRows) return
+    const makeOthers = () => startTransition(() => setIsWhole(true))
+    const frame = requestAnimationFrame(() => setTimeout(makeOthers))
+    return () => cancelAnimationFrame(frame)
+  }, [hasRows])
+  return isWhole ? items : items.slice(0, FIRST_ROWS)
+}
+
 /** The column of conversations, in the order in which they are given. */
 export function ConversationsPane({
   items,
@@ -82,6 +98,7 @@ export function ConversationsPane({
   const [focusedId, setFocusedId] = useState<string>()
   const { list, leave } = useKeptFocus()
   const [watch] = useState(() => watchFor(onRowMount, leave))
+  const rows = useFirstRowsFirst(items)
   const has = (id?: string) => items.some((item) => item.id === id)
   const tabStop = [focusedId, selectedId].find(has) ?? items[0]?.id
 
@@ -96,7 +113,7 @@ export function ConversationsPane({
         aria-busy={busy}
         onKeyDown={(event) => stepByArrows(event)}
       >
-        {items.map((item) => (
+        {rows.map((item) => (
           <ConversationRow
             key={item.id}
             {...item}
