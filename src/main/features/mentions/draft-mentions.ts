@@ -56,21 +56,28 @@ function encodeDraftMentions(
   return entries
 }
 
+/** Whom a saved draft names, be they still in the group or not. */
+const readDraftMentions = (
+  text: string,
+  saved: readonly DraftMentionEntry[],
+): (MentionTarget & Span)[] =>
+  saved.flatMap((entry) => {
+    const fields = asList(parseJson(entry))
+    const [did, start, end] = fields
+    if (fields.length !== 3 || typeof did !== 'string') return []
+    const span = { start: start as number, end: end as number }
+    return isWithin(span, text) ? [{ ...span, label: text.slice(span.start, span.end), did }] : []
+  })
+
 /** Those of a saved draft who can still be named. */
 export const projectDraftMentions = (
   text: string,
   saved: readonly DraftMentionEntry[],
   handle: MentionHandle | undefined,
 ): (ComposerMention & Pick<MentionTarget, 'did'>)[] =>
-  saved.flatMap((entry) => {
-    const fields = asList(parseJson(entry))
-    const [did, start, end] = fields
-    if (fields.length !== 3 || typeof did !== 'string') return []
-    const span = { start: start as number, end: end as number }
-    if (!isWithin(span, text)) return []
-    const label = text.slice(span.start, span.end)
-    const key = handle?.restore(did, label)
-    return key === undefined ? [] : [{ key, ...span, label, did }]
+  readDraftMentions(text, saved).flatMap((mention) => {
+    const key = handle?.restore(mention.did, mention.label)
+    return key === undefined ? [] : [{ key, ...mention }]
   })
 
 /** The message that a draft becomes. One without mentions loses the blanks around it. */
@@ -79,18 +86,19 @@ function frameDraftMentions(
   saved: readonly DraftMentionEntry[],
   handle: MentionHandle | undefined,
 ): string {
-  const mentions = projectDraftMentions(text, saved, handle)
-  if (!handle || mentions.length === 0) return text.trim()
+  if (!handle) return text.trim()
   let words = ''
   let copied = 0
-  const spans = mentions.map(({ did, label, start, end }) => {
+  const spans = readDraftMentions(text, saved).flatMap(({ did, label, start, end }) => {
     words += text.slice(copied, start)
     const from = words.length
     words += handle.outward({ did, label })
     copied = end
-    return { did, start: from, end: words.length }
+    const canBeNamed = handle.restore(did, label) !== undefined
+    return canBeNamed ? [{ did, start: from, end: words.length }] : []
   })
-  return frameMention(words + text.slice(copied), spans)
+  words += text.slice(copied)
+  return spans.length > 0 ? frameMention(words, spans) : words.trim()
 }
 
 /** For the composer of a group. Each lease of its thread has another handle. */

@@ -42,8 +42,9 @@ it('keeps whom a draft names from one lease to the next, and leaves out who is g
     mentions: [{ did: CAROL, start: 7, end: 13 }],
     all: false,
   })
-  handle = lease('3', {})
-  expect(mentions.frame(text, saved)).toBe(text.trim())
+  // Nor does what the user calls them reach the others.
+  handle = { ...lease('3', {}), outward: ({ did }) => `@${did.at(-1)}` }
+  expect(mentions.frame(text, saved)).toBe('@b, @c and @dave')
 })
 
 it.each([
