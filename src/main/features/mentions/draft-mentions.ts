@@ -66,7 +66,8 @@ const readDraftMentions = (
     const [did, start, end] = fields
     if (fields.length !== 3 || typeof did !== 'string') return []
     const span = { start: start as number, end: end as number }
-    return isWithin(span, text) ? [{ ...span, label: text.slice(span.start, span.end), did }] : []
+    const label = isWithin(span, text) ? text.slice(span.start, span.end) : ''
+    return label.startsWith('@') ? [{ ...span, label, did }] : []
   })
 
 /** Those of a saved draft who can still be named. */
