@@ -116,7 +116,7 @@ export function createPrivacyClaims(
     if (!signer || !newest || keyEpoch <= newest.epoch) return
     const { status } = ports.wire.claimKeyUpdate(message, gk.box, hexToBytes(signer))
     if (status !== 'not-recipient') return
-    await followJoins(member).catch((error: unknown) =>
+    await followJoins(member, keyEpoch).catch((error: unknown) =>
       console.warn('[privacy] newcomer not followed:', messageOf(error)),
     )
   }

@@ -67,6 +67,23 @@ it('has everybody write what whoever came last can read', async () => {
   expect(await newestOf(bob)).toEqual(await newestOf(carol))
 })
 
+it('does not take a newcomer for served because another one was', async () => {
+  const { start, quiet } = await groupPeople()
+  const [alice, bob, carol, dave] = [start(), start(), start(), start()]
+  const { groupId, join } = await makeGroup(alice)
+  await join(bob)
+  await sync(alice, groupId)
+  await quiet()
+  const { sign } = await join(carol)
+  await join(dave)
+  await bob.distributePrivacyGroupKey(groupId, bytesToHex(sign.publicKey))
+  await quiet()
+
+  await sync(alice, groupId)
+  await quiet()
+  expect(Object.keys(await dave.keysOf(groupId))).toHaveLength(1)
+})
+
 it.each(['before', 'after'] as const)(
   'gives a new key to those who stay although the owner dies %s any write of a removal',
   async (side) => {

@@ -235,14 +235,17 @@ export function createPrivacyKeys(
     distributePrivacyGroupKey,
 
     /**
-     * Reaches the key of whoever has joined last: what is sealed with an earlier one, they can never
-     * read.
+     * Reaches the key that somebody else was given: what is sealed with an earlier one, they can never
+     * read. Not that of who came later, as whoever holds it takes them for served.
      */
-    async followJoins(member: PrivacyMember): Promise<void> {
+    async followJoins(member: PrivacyMember, given: number): Promise<void> {
       const { self, groupId, gk } = member
       const held = await ports.readGroupKeys(self.did, groupId)
       const active = activeIn(member, (await ports.getPrivacyRoster(groupId, gk)).members)
-      const last = active.toSorted((a, b) => a.joinedEpoch - b.joinedEpoch).at(-1)
+      const last = active
+        .filter(({ joinedEpoch }) => joinedEpoch <= given)
+        .toSorted((a, b) => a.joinedEpoch - b.joinedEpoch)
+        .at(-1)
       if (!last || last.joinedEpoch <= newestEpoch(held)) return
       const { derived } = (await planning(member, held, active))(last)
       if (derived.length === 0 || !(await isStill(member))) return
