@@ -2,9 +2,10 @@ import { setImmediate } from 'node:timers/promises'
 import type { PhoneAccount, ServiceNetwork } from '@quorl/dev-network'
 import { beforeEach, expect, it } from 'vitest'
 import { testNetwork } from '../../../gateways/testing/network.ts'
-import { immortal } from '../../../storage/testing/life.ts'
+import { immortal, mortal } from '../../../storage/testing/life.ts'
 import { createDeviceRemovalBindings, createDeviceRemovalWatch } from '../device/index.ts'
 import { install } from '../device/testing/installation.ts'
+import { expectStoreAgrees } from '../device/testing/listed-devices.ts'
 import { signedIn } from './testing/signed-in.ts'
 
 let net: ServiceNetwork
@@ -64,7 +65,7 @@ async function afterRestart(disk: Disk) {
 const traces = ({ secrets }: Disk, { did }: PhoneAccount) =>
   [...secrets.keys()].filter((key) => key.includes(did.slice(7)))
 
-it('switches between two accounts', async () => {
+it('switches between two accounts and removes one of them', async () => {
   const desk = await start()
   const { did } = alice
   const device = await desk.signIn(alice)
@@ -76,6 +77,12 @@ it('switches between two accounts', async () => {
   expect(await afterRestart(disk)).toEqual({ did, device, saved: [did, bob.did] })
   expect(await lifecycle.switchIdentity(did)).toBe('same')
   expect(await lifecycle.switchIdentity(net.phone.createAccount().did)).toBe('unknown')
+
+  expect(await lifecycle.removeIdentity(bob.did)).toBe('ok')
+  expect(await lifecycle.removeIdentity(bob.did)).toBe('unknown')
+  const left = [...disk.secrets, ...disk.preferences].join()
+  expect(left).not.toContain(bob.did.slice(7))
+  expect(await afterRestart(disk)).toEqual({ did, device, saved: [did] })
 })
 
 /** Signed in with both, and told of refusals and changes as the running program is. */
@@ -118,4 +125,39 @@ it('signs out once the account is revoked, and wipes it', async () => {
   expect(await outcome).toBe('revoked')
   expect(await afterRestart(disk)).toEqual({ did: '', device: null, saved: [bob.did] })
   expect(traces(disk, alice)).toEqual([])
+})
+
+it.each<[string, () => PhoneAccount[]]>([
+  ['the signed-in account', () => [alice, bob]],
+  ['another account', () => [bob, alice]],
+])('is a whole device or none, wherever it dies in removing %s', async (_, people) => {
+  const [removed, left] = people()
+  const first = await start()
+  for (const account of [bob, alice]) await first.signIn(account)
+  const { disk: before } = first
+  const listed = structuredClone(net.state.accounts)
+
+  for (let writes = 0, isOver = false; !isOver; writes++) {
+    for (const [did, account] of structuredClone(listed)) net.state.accounts.set(did, account)
+    const disk = structuredClone(before)
+    const { life, death } = mortal(writes)
+    const work = start(disk, life).then(async ({ lifecycle }) => {
+      await lifecycle.removeIdentity(removed.did)
+      await stored()
+      return 'the end'
+    })
+    const killedBefore = await Promise.race([work, death])
+    isOver = killedBefore === 'the end'
+    const when = `killed before ${killedBefore}`
+
+    const { did, device } = await afterRestart(disk)
+    expect(device?.did ?? '', when).toBe(did)
+    if (isOver) expect([did, traces(disk, removed)]).toEqual([left.did, []])
+    const again = await start(disk)
+    for (const account of [removed, left]) {
+      if (!(await again.device.hasDeviceSession(account.did))) await again.signIn(account)
+      const session = await again.device.deviceSessionForDid(account.did)
+      expectStoreAgrees(net, account, session, when)
+    }
+  }
 })

@@ -6,7 +6,8 @@ export {
   identityContext,
 } from './identity-context.ts'
 export { type AccountLifecycle, createAccountLifecycle, type SwitchResult } from './lifecycle.ts'
-export { type AccountLifecyclePorts, accountsPort } from './ports.ts'
+export { type AccountLifecyclePorts, type AccountSecrets, accountsPort } from './ports.ts'
+export type { RemovalResult } from './removal.ts'
 export { createAccounts, type SavedAccounts } from './saved-accounts.ts'
 export {
   type AccountOrigin,
@@ -16,3 +17,4 @@ export {
   type SignInMethod,
 } from './saved-identity.ts'
 export type { SignOutResult } from './sign-out.ts'
+export { createTwoFactor, type TwoFactor } from './two-factor.ts'

@@ -29,6 +29,7 @@ it.each<[string, SavedIdentity, object]>([
 it.each([
   ['signing out', 'signOutCurrentIdentity', { kind: 'push-unbind-failed' }],
   ['switching', 'switchIdentity', 'push-unbind-failed'],
+  ['removing', 'removeIdentity', 'push-unbind-failed'],
 ] as const)(
   'changes nothing by %s while its messages would still arrive',
   async (_, name, answer) => {
@@ -36,7 +37,8 @@ it.each([
       unbind: async () => 'retry',
     })
     const before = structuredClone(stored)
-    expect(await lifecycle[name](alice.did)).toEqual(answer)
+    const target = name === 'removeIdentity' ? bob.did : alice.did
+    expect(await lifecycle[name](target)).toEqual(answer)
     expect([context.currentIdentity(), stored]).toEqual([bob.did, before])
     expect(accounts.listAccounts()).toHaveLength(2)
   },
@@ -81,6 +83,46 @@ it('stays with its account when the one to switch to has no device', async () =>
   const { lifecycle, context, log } = await signedIn([alice, bob], { activate: async () => false })
   expect(await lifecycle.switchIdentity(alice.did)).toBe('no-session')
   expect([context.currentIdentity(), log]).toEqual([bob.did, ['unbind b', 'activate a', 'bind b']])
+})
+
+describe('removing an account', () => {
+  it('goes on past every step that fails', async () => {
+    const { lifecycle, log, accounts } = await signedIn([alice, bob], {
+      listGroupIds: async () => ['g1', 'g2'],
+      clearGk: () => Promise.reject(new Error('busy')),
+    })
+    expect(await lifecycle.removeIdentity(alice.did)).toBe('ok')
+    expect(log).toEqual([
+      'unbind a',
+      'listGroupIds a',
+      ...['g1', 'g2'].flatMap((group) => [
+        `clearGroupKeyRing a ${group}`,
+        `clearGk a ${group}`,
+        `clearPrivacyInviteVer a ${group}`,
+      ]),
+      'clearRemarkPdk a',
+      'clearPrivacyLeaves a',
+      'clearWalletIdentity a',
+      'clearTwoFactor a',
+      'clearAccountScopedMemory a',
+      'clearForDid a',
+      'clearCursors a',
+      'deleteAccountDb a',
+      'removeAvatarFiles a',
+    ])
+    expect(accounts.listAccounts()).toEqual([bob])
+  })
+
+  it('keeps its device while something of it is known to be left', async () => {
+    const { lifecycle, log, accounts } = await signedIn([alice, bob], {
+      clearAccountScopedMemory() {
+        throw new Error('left')
+      },
+    })
+    await expect(lifecycle.removeIdentity(alice.did)).rejects.toThrow('left')
+    expect(log).not.toContain('clearForDid a')
+    expect(accounts.listAccounts()).toHaveLength(2)
+  })
 })
 
 describe('a revoked account', () => {

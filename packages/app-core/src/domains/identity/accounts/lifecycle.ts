@@ -1,6 +1,7 @@
 import type { IdentityContext } from './identity-context.ts'
 import { shortHex, warning } from './log.ts'
 import type { AccountLifecyclePorts } from './ports.ts'
+import { createRemoval } from './removal.ts'
 import { createRevocation } from './revocation.ts'
 import { AUTH_ID_KEY, AUTH_SESSION_KEY, isSameAccount, isSavedIdentity } from './saved-identity.ts'
 import { createSignIn } from './sign-in.ts'
@@ -12,8 +13,8 @@ export type SwitchResult = 'unknown' | 'same' | 'push-unbind-failed' | 'no-sessi
 export type AccountLifecycle = ReturnType<typeof createAccountLifecycle>
 
 /**
- * Signs accounts in and out, and switches between them. Callers run these operations one at a time,
- * and see to the device session of an account before they call `login`.
+ * Signs accounts in and out, switches between them and removes them. Callers run these operations
+ * one at a time, and see to the device session of an account before they call `login`.
  */
 export function createAccountLifecycle(context: IdentityContext, ports: AccountLifecyclePorts) {
   const { kv, accounts, deviceSession, telemetry } = ports
@@ -51,6 +52,7 @@ export function createAccountLifecycle(context: IdentityContext, ports: AccountL
     signOutCurrentIdentity,
     signOutRemovedDevice,
     ...createRevocation(context, ports, signIn),
+    removeIdentity: createRemoval(context, ports, signIn),
     refreshWalletCreationChain: createWalletChainRefresh(context, ports, signIn),
     nextIdentityAfter: accounts.firstOtherThan,
 

@@ -4,6 +4,17 @@ import type { ClearOptions } from '../device/index.ts'
 import type { SavedAccounts } from './saved-accounts.ts'
 import type { SavedIdentity } from './saved-identity.ts'
 
+/** Each of these deletes one thing that is stored for an account. */
+export interface AccountSecrets {
+  clearRemarkPdk(did: string): Promise<void>
+  clearWalletIdentity(did: string): Promise<void>
+  clearTwoFactor(did: string): Promise<void>
+  clearPrivacyLeaves(did: string): Promise<void>
+  clearGroupKeyRing(did: string, groupId: string): Promise<void>
+  clearGk(did: string, groupId: string): Promise<void>
+  clearPrivacyInviteVer(did: string, groupId: string): Promise<void>
+}
+
 export interface AccountLifecyclePorts {
   readonly kv: Pick<Kv, 'get' | 'set' | 'remove'>
   readonly accounts: {
@@ -26,10 +37,7 @@ export interface AccountLifecyclePorts {
     bind(did: string): Promise<void>
     clearNotifications(): Promise<void>
   }
-  readonly secrets: {
-    clearRemarkPdk(did: string): Promise<void>
-    clearWalletIdentity(did: string): Promise<void>
-  }
+  readonly secrets: AccountSecrets
   readonly wallet: {
     remember(did: string, chain: WalletCreationChain): Promise<void>
     syncCreationChain(
@@ -53,10 +61,13 @@ export interface AccountLifecyclePorts {
   stopOutbox(): void
   clearSessionState(): void
 
-  /** From here on, only for accounts that were revoked, like `secrets`. */
+  /** From here on, only for removing and revoking accounts. */
   clearRevokedSessionState(): void
+  clearCurrentSessionState(): void
   clearAccountScopedMemory(did: string): void
   localAccountDataLoad(): Promise<unknown>
+  listGroupIds(did: string): Promise<readonly string[]>
+  clearCursors(did: string): Promise<void>
   deleteAccountDb(did: string): Promise<void>
   removeAvatarFiles(did: string): Promise<void>
 }

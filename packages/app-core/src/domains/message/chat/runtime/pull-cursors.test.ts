@@ -49,3 +49,12 @@ it('takes over the cursors of the first version, also after a failure on the way
   ])
   expect([...kvTexts.keys()].sort()).toEqual([`chat.cursor.v1.${'aa'.repeat(16)}.${CHAT}`, scan])
 })
+
+it('forgets all that one account has read, and nothing of the others', async () => {
+  const { kvTexts, saveCursor, clearCursorsForDid } = cursors()
+  await saveCursor(ALICE, CHAT, {})
+  await saveCursor(ALICE, `${GROUP}.keyscan.f00`, {})
+  await saveCursor(BOB, CHAT, {})
+  await clearCursorsForDid(ALICE)
+  expect([...kvTexts.keys()]).toEqual([`chat.cursor.v1.${'bb'.repeat(16)}.${CHAT}`])
+})

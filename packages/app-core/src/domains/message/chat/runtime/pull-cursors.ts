@@ -79,5 +79,16 @@ export function createPullCursors({ chatKv }: Pick<MessageDeps, 'chatKv'>) {
       if (page.nextCursor) await saveCursor(ownerDid, addressHex, page.nextCursor)
       return page
     },
+
+    async clearCursorsForDid(ownerDid: string): Promise<void> {
+      try {
+        const kv = chatKv()
+        const prefixes = [CURSORS, ...OUTDATED].map((prefix) => `${prefix}${didHex(ownerDid)}.`)
+        const keys = await Promise.all(prefixes.map((prefix) => kv.keysWithPrefix(prefix)))
+        await kv.removeMany(keys.flat())
+      } catch (error) {
+        console.warn('[cursor] not cleared:', messageOf(error))
+      }
+    },
   }
 }
