@@ -109,10 +109,20 @@ it('offers the members whose names fit, and names them to others as these know t
     const page = await candidates({ query, cursor: null })
     return page.ok ? page.value.items : page
   }
-  await eventually(async () =>
-    expect(await find('')).toMatchObject([{ kind: 'all' }, { kind: 'member' }, { kind: 'member' }]),
-  )
   const name = 'Sweetheart'
+  // The page asks again at each new state, so a name that comes in has to bring one.
+  let offered: unknown
+  const leave = await hers.thread.subscribe(async () => {
+    offered = await find('')
+  })
+  await eventually(() =>
+    expect(offered).toEqual([
+      expect.objectContaining({ kind: 'all' }),
+      ...Array(2).fill(expect.objectContaining({ kind: 'member' })),
+    ]),
+  )
+  await eventually(() => expect(offered).toContainEqual(expect.objectContaining({ name })))
+  leave()
   const [found] = await eventually(async () => {
     const candidates = (await find('sweet')) as readonly MentionCandidate[]
     expect(candidates).toMatchObject([{ kind: 'member', name }])

@@ -58,6 +58,28 @@ it('hears only the newest search', async () => {
   expect(rows()).toBeUndefined()
 })
 
+it('shows how the first page looks now, but takes nothing from those who have gone further', async () => {
+  const { search, more, refresh, page, rows, asked } = openSearch()
+  void refresh()
+  void search('a')
+  void refresh()
+  await page('a:', '2', 'did:1')
+  void refresh()
+  expect(rows()).toEqual({ status: 'ready', value: ['did:1'] })
+  await page('a:', '2', 'Ada')
+  expect(rows()).toEqual({ status: 'ready', value: ['Ada'] })
+
+  void refresh()
+  void more()
+  await page('a:', '2', 'late')
+  await page('a:2', null, 'Alan')
+  void refresh()
+  expect([asked, rows()]).toEqual([
+    ['a:', 'a:', 'a:', 'a:2'],
+    { status: 'ready', value: ['Ada', 'Alan'] },
+  ])
+})
+
 it('begins anew after a failure', async () => {
   const { search, more, page, fail, rows, asked, view } = openSearch()
   void search('a')

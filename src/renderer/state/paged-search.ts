@@ -20,6 +20,8 @@ export function createPagedSearch<Row>(load: LoadPage<Row>) {
   let newest = 0
   /** Of the next page, unless there is none or it is being read. */
   let next: string | null = null
+  /** Whether more than the first page was asked for. */
+  let isFurther = false
 
   function begin(query: string, rows?: LoadState<readonly Row[]>): void {
     newest++
@@ -29,6 +31,7 @@ export function createPagedSearch<Row>(load: LoadPage<Row>) {
 
   async function read(cursor: string | null): Promise<void> {
     const current = newest
+    isFurther = cursor !== null
     next = null
     const answer = await load({ query: view.get().query, cursor })
     if (!answer || current !== newest) return
@@ -55,6 +58,17 @@ export function createPagedSearch<Row>(load: LoadPage<Row>) {
 
     async more(): Promise<void> {
       if (next !== null) await read(next)
+    },
+
+    /** Some rows may look different by now. Whoever has gone further than the first page keeps theirs. */
+    async refresh(): Promise<void> {
+      const { query, rows } = view.get()
+      if (rows?.status !== 'ready' || isFurther) return
+      const current = newest
+      const answer = await load({ query, cursor: null })
+      if (!answer?.ok || current !== newest || isFurther) return
+      next = answer.value.nextCursor
+      view.update({ rows: { status: 'ready', value: answer.value.items } })
     },
 
     /** Nothing is searched for now. */

@@ -188,7 +188,9 @@ export function fakeGroups(session: DesktopSession, chat: ReturnType<typeof fake
     ok: true,
     value: {
       async candidates({ query }) {
-        const items = PEOPLE.filter((each) => each.kind === 'member' && each.name.includes(query))
+        const items = fake.people.filter(
+          (each) => each.kind === 'member' && each.name.includes(query),
+        )
         return { ok: true, value: { items, nextCursor: null } }
       },
       fromAuthor: async ({ senderKey }) => ({
@@ -202,6 +204,8 @@ export function fakeGroups(session: DesktopSession, chat: ReturnType<typeof fake
   const fake = {
     open,
     management: { media, mentions },
+    /** Those whom a draft can name. */
+    people: PEOPLE,
     /** The message to which whatever is looked for leads. Without it, all are gone. */
     located: undefined as string | undefined,
     view: (conversationId: string): GroupThreadSnapshot =>

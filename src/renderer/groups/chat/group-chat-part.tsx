@@ -50,7 +50,7 @@ export const groupChatPart: CreateWorkspacePart = (workspace) => {
       if (conversation.kind === 'direct') return {}
       const scope = { session, conversationId: conversation.id }
       const api = workspace.bridge.desktopGroupManagement
-      const names = createMentionNames({ api, scope, onError })
+      const names = createMentionNames({ api, scope, thread: chat.thread, onError })
       const { role, release } = followRole(chat.thread)
       const leave = followPermission(chat.thread)
       const inGroup = { workspace, names, role }

@@ -45,6 +45,22 @@ it('names the author from whose picture the menu was asked for, and lets the own
   await expect.poll(() => author.count()).toBe(0)
 })
 
+it('offers somebody by the name that came in while the list is open', async () => {
+  const { page, input } = await open(/徒步/)
+  const people = (name: string) =>
+    page.evaluate((name) => {
+      const { people } = program.groups
+      program.groups.people = people.slice(0, 1).map((one) => ({ ...one, name }))
+      program.groups.change('4', {})
+    }, name)
+  await people('did:vq:00…11')
+  await input.pressSequentially('@')
+  await page.getByRole('option', { name: 'did:vq:00…11' }).waitFor()
+  await people('Ada')
+  await page.getByRole('option', { name: 'Ada' }).click()
+  expect(await input.inputValue()).toBe('@Ada ')
+})
+
 it('marks a message also by a click on who wrote it', async () => {
   const messages = ['0', '2'].map((id) => fakeMessage({ id, actions: ['select'] }))
   const { page } = await open(/徒步/, messages)

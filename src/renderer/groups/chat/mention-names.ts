@@ -5,19 +5,21 @@ import type {
   MentionLease,
 } from '../../../bridge/groups/index.ts'
 import type { BridgeResult, ErrorCode } from '../../../bridge/index.ts'
+import type { OpenChat } from '../../chat/index.ts'
 import type { ComposerMentionInput, MentionSearchView } from '../../mentions/index.ts'
 import { createPagedSearch, createStore } from '../../state/index.ts'
 
 interface MentionNamesPorts {
   readonly api: Pick<GroupManagementClient, 'mentions'>
   readonly scope: ChatScope
+  readonly thread: Pick<OpenChat['thread'], 'view'>
   onError(code: ErrorCode): void
 }
 
 export type MentionNames = ReturnType<typeof createMentionNames>
 
 /** Looks for the members whom a draft can name, in the group whose chat is open. */
-export function createMentionNames({ api, scope, onError }: MentionNamesPorts) {
+export function createMentionNames({ api, scope, thread, onError }: MentionNamesPorts) {
   const view = createStore<MentionSearchView>({})
   let lease: Promise<BridgeResult<MentionLease>> | undefined
   let isClosed = false
@@ -40,6 +42,13 @@ export function createMentionNames({ api, scope, onError }: MentionNamesPorts) {
   const names = createPagedSearch<MentionCandidate>((input) =>
     ask('candidates_failed', ({ candidates }) => candidates(input)),
   )
+  // A name that comes in, or is changed, while the list is open brings a new state of the chat.
+  let { page } = thread.view.get()
+  const leave = thread.view.subscribe(() => {
+    const before = page
+    page = thread.view.get().page
+    if (page !== before) void names.refresh()
+  })
   names.view.subscribe(() => view.update({ candidates: names.view.get().rows }))
 
   return {
@@ -64,6 +73,7 @@ export function createMentionNames({ api, scope, onError }: MentionNamesPorts) {
 
     close(): void {
       isClosed = true
+      leave()
       names.clear()
       void lease?.then((opened) => opened.ok && opened.value.close())
     },
