@@ -1,6 +1,7 @@
 import { anchorFromLocalId } from '../../../../lib/index.ts'
 import { isMediaPayload } from '../../frames/index.ts'
 import {
+  anchorOfRowId,
   type ChatMessage,
   type Conversation,
   isConfirmed,
@@ -25,7 +26,7 @@ const ackOf = ({ sentSeq: seq, sentDev: deviceHex }: ChatMessage): SendAck | und
 
 /** Still under the id that it was shown with first, which nobody else knows. */
 const isUnnamed = ({ id, fromMe, text }: ChatMessage): boolean =>
-  fromMe && isMediaPayload(text) && anchorFromLocalId(id) === null
+  fromMe && isMediaPayload(text) && anchorFromLocalId(anchorOfRowId(id)) === null
 
 function hasArrived(conversation: Conversation, row: ChatMessage, ack: SendAck): boolean {
   const copyId = confirmedConversationRowId(ack, conversation, row.text)
