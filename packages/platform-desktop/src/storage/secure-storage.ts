@@ -18,7 +18,10 @@ export interface SecureStorageOptions {
   readonly platform: string
 }
 
-export type SecureStore = Pick<FileStore, 'get' | 'set' | 'remove' | 'removeByPrefixes' | 'close'>
+export type SecureStore = Pick<
+  FileStore,
+  'get' | 'set' | 'remove' | 'keysWithPrefix' | 'removeByPrefixes' | 'close'
+>
 
 const PLATFORMS = ['linux', 'darwin', 'win32']
 /** The other backends of Linux keep their key in plain text. */
@@ -61,10 +64,10 @@ function encrypted(options: SecureStorageOptions): Codec {
 
 /** The installation's secrets. No key or value of it is ever on the disk in the clear. */
 export function createDesktopSecureStorage(options: SecureStorageOptions): SecureStore {
-  const { get, set, remove, removeByPrefixes, close } = createFileStore(
+  const { get, set, remove, keysWithPrefix, removeByPrefixes, close } = createFileStore(
     options.directory,
     'secrets.bin',
     encrypted(options),
   )
-  return { get, set, remove, removeByPrefixes, close }
+  return { get, set, remove, keysWithPrefix, removeByPrefixes, close }
 }

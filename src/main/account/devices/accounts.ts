@@ -4,6 +4,7 @@ import {
   createAccountLifecycle,
   createAccounts,
   type IdentityContext,
+  type RemovalResult,
   type SavedIdentity,
   type SignOutResult,
   type SwitchResult,
@@ -25,7 +26,10 @@ export interface DesktopAccountPorts
   extends Pick<AccountGateway, 'storeGetAccountIK'>,
     SettingsGateway,
     Pick<RemarkKeyStore, 'loadRemarkPdk'>,
-    Pick<AccountCleanupPorts, 'secureStorage' | 'createSqlDriver' | 'removeFiles'> {
+    Pick<
+      AccountCleanupPorts,
+      'secureStorage' | 'createSqlDriver' | 'removeFiles' | 'clearRemarkPdk'
+    > {
   readonly context: IdentityContext
   readonly kv: Kv
   readonly device: DeviceSessionManager
@@ -85,6 +89,7 @@ export function createDesktopAccountLifecycle(ports: DesktopAccountPorts) {
 
   const core = createAccountLifecycle(context, {
     ...PASSIVE_PORTS,
+    ...cleanup.hooks,
     serverTimeNow,
     chatOwnerDid: context.currentIdentity,
     kv: {
@@ -98,16 +103,15 @@ export function createDesktopAccountLifecycle(ports: DesktopAccountPorts) {
     accounts: {
       ...accountsPort(accounts),
       remove(did) {
-        const { signingOut } = operation
-        if (signingOut && !isSame(did, signingOut)) return // passed over, perhaps only for now
-        accounts.removeAccount(did)
+        // A sign-out has passed over the others, perhaps only for now; a removal goes on below.
+        if (isSame(did, operation.signingOut)) accounts.removeAccount(did)
       },
     },
     deviceSession: {
       activate: activateSaved,
       suspend: device.suspendDeviceSessionForDid,
       deactivate: device.deactivateDeviceSession,
-      clearForDid: cleanup.forgetRemovedDevice,
+      clearForDid: cleanup.clearDevice,
     },
     wallet: {
       remember: wallet.rememberWalletCreationChain,
@@ -234,12 +238,13 @@ export function createDesktopAccountLifecycle(ports: DesktopAccountPorts) {
     },
 
     /** One that is not signed in. It stays saved until nothing of it is left. */
-    async removeIdentity(did: string): Promise<'unknown' | 'ok'> {
+    async removeIdentity(did: string): Promise<RemovalResult> {
       const account = accounts.listAccounts().find((saved) => isSame(saved.did, did))
       if (!account) return 'unknown'
       const { loggedIn, did: current } = context.auth()
       if (loggedIn && isSame(did, current)) throw new DesktopSessionError('ERR_ACCOUNT_CURRENT')
-      await cleanup.run(account.did)
+      const result = await cleanup.run(account.did, () => core.removeIdentity(account.did))
+      if (result !== 'ok') return result
       const saved = await accounts.readAccounts()
       await accounts.replaceAccounts(saved.filter((other) => !isSame(other.did, did)))
       return 'ok'

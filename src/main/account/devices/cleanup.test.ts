@@ -5,6 +5,7 @@ import type { PhoneAccount } from '@quorl/dev-network'
 import { expect, it } from 'vitest'
 import { dropDevices } from '../../../../packages/app-core/src/domains/identity/device/testing/listed-devices.ts'
 import { testNetwork } from '../../../../packages/app-core/src/gateways/testing/network.ts'
+import { immortal, type Life } from '../../../../packages/app-core/src/storage/testing/life.ts'
 import { connected, eventually, openNetwork, signedIn } from '../../../../test/headless/chats.ts'
 import type { Desk } from '../../../../test/headless/desk.ts'
 import {
@@ -15,6 +16,7 @@ import {
 } from '../../../../test/headless/groups.ts'
 import { createMachine } from '../../../../test/headless/machine.ts'
 import { startProgram } from '../../../../test/headless/program.ts'
+import { overhear } from '../../../../test/headless/secrets.ts'
 
 /**
  * The installation has keys of its own. Whoever the account is in a privacy group it is again after
@@ -105,6 +107,35 @@ it('finishes what it has begun, and lets nobody into the account until then', as
     false,
     true,
   ])
+})
+
+it('touches nothing more of an account once one thing of it cannot be removed', async () => {
+  const net = await openNetwork()
+  let isFull = true
+  const write: Life['write'] = (key, make) =>
+    isFull && key.startsWith('ann-key.') ? Promise.reject(new Error('ENOSPC')) : make()
+  const program = await startProgram(net, createMachine({ life: { ...immortal, write } }))
+  const { accounts } = program.login
+  const [alice, bob] = [net.phone.createAccount(), net.phone.createAccount()]
+  await program.enroll(alice)
+  await program.enroll(bob)
+  const name = didKey(alice.did)
+  for (const group of ['01', '02']) {
+    program.disk.secrets.set(`groupkeys.${name}.${group.repeat(16)}`, 'a key')
+  }
+  // A database that nobody can open any more keeps nothing from being found.
+  program.disk.secrets.set(`sqlcipher.key.${name}`, 'damaged')
+  const left = () => keysOn(program).filter((key) => key.includes(name))
+  const before = left()
+
+  const { text } = overhear()
+  await expect(accounts.removeIdentity(alice.did)).rejects.toThrow('ERR_ACCOUNT_CLEANUP')
+  expect(text()).toContain('清群钥环失败(继续)')
+  expect([left(), program.savedAccounts()]).toEqual([before, [alice.did, bob.did]])
+
+  isFull = false
+  expect(await accounts.removeIdentity(alice.did)).toBe('ok')
+  expect([left(), program.savedAccounts()]).toEqual([[], [bob.did]])
 })
 
 it('finds what earlier devices of the account have left', async () => {

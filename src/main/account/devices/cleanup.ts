@@ -1,16 +1,31 @@
-import type { DeviceSessionManager } from '@quorl/app-core/domains/identity/device'
+import {
+  type AccountLifecyclePorts,
+  createTwoFactor,
+} from '@quorl/app-core/domains/identity/accounts'
+import type { DeviceSessionManager, RemarkKeyStore } from '@quorl/app-core/domains/identity/device'
+import { createPullCursors } from '@quorl/app-core/domains/message/chat/runtime'
 import {
   localSessionTag,
   sessionStoragePrefixes,
 } from '@quorl/app-core/domains/message/chat/session'
-import { canonicalDid, didKey, isValidDid } from '@quorl/app-core/lib'
+import { didKey, isValidDid } from '@quorl/app-core/lib'
 import type { Kv } from '@quorl/app-core/storage'
 import { createAccountDb, type DesktopSqlDriver } from '@quorl/persistence/database'
 import type { SecureStore } from '@quorl/platform-desktop/storage'
 import { tellCause } from '../../desktop/log/index.ts'
 import { DesktopSessionError } from '../../desktop/session-error.ts'
+import {
+  conversationKeys,
+  GROUP_SECRETS,
+  keysIn,
+  ownedBy,
+  PREFERENCES,
+  PRIVACY_LEAVES,
+  pullKeys,
+  ROUTES,
+} from './account-keys.ts'
 
-export interface AccountCleanupPorts {
+export interface AccountCleanupPorts extends Pick<RemarkKeyStore, 'clearRemarkPdk'> {
   readonly kv: Kv
   readonly secureStorage: SecureStore
   readonly device: Pick<
@@ -23,71 +38,7 @@ export interface AccountCleanupPorts {
   removeFiles(did: string): Promise<void>
 }
 
-/**
- * What begins with one of these and the account's name is the account's. Other accounts have keys
- * that name it too, as somebody whom they know: those stay.
- */
-const SECRETS = [
-  'ann-key.',
-  'ann-seen.',
-  'group-note.',
-  'groupkeys.',
-  'priv-invite-link.',
-  'priv-invitever.',
-  'privgk-admissions.',
-  'privgk-leaves.',
-  'privgk-owner.',
-  'privgk.',
-  'remark.pdk.',
-]
-/** Followed by the address of each conversation of the account. */
-const CURSORS = 'chat.cursor.v1.'
-const PREFERENCES = [
-  CURSORS,
-  'call.terminals.v1:',
-  'chat.held.v1.',
-  'chat.invite_card_status.v1.',
-  'chat.invite_card_used.v1.',
-  'chat.poisonrun.v1.',
-  'conference-answers:v1:',
-  'gkrecover.requests.v1.',
-  'gkrecover.since.',
-  'group-avatars.',
-  'group-key-times.v1.',
-  'group-mute-times.v1.',
-  'group-visible-from.v1.',
-  'group.announcedJoin.v1.',
-  'group.keyDebts.v1.',
-  'my-profile.',
-  'privacy-key-step.',
-  'security.two_factor.v1.',
-  'stranger-banner.',
-]
-/** Where all accounts' peers have their stores, which is found again. It tells whom somebody knew. */
-const ROUTES = 'swarm.route.v1.'
-
-/** Belongs to a conversation, and so to every account that has it. */
-const BY_ADDRESS = ['chat.hlc.v1.', 'push.devtag.v1.']
-
-/** Some write the name in full. */
-const namesOf = (did: string): string[] => [didKey(did), canonicalDid(did)]
-
-const ownedBy = (did: string, prefixes: readonly string[]): string[] =>
-  prefixes.flatMap((prefix) => namesOf(did).map((name) => prefix + name))
-
 const retiredPrefix = (did: string) => `desktop.retired-dr-tag.${didKey(did)}.`
-
-/** What no other account needs of the conversations that this one has. */
-function conversationKeys(did: string, cursors: readonly string[]): string[] {
-  const isOwn = (key: string) => key.startsWith(`${CURSORS}${didKey(did)}.`)
-  const addressOf = (key: string) => key.slice(key.lastIndexOf('.') + 1)
-  const ofOthers = new Set(cursors.filter((key) => !isOwn(key)).map(addressOf))
-  return cursors
-    .filter(isOwn)
-    .map(addressOf)
-    .filter((address) => !ofOthers.has(address))
-    .flatMap((address) => BY_ADDRESS.map((prefix) => prefix + address))
-}
 
 /** A device whose keys are gone has still left its ratchet sessions here, under this key's tag. */
 export async function rememberRemovedDevice(kv: Kv, did: string, ikPub: string): Promise<void> {
@@ -97,29 +48,61 @@ export async function rememberRemovedDevice(kv: Kv, did: string, ikPub: string):
 
 export type AccountCleanup = ReturnType<typeof createDesktopAccountCleanup>
 
-/** Removes what this installation has of an account. */
+const incomplete = () => new DesktopSessionError('ERR_ACCOUNT_CLEANUP')
+
+/** Removes what this installation has of an account, in the steps of the core's removal. */
 export function createDesktopAccountCleanup(ports: AccountCleanupPorts) {
   const { kv, secureStorage, device } = ports
+  const { clearTwoFactor } = createTwoFactor(kv)
+  const { clearCursorsForDid } = createPullCursors({ chatKv: () => kv })
+  let state: 'idle' | 'running' | 'failed' = 'idle'
+  let groupsCleared: Promise<void> | undefined
 
-  /** All at once: each change of the secrets writes all of them anew. */
+  function assertComplete(): void {
+    if (state !== 'running') throw incomplete()
+  }
+
+  /** The core goes on past a step that fails. Here those after it then touch nothing any more. */
+  const step =
+    <T>(work: (did: string) => Promise<T>) =>
+    async (did: string): Promise<T> => {
+      assertComplete()
+      try {
+        return await work(did)
+      } catch (error) {
+        state = 'failed'
+        tellCause(error)
+        throw error
+      }
+    }
+
+  /** The first group takes all others along: each change of the secrets writes all of them anew. */
+  const clearGroups = step((did) => {
+    groupsCleared ??= secureStorage.removeByPrefixes(ownedBy(did, GROUP_SECRETS))
+    return groupsCleared
+  })
+
+  /** What the account shared with its peers under each key that it had here, and all the rest. */
   async function removeStored(did: string, ikPub: string | null): Promise<void> {
     const markers = await kv.keysWithPrefix(retiredPrefix(did))
     const tags = new Set(markers.map((key) => key.slice(retiredPrefix(did).length)))
     if (ikPub !== null) tags.add(localSessionTag(ikPub))
     tags.delete('none')
     const sessions = [...tags].map(sessionStoragePrefixes)
-    await secureStorage.removeByPrefixes([
-      ...ownedBy(did, SECRETS),
-      ...sessions.flatMap(({ secure }) => secure),
-    ])
-    const prefixes = [
+    await secureStorage.removeByPrefixes(sessions.flatMap(({ secure }) => secure))
+    const keys = await keysIn(kv, [
       ...ownedBy(did, PREFERENCES),
       ROUTES,
       ...sessions.flatMap((session) => session.kv),
-    ]
-    const keys = await Promise.all(prefixes.map(kv.keysWithPrefix))
-    const shared = conversationKeys(did, await kv.keysWithPrefix(CURSORS))
-    await kv.removeMany([...keys.flat(), ...shared, ...markers])
+    ])
+    await kv.removeMany([...keys, ...markers])
+  }
+
+  async function clearCursors(did: string): Promise<void> {
+    // First: the cursors alone tell which conversations the account had.
+    await kv.removeMany(await conversationKeys(kv, did))
+    await clearCursorsForDid(did) // it only logs what fails
+    if ((await pullKeys(kv, did)).length > 0) throw incomplete()
   }
 
   /** It only logs what fails. Then this fails, and a file that is still there keeps its key. */
@@ -140,24 +123,56 @@ export function createDesktopAccountCleanup(ports: AccountCleanupPorts) {
   }
 
   return {
+    /** What the core's removal does here, within `run` alone. */
+    hooks: {
+      /** By the keys that are there, whether the database can still be opened or not. */
+      listGroupIds: step(async (did) => {
+        const keys = await keysIn(secureStorage, ownedBy(did, GROUP_SECRETS))
+        return [...new Set(keys.map((key) => key.slice(key.lastIndexOf('.') + 1)))]
+      }),
+      secrets: {
+        clearGroupKeyRing: clearGroups,
+        clearGk: clearGroups,
+        clearPrivacyInviteVer: clearGroups,
+        clearRemarkPdk: step(ports.clearRemarkPdk),
+        clearPrivacyLeaves: step((did) =>
+          secureStorage.removeByPrefixes(ownedBy(did, PRIVACY_LEAVES)),
+        ),
+        clearWalletIdentity: step(ports.clearWalletIdentity),
+        clearTwoFactor: step(clearTwoFactor),
+      },
+      /** That went when its core stopped. But a removal that has failed by now ends here. */
+      clearAccountScopedMemory: assertComplete,
+      clearCursors: step(clearCursors),
+      deleteAccountDb: step(deleteDatabase),
+      removeAvatarFiles: step(ports.removeFiles),
+    } satisfies Partial<AccountLifecyclePorts>,
+
+    clearDevice: step((did) =>
+      device.clearDeviceSessionForDid(did, {
+        strict: true,
+        beforeRemove: (ikPub) => removeStored(did, ikPub),
+      }),
+    ),
+
     /**
-     * Completes when nothing is left. After a failure it can be asked again, and finishes what the
-     * first time has begun: until then only a new sign-in leads into the account.
+     * Completes when the removal has left nothing. After a failure it can be asked again, and
+     * finishes what the first time has begun: until then only a new sign-in leads into the account.
      */
-    async run(did: string): Promise<void> {
+    async run<T>(did: string, removal: () => Promise<T>): Promise<T> {
+      if (state !== 'idle' || !isValidDid(did)) throw incomplete()
+      state = 'running'
+      groupsCleared = undefined
       try {
-        if (!isValidDid(did)) throw new DesktopSessionError('ERR_IDENTITY_MISMATCH')
         await device.suspendDeviceSessionForDid(did)
-        await device.clearDeviceSessionForDid(did, {
-          strict: true,
-          beforeRemove: (ikPub) => removeStored(did, ikPub),
-        })
-        await ports.clearWalletIdentity(did)
-        await deleteDatabase(did)
-        await ports.removeFiles(did)
+        const result = await removal()
+        assertComplete()
+        return result
       } catch (error) {
         tellCause(error)
-        throw new DesktopSessionError('ERR_ACCOUNT_CLEANUP')
+        throw incomplete()
+      } finally {
+        state = 'idle'
       }
     },
 

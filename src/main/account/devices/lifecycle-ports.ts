@@ -24,18 +24,4 @@ export const PASSIVE_PORTS = {
   localAccountDataLoad: unavailable,
   clearRevokedSessionState: refuse,
   clearCurrentSessionState: refuse,
-  secrets: {
-    clearRemarkPdk: unavailable,
-    clearWalletIdentity: unavailable,
-    clearTwoFactor: unavailable,
-    clearPrivacyLeaves: unavailable,
-    clearGroupKeyRing: unavailable,
-    clearGk: unavailable,
-    clearPrivacyInviteVer: unavailable,
-  },
-  clearAccountScopedMemory: refuse,
-  listGroupIds: unavailable,
-  clearCursors: unavailable,
-  deleteAccountDb: unavailable,
-  removeAvatarFiles: unavailable,
 } satisfies Partial<AccountLifecyclePorts>

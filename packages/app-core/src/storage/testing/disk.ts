@@ -13,6 +13,8 @@ export const secretsOn = ({ secrets }: Pick<Disk, 'secrets'>, { read, write }: L
   get: (key: string) => read(async () => secrets.get(key) ?? null),
   set: (key: string, text: string) => write(key, async () => void secrets.set(key, text)),
   remove: (key: string) => write(key, async () => void secrets.delete(key)),
+  keysWithPrefix: (prefix: string) =>
+    read(async () => [...secrets.keys()].filter((key) => key.startsWith(prefix))),
   removeByPrefixes: (prefixes: readonly string[]) =>
     write(prefixes.join(), async () => {
       for (const key of secrets.keys()) {

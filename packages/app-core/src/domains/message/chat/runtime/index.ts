@@ -7,6 +7,7 @@ export { createMessageEngine, type EnginePorts, type MessageEngine } from './eng
 export { createGroupState, type GroupState, type GroupStatePorts } from './group-state.ts'
 export type { HostPorts } from './host-ports.ts'
 export { createLaterPulls } from './later-pulls.ts'
+export { createPullCursors } from './pull-cursors.ts'
 export type { Leave } from './reactions.ts'
 export { createRelayRuntime, type RelayService } from './relay-runtime.ts'
 export type { Route } from './route.ts'
