@@ -2,7 +2,14 @@ import { EmptyHint, Spinner } from '@quorl/ui-shared/components'
 import { DESKTOP_SHELL_TEXT, text, type UiLocale } from '@quorl/ui-shared/i18n'
 import { Fragment } from 'react'
 import type { DesktopGlobals, DesktopSession, WindowSnapshot } from '../../bridge/index.ts'
-import { inOrder, TitleBar, Toast, WORKSPACE_LOCALE, wrapped } from '../product-ui/index.ts'
+import {
+  InFront,
+  inOrder,
+  TitleBar,
+  Toast,
+  WORKSPACE_LOCALE,
+  wrapped,
+} from '../product-ui/index.ts'
 import { useController, useStore } from '../state/index.ts'
 import { DesktopShell } from './desktop-shell.tsx'
 import {
@@ -84,7 +91,13 @@ function WorkspaceScreen({ workspace, platform }: WorkspaceScreenProps) {
         parts.map((part) => part.details),
         { workspace },
       )}
-      toast={toast && <Toast request={toast} onDismiss={workspace.dismissToast} />}
+      toast={
+        toast && (
+          <InFront>
+            <Toast request={toast} onDismiss={workspace.dismissToast} />
+          </InFront>
+        )
+      }
       toastPlacement={toast?.placement}
       overlays={OVERLAYS.map((overlay) => (
         <Fragment key={overlay}>

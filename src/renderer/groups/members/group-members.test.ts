@@ -65,7 +65,7 @@ it('finds members at Enter, and removes one whom the owner has confirmed', async
 
   await refuse('ERR_BUSY')
   await question.getByRole('button', { name: 'Remove' }).click()
-  await page.getByText('操作失败').waitFor()
+  await question.getByText('操作失败').waitFor()
   await refuse()
   await question.getByRole('button', { name: 'Remove' }).click()
   await expect.poll(async () => (await sent('confirm-remove')).length).toBe(2)
