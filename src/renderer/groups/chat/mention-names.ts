@@ -47,7 +47,7 @@ export function createMentionNames({ api, scope, thread, onError }: MentionNames
   const leave = thread.view.subscribe(() => {
     const before = page
     page = thread.view.get().page
-    if (page !== before) void names.refresh()
+    if (page && page !== before) void names.refresh()
   })
   names.view.subscribe(() => view.update({ candidates: names.view.get().rows }))
 
