@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest'
-import { connected, eventually, openNetwork, signedIn, skipTime } from './chats.ts'
+import { connected, eventually, openNetwork, restart, signedIn, skipTime } from './chats.ts'
 import { startDesk } from './desk.ts'
 import { startDoomable } from './doomable.ts'
 import { agree, found, groupsOf, join, managementOf, memberOf, threeIn } from './groups.ts'
@@ -82,6 +82,25 @@ it.each(KINDS)(
     }
     expect(carol.texts()).toEqual(['before', 'I am new'])
     fault.lift()
+  },
+)
+
+it.each(KINDS)(
+  'writes to a group of the kind "%s" what somebody can read who joined meanwhile',
+  async (kind) => {
+    const net = await openNetwork()
+    const [first, second, third] = [await signedIn(net), await signedIn(net), await signedIn(net)]
+    const alice = await found(first.desk, kind)
+    await join(alice, second.desk, kind)
+    await second.desk.stop()
+    const carol = await join(alice, third.desk, kind)
+
+    // The text leaves before any message could tell of her.
+    net.faults.on({ path: '/v1/messages', account: second.did }, { delay: 5_000 })
+    const bob = memberOf(await restart(net, second.desk), alice.groupId)
+    await bob.canWrite()
+    for (const text of ['hello', 'Carol']) bob.write(text)
+    for (const member of [alice, carol]) await member.shows('hello', 'Carol')
   },
 )
 

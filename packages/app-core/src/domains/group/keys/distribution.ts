@@ -159,6 +159,18 @@ export function createKeyDistribution(
     settleDebts,
     replaceKey,
 
+    /** Reaches the key that whoever joined last came in with. False where none leads there. */
+    async followLastJoin(self: DeviceSession, groupId: string): Promise<boolean> {
+      const view = await look(self, groupId)
+      const last = [...view.active.values()]
+        .toSorted((a, b) => a.joinedEpoch - b.joinedEpoch)
+        .at(-1)
+      if (!last || last.joinedEpoch <= view.reach) return true
+      const { derived } = planIn(self, groupId, view, last)
+      await ports.putGroupKeys(self.did, groupId, derived)
+      return derived.length > 0
+    },
+
     /** Somebody has been given all that they were owed, in another way. */
     async notePaid(self: DeviceSession, groupId: string, did: string): Promise<void> {
       const { owed } = await debts.read(self.did, groupId)

@@ -3,6 +3,7 @@ import { createKeyDistribution } from './distribution.ts'
 import { createKeyDebts } from './key-debts.ts'
 import { createKeyExchange } from './key-exchange.ts'
 import { createKeyRequests } from './key-requests.ts'
+import { createNewcomerWatch } from './newcomers.ts'
 import type { GroupKeyPorts } from './ports.ts'
 import { createPrivacyClaims } from './privacy-claims.ts'
 import { createPrivacyKeys } from './privacy-keys.ts'
@@ -38,9 +39,11 @@ export function createGroupKeys(ports: GroupKeyPorts) {
     memberships,
     privacyKeys,
   )
+  const newcomers = createNewcomerWatch(ports, distribution, memberships, privacyKeys)
 
   return {
     shutOutRemoved,
+    ...newcomers,
 
     // Normal groups: what their owners call, then what comes from others, then what is missing.
     oweGroupKeys: distribution.oweGroupKeys,

@@ -23,6 +23,10 @@ import type { GroupTransport } from './transport.ts'
 export interface KeyWork {
   /** Fails while somebody who was removed has the key under which the account would write. */
   shutOutRemoved(groupId: string, kind: GroupKind): Promise<void>
+  /** Completes when those who have joined meanwhile can read what is written. Never fails. */
+  awaitNewcomers(groupId: string, kind: GroupKind): Promise<void>
+  /** Somebody may have joined unheard. */
+  forgetNewcomers(): void
   /** Asks for the normal group's keys, or for that of one epoch. Rarely, however often it is called. */
   recoverMissingGroupKey(groupId: string, epoch?: number): Promise<unknown>
   /** 'wait' where nobody can tell yet whether its sender may give out keys. */

@@ -264,6 +264,7 @@ export function createGroupPulls(ports: GroupTrafficPorts, parts: ReceivingParts
     async pullGroups(): Promise<void> {
       const self = ports.session()
       if (!self) return
+      ports.forgetNewcomers()
       ports.flushPrivacyLeaves(self.did).catch((error) => {
         console.warn('[privacy] leaves not told:', messageOf(error))
       })

@@ -151,6 +151,7 @@ export function createGroupSenders(ports: GroupTrafficPorts, refreshGroupSubs: (
     options?: TextSendOptions,
   ): Promise<SentMessage> {
     const now = started()
+    await ports.awaitNewcomers(groupId, 'normal')
     await ports.shutOutRemoved(groupId, 'normal')
     return publishInGroup(now, groupId, text, options)
   }
@@ -161,6 +162,7 @@ export function createGroupSenders(ports: GroupTrafficPorts, refreshGroupSubs: (
     options: TextSendOptions = {},
   ): Promise<SentMessage> {
     const now = started()
+    await ports.awaitNewcomers(groupId, 'privacy')
     const { gk, key } = await identityFor(now, groupId, '发送')
     const send = await privacySend(now, groupId, gk, options)
     await publishText(now, send, options, () => wire.publishPrivacyGroupMessage(send, key, text))

@@ -132,6 +132,7 @@ async function createScene(directory: string) {
     invalidateSwarmCache: async () => {},
     cachedGroupMembers: () => roster,
     cachedPrivacyRoster: () => [],
+    getGroup: async () => null,
     checkGroupMember: async () => ({ isMember: true, status: 'active' }),
     checkPrivacyMember: async () => ({ exists: true, status: 'active', keyEpoch: EPOCHS }),
     async pullMessages(_: string, request: PullRequest) {

@@ -50,6 +50,7 @@ export function createGroupTraffic(ports: GroupTrafficPorts) {
       mutes.forget()
       receipts.forgetOwnDevices()
       merge.forgetLive()
+      ports.forgetNewcomers()
     },
   }
 }

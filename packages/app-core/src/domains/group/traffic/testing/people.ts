@@ -183,6 +183,8 @@ export async function groupPeople() {
       }
       await owner.distributePrivacyGroupKey(groupId)
       await quiet()
+      // Whoever gets a key looks at once for what they can read with it.
+      await Promise.all(members.map((device) => device.pullGroup(groupId)))
       return groupId
     },
   }
