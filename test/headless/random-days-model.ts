@@ -6,6 +6,7 @@ import {
   mediaFrameItems,
   parseMedia,
 } from '@quorl/app-core/domains/message'
+import { listOf } from './chats.ts'
 import type { Desk } from './desk.ts'
 import type { Installation } from './random-days-people.ts'
 
@@ -15,28 +16,22 @@ interface Written {
   readonly chat: string
   /** Whether a program has ever shown that it was sent. */
   isSent: boolean
-  /** Whether it was on its way when its writer left the group, or came later: nobody need show it. */
+  /** Whether its writer was not in the group, or has left since: nobody need show it. */
   isLate: boolean
   /** How often it was edited, and the last edit that its writer has seen succeed. */
   versions: number
   edited: number
   /** Who had it when they marked its chat as read. */
   readonly seenBy: Set<string>
-  /** By emoji, of which everybody has one of their own. */
-  readonly reactions: Map<string, Reaction>
-}
-
-interface Reaction {
-  readonly by: Installation
-  isOpen: boolean
-  /** While it is certain. */
-  selected?: boolean
+  /** Whose reactions have succeeded. */
+  readonly reactions: Set<Installation>
 }
 
 /** Of somebody who came to a group later than the others, or has left it. */
 interface Place {
   /** Unknown after an attempt that failed, or was cut off. */
-  isIn?: boolean
+  readonly isIn?: boolean
+  isOpen?: boolean
   /** The number of the next text. */
   readonly since: number
   /** The only one who is sure to know that they have gone. */
@@ -46,11 +41,16 @@ interface Place {
 const numberOf = ({ text }: ChatMessage): number => Number(/#(\d+)/.exec(text)?.[1])
 const versionOf = ({ text }: ChatMessage): number => Number(/#\d+\.(\d+)/.exec(text)?.[1])
 
+const anchorOfRowId = (id: string): string => id.split('~', 1)[0]
+
 /** The same for everybody who is in the chat. */
 export const chatOf = (
   did: string,
   { groupId, did: peer }: Pick<Conversation, 'groupId' | 'did'>,
 ) => groupId ?? [did, peer].sort().join(' ')
+
+const MARKS = ['pinned', 'muted'] as const
+export type Mark = (typeof MARKS)[number]
 
 /** Everything that is stored of the conversations, as it comes when somebody scrolls up. */
 async function historiesOf(desk: Desk): Promise<readonly Conversation[]> {
@@ -81,6 +81,8 @@ export type Model = ReturnType<typeof createModel>
 /** Who should have what, kept without any knowledge of how it gets there. */
 export function createModel() {
   const written: Written[] = []
+  /** By person, chat and kind, as it was set last. */
+  const marks = new Map<string, boolean>()
   /** By group and DID. Whoever is not here is in it from the beginning. */
   const places = new Map<string, Place>()
   /** From this text on, everybody knows who is in which group. */
@@ -117,13 +119,19 @@ export function createModel() {
   const isSteady = (chat: string, ...dids: readonly string[]): boolean =>
     dids.every((did) => !places.has(`${chat} ${did}`))
 
-  function hasWrongReactions(row: ChatMessage, chat: string, reader: string): boolean {
+  /** A mark in a group means all texts of a device up to the last one that somebody has. */
+  const wasSeen = (number: number): boolean =>
+    written.some(({ by, chat, seenBy }, other) => {
+      const text = written[number]
+      const isCovered =
+        !chat.includes(' ') && other > number && by === text.by && chat === text.chat
+      return (other === number || isCovered) && seenBy.size > 0
+    })
+
+  function lacksReaction(row: ChatMessage, chat: string, reader: string): boolean {
     const shown = Object.values(row.reactions ?? {}).flat()
     return [...(written[numberOf(row)]?.reactions ?? [])].some(
-      ([emoji, { by, selected }]) =>
-        selected !== undefined &&
-        isSteady(chat, reader, by.did) &&
-        shown.includes(emoji) !== selected,
+      ({ did, emoji }) => isSteady(chat, reader, did) && !shown.includes(emoji),
     )
   }
 
@@ -139,6 +147,11 @@ export function createModel() {
     const { due, secret } = duties(chat, did, shown)
     /** Files take their time, and pass nothing. */
     const texts = rows.filter(({ text }) => !isMediaPayload(text)).map(numberOf)
+    /** Two devices can take one number in a private group: then nobody can tell which one is meant. */
+    const anchors = rows.map(({ id }) => anchorOfRowId(id))
+    const changeable = rows.filter(
+      (_, index) => anchors.indexOf(anchors[index]) === anchors.lastIndexOf(anchors[index]),
+    )
     const isOvertaken = (number: number, index: number) =>
       texts
         .slice(0, index)
@@ -153,15 +166,15 @@ export function createModel() {
       'still sends': rows.filter(({ status }) => status === 'sending').map(numberOf),
       'has from elsewhere': shown.filter((number) => written[number]?.chat !== chat),
       'has too far down': texts.filter(isOvertaken),
-      'has without its last edit': rows
+      'has without its last edit': changeable
         .filter((row) => lacksEdit(row, chat, did))
         .map(({ text }) => text),
       'shows as read, which nobody has': rows
-        .filter((row) => row.status === 'read' && !written[numberOf(row)]?.seenBy.size)
+        .filter((row) => row.status === 'read' && !wasSeen(numberOf(row)))
         .map(numberOf),
-      'has with other reactions': rows
-        .filter((row) => hasWrongReactions(row, chat, did))
-        .map((row) => `${numberOf(row)} ${JSON.stringify(row.reactions)}`),
+      'has without a reaction to': changeable
+        .filter((row) => lacksReaction(row, chat, did))
+        .map(numberOf),
     }
     return Object.entries(faults)
   }
@@ -169,8 +182,8 @@ export function createModel() {
   return {
     /** Answers the text to write. */
     write(by: Installation, chat: string): string {
-      const events = { seenBy: new Set<string>(), reactions: new Map<string, Reaction>() }
       const isLate = !(places.get(`${chat} ${by.did}`) ?? { isIn: true }).isIn
+      const events = { seenBy: new Set<string>(), reactions: new Set<Installation>() }
       const text = { by, chat, isSent: false, isLate, versions: 0, edited: 0, ...events }
       return `#${written.push(text) - 1}.0`
     },
@@ -188,34 +201,45 @@ export function createModel() {
       }
     },
 
-    /** What two devices do at the same time, or one does in vain, can end either way. */
-    react(by: Installation, row: ChatMessage, selected: boolean) {
-      const { reactions } = written[numberOf(row)]
-      const isAlone = !reactions.get(by.emoji)?.isOpen
-      const attempt: Reaction = { by, isOpen: true }
-      reactions.set(by.emoji, attempt)
-      return {
-        done() {
-          if (isAlone) attempt.selected = selected
-        },
-        end() {
-          attempt.isOpen = false
-        },
-      }
+    react(by: Installation, row: ChatMessage): void {
+      written[numberOf(row)]?.reactions.add(by)
+    },
+
+    /** Of a chat in somebody's list. */
+    async mark(did: string, chat: string, mark: Mark, value: boolean, change: () => Promise<void>) {
+      const key = `${did} ${chat} ${mark}`
+      marks.delete(key)
+      await change()
+      marks.set(key, value)
     },
 
     read(did: string, rows: readonly ChatMessage[]): void {
       for (const row of rows) if (!row.fromMe) written[numberOf(row)]?.seenBy.add(did)
     },
 
-    /** Somebody comes to a group or goes. Answers what to call when it has happened. */
-    move(groupId: string, did: string, isIn: boolean, removedBy?: Installation): () => void {
+    /** Somebody comes to a group, or goes. Of two changes at once, either can be the last. */
+    async move(
+      groupId: string,
+      did: string,
+      isIn: boolean,
+      change: () => Promise<unknown>,
+      removedBy?: Installation,
+    ): Promise<void> {
       const key = `${groupId} ${did}`
-      places.set(key, { since: written.length })
+      const isAlone = !places.get(key)?.isOpen
+      const attempt: Place = { isOpen: true, since: written.length }
+      places.set(key, attempt)
       for (const text of written) {
-        if (text.chat === groupId && text.by.did === did && !text.isSent) text.isLate = true
+        if (text.chat === groupId && text.by.did === did) text.isLate = true
       }
-      return () => places.set(key, { isIn, since: written.length, removedBy })
+      try {
+        await change()
+        if (isAlone && places.get(key) === attempt) {
+          places.set(key, { isIn, since: written.length, removedBy })
+        }
+      } finally {
+        attempt.isOpen = false
+      }
     },
 
     /** Everybody has heard by now how the attempts have ended that nobody has seen succeed. */
@@ -244,6 +268,14 @@ export function createModel() {
       const running = desk()
       if (!running) return [`${name} does not run`]
       const histories = await historiesOf(running)
+      await running.data().prefs.syncConvPrefs()
+      const list = await listOf(running)
+      const devices = new Set(written.flatMap(({ by }) => (by.did === did ? [by] : [])))
+      const hasWrongMark = ({ id, ...conversation }: Conversation) =>
+        MARKS.some((mark) => {
+          const value = marks.get(`${did} ${chatOf(did, conversation)} ${mark}`)
+          return value !== undefined && list.find((entry) => entry.id === id)?.[mark] !== value
+        })
       const chats = [...new Set(written.map(({ chat }) => chat))]
       const faults = await Promise.all(
         chats.map(async (chat) => {
@@ -258,6 +290,11 @@ export function createModel() {
           )
         }),
       )
+      // The other devices hear of a mark only while the program runs that has set it.
+      const misplaced = (devices.size > 1 ? [] : histories)
+        .filter(hasWrongMark)
+        .map((each) => each.groupId ?? each.did)
+      if (misplaced.length > 0) faults.push([['has wrong marks in the list', misplaced]])
       return faults.flat().map(([what, which]) => `${name} ${what}: ${which}`)
     },
   }

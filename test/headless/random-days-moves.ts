@@ -8,7 +8,9 @@ import {
 } from '@quorl/app-core/domains/message'
 import { anchorFromLocalId } from '@quorl/app-core/lib'
 import { temporaryDirectory } from '../../packages/persistence/src/testing/database.ts'
+import { listOf } from './chats.ts'
 import type { Desk } from './desk.ts'
+import { given } from './forms.ts'
 import { enter, type Kind, type Member, managementOf, memberOf } from './groups.ts'
 import { chatOf, type Model } from './random-days-model.ts'
 import type { Chance, Installation } from './random-days-people.ts'
@@ -43,18 +45,29 @@ const edit: Move = async (scene) => {
   done()
 }
 
+/** Nobody takes one back: it would return where the message that gave it comes late. */
 const react: Move = async (scene) => {
   const { model, who, desk, chat, chance } = scene
   const row = chance.pick(known(scene))
   if (!row) return
-  const selected = !row.reactions?.me?.includes(who.emoji)
-  const { done, end } = model.react(who, row, selected)
-  await desk.data().actions?.react(chat.id, row.id, who.emoji, selected).then(done).finally(end)
+  await desk.data().actions?.react(chat.id, row.id, who.emoji, true)
+  model.react(who, row)
 }
 
 const read: Move = async ({ model, who, desk, chat }) => {
   model.read(who.did, chat.messages)
   desk.core().messages.markRead(chat.id)
+}
+
+const mark: Move = async ({ model, who, desk, chat, chance }) => {
+  const { account, generation } = desk.session()
+  const session = { account: account ?? '', generation }
+  const which = chance.pick(['pinned', 'muted'] as const)
+  const value = !(await listOf(desk)).find(({ id }) => id === chat.id)?.[which]
+  await model.mark(who.did, chatOf(who.did, chat), which, value, async () => {
+    const command = { action: `set-${which}`, session, conversationId: chat.id, value } as const
+    given(await desk.conversations.perform(command))
+  })
 }
 
 /** A file whose content is the words that it comes with. */
@@ -86,11 +99,10 @@ const letIn: Move = (scene) =>
     const { model, who, peer } = scene
     const newcomer = peer.desk()
     if (!newcomer || model.isIn(owner.groupId, peer.did)) return
-    const done = model.move(owner.groupId, peer.did, true)
     console.info(`${who.name} lets ${peer.name} into the ${kind}`)
-    if (kind === 'group') await managementOf(owner, kind).add(peer.did)
-    else await enter(owner, newcomer, kind)
-    done()
+    await model.move(owner.groupId, peer.did, true, () =>
+      kind === 'group' ? managementOf(owner, kind).add(peer.did) : enter(owner, newcomer, kind),
+    )
   })
 
 const remove: Move = (scene) =>
@@ -98,15 +110,14 @@ const remove: Move = (scene) =>
     const { model, who, peer } = scene
     const member = peer.desk()
     if (!member || !model.isIn(owner.groupId, peer.did)) return
-    const done = model.move(owner.groupId, peer.did, false, who)
     console.info(`${who.name} removes ${peer.name} from the ${kind}`)
-    await managementOf(owner, kind).remove(memberOf(member, owner.groupId))
-    done()
+    const change = () => managementOf(owner, kind).remove(memberOf(member, owner.groupId))
+    await model.move(owner.groupId, peer.did, false, change, who)
   })
 
 /** The more often one stands here, the more often it is made. */
 export const MOVES: readonly Move[] = [
   ...Array(10).fill(write),
   ...[edit, edit, react, react, read, read],
-  ...[sendFile, letIn, remove],
+  ...[sendFile, mark, letIn, remove],
 ]
