@@ -31,6 +31,13 @@ type Move = (scene: Scene) => Promise<void>
 const known = ({ chat }: Scene): ChatMessage[] =>
   chat.messages.filter(({ id, system }) => anchorFromLocalId(id) && !system)
 
+/** What has only just changed is not safe yet: the program may die before it is on the disk. */
+async function stored({ desk }: Scene): Promise<void> {
+  const { messages, database } = desk.data()
+  await messages.flushWrites()
+  await database.dbWrite(async () => {})
+}
+
 export const write: Move = async ({ model, who, desk, chat }) =>
   desk.data().actions?.sendText(chat.id, model.write(who, chatOf(who.did, chat)))
 
@@ -42,6 +49,7 @@ const edit: Move = async (scene) => {
   if (!row) return
   const { text, done } = model.edit(row)
   await desk.data().actions?.edit(chat.id, row.id, text)
+  await stored(scene)
   done()
 }
 
@@ -51,6 +59,7 @@ const react: Move = async (scene) => {
   const row = chance.pick(known(scene))
   if (!row) return
   await desk.data().actions?.react(chat.id, row.id, who.emoji, true)
+  await stored(scene)
   model.react(who, row)
 }
 
@@ -59,7 +68,8 @@ const read: Move = async ({ model, who, desk, chat }) => {
   desk.core().messages.markRead(chat.id)
 }
 
-const mark: Move = async ({ model, who, desk, chat, chance }) => {
+const mark: Move = async (scene) => {
+  const { model, who, desk, chat, chance } = scene
   const { account, generation } = desk.session()
   const session = { account: account ?? '', generation }
   const which = chance.pick(['pinned', 'muted'] as const)
@@ -67,6 +77,7 @@ const mark: Move = async ({ model, who, desk, chat, chance }) => {
   await model.mark(who.did, chatOf(who.did, chat), which, value, async () => {
     const command = { action: `set-${which}`, session, conversationId: chat.id, value } as const
     given(await desk.conversations.perform(command))
+    await stored(scene)
   })
 }
 
