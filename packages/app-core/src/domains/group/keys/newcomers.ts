@@ -2,6 +2,7 @@ import { settledWithin, sleep } from '../../../lib/index.ts'
 import type { DeviceSession } from '../../identity/device/index.ts'
 import { chainPosition } from '../key-chain.ts'
 import type { GroupKind } from '../membership.ts'
+import { pendingGroupWork } from '../pending-group-work.ts'
 import type { KeyDistribution } from './distribution.ts'
 import type { GroupKeyPorts } from './ports.ts'
 import type { PrivacyKeys } from './privacy-keys.ts'
@@ -21,7 +22,8 @@ export function createNewcomerWatch(
   { memberOf }: PrivacyMemberships,
   { distributePrivacyGroupKey }: PrivacyKeys,
 ) {
-  const looks = new Map<string, Promise<unknown>>()
+  const lookOnce = pendingGroupWork<string, void>()
+  const followed = new Set<string>()
 
   const newestPlace = async ({ did }: DeviceSession, groupId: string, kind: GroupKind) => {
     const newest = (await ports.readGroupKeys(did, groupId)).at(-1)
@@ -69,12 +71,14 @@ export function createNewcomerWatch(
      * long where nobody answers. Never fails.
      */
     async awaitNewcomers(groupId: string, kind: GroupKind): Promise<void> {
-      const looking = looks.get(groupId) ?? settledWithin(PATIENCE_MS, look(groupId, kind))
-      looks.set(groupId, looking)
-      await looking
+      if (followed.has(groupId)) return
+      await lookOnce(groupId, async () => {
+        await settledWithin(PATIENCE_MS, look(groupId, kind))
+        followed.add(groupId)
+      })
     },
 
     /** Somebody may have joined unheard. */
-    forgetNewcomers: (): void => looks.clear(),
+    forgetNewcomers: (): void => followed.clear(),
   }
 }
