@@ -95,6 +95,23 @@ it('sends what failed with the next look, and then tells of a mute', async () =>
   expect(notifyMuteCommitted).toHaveBeenCalledOnce()
 })
 
+it('sends a pin that had not arrived when the program ended', async () => {
+  const { net, device, holds } = await account()
+  const [first, second] = [await device(), await device()]
+  const down = net.faults.on({ path: PUT }, { status: 500, code: 'ERR_SERVER' })
+  first.setPinned(SESSION, true)
+  await vi.waitFor(() => expect(down.hits).toBeGreaterThan(0), BUSY)
+  await first.stop()
+  down.lift()
+  second.setMuted(SESSION, true)
+  await holds({ pinned: false, muted: true })
+
+  const again = await device(first.installation)
+  await again.syncConvPrefs()
+  await again.shows({ pinned: true, muted: true })
+  await holds({ pinned: true, muted: true })
+})
+
 it('reads only what has changed, once all before that is stored here', async () => {
   const { net, device, holds } = await account()
   const first = await device()

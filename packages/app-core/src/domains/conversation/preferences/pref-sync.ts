@@ -1,5 +1,12 @@
 import type { ConvPref, ConvPrefGateway } from '../../../gateways/index.ts'
-import { createKeyedQueue, isStaleVersion, messageOf } from '../../../lib/index.ts'
+import {
+  asList,
+  asRecord,
+  createKeyedQueue,
+  isStaleVersion,
+  messageOf,
+  parseJson,
+} from '../../../lib/index.ts'
 import { mergeRemote, type RemotePreference } from './merge.ts'
 import { type ConversationPreference, defaultPref } from './preference.ts'
 import type { AdoptReplay, PrefSync, SyncedField } from './sync.ts'
@@ -17,6 +24,8 @@ export interface PrefSyncPorts<Db>
 }
 
 const CONV_PREF_SCOPE = 'conv_pref'
+/** Holds the pins and mutes that are owed, for when the program ends first. */
+const OWED_SCOPE = 'conv_pref_owed'
 
 /** What is set together is sent and taken over together. */
 const PARTS = {
@@ -26,15 +35,23 @@ const PARTS = {
 
 type Part = keyof typeof PARTS
 
-/** A push that failed, with those parts of the preference that it was to change. */
+type Marks = Pick<ConversationPreference, 'sessionId' | (typeof PARTS)[Part][number]>
+
+/** A push that has not succeeded yet, with those parts of the preference that it is to change. */
 interface Owed {
   readonly ownerDid: string
-  readonly pref: ConversationPreference
-  readonly parts: ReadonlySet<Part>
+  readonly pref: Marks
+  readonly parts: readonly Part[]
 }
 
-const isSamePart = (part: Part, a: ConversationPreference, b: ConversationPreference): boolean =>
+const isSamePart = (part: Part, a: Marks, b: Marks): boolean =>
   PARTS[part].every((field) => a[field] === b[field])
+
+const isOwed = (value: unknown): value is Owed => {
+  const { ownerDid, pref, parts } = asRecord(value)
+  const { sessionId } = asRecord(pref)
+  return typeof ownerDid === 'string' && typeof sessionId === 'string' && Array.isArray(parts)
+}
 
 const toConvPref = (pref: ConversationPreference): ConvPref => ({
   sessionAddr: pref.sessionId,
@@ -67,6 +84,9 @@ export function createPrefSync<Db>(ports: PrefSyncPorts<Db>): PrefSync {
   /** By session. Another map for each account: work that outlives it compares it. */
   let owed = new Map<string, Owed>()
   let inTurn = createKeyedQueue()
+  let restoring: Promise<void> | undefined
+  /** As it is stored. */
+  let keptOwed = ''
 
   /** Whether the account and its database are still those of now. */
   function liveness(): () => boolean {
@@ -96,29 +116,68 @@ export function createPrefSync<Db>(ports: PrefSyncPorts<Db>): PrefSync {
     }
   }
 
+  async function readOwed(): Promise<void> {
+    const db = repository.getAccountDb()
+    if (db === null) return
+    const isLive = liveness()
+    try {
+      const stored = await repository.readCursor(db, OWED_SCOPE)
+      if (!isLive()) return
+      keptOwed = stored?.cursor ?? ''
+      for (const entry of asList(parseJson(keptOwed)).filter(isOwed)) {
+        owed.set(entry.pref.sessionId, entry)
+      }
+    } catch (error) {
+      console.warn('[convPref] what is owed was not read:', messageOf(error))
+    }
+  }
+
+  /** Before anything is owed anew, what an earlier run has left. */
+  function restore(): Promise<void> {
+    restoring ??= readOwed()
+    return restoring
+  }
+
+  /** Read marks alone are left out: the next one makes up for them. */
+  function keepOwed(): void {
+    const db = repository.getAccountDb()
+    const entries = [...owed.values()].filter(({ parts }) => parts.length > 0)
+    const list = entries.length > 0 ? JSON.stringify(entries) : ''
+    if (db === null || list === keptOwed) return
+    keptOwed = list
+    repository.writeCursor(db, OWED_SCOPE, list, serverTimeNow()).catch((error) => {
+      console.warn('[convPref] what is owed was not stored:', messageOf(error))
+    })
+  }
+
+  function settle(sessionId: string): void {
+    owed.delete(sessionId)
+    keepOwed()
+  }
+
   function notify(ownerDid: string): void {
     ports.notifyMuteCommitted(ownerDid).catch((error) => {
       console.warn('[convPref] mute notice failed:', messageOf(error))
     })
   }
 
-  /** What this push changes, and what failed before and has stayed as it was since. */
+  /** What this push changes, and what is owed from before and has stayed as it was since. */
   function partsOf(
     pref: ConversationPreference,
     changed: readonly SyncedField[],
     ownerDid: string,
-  ): ReadonlySet<Part> {
+  ): readonly Part[] {
     const earlier = owed.get(pref.sessionId)
     const isMeant = (part: Part) =>
       PARTS[part].some((field) => changed.includes(field)) ||
       (earlier?.ownerDid === ownerDid &&
-        earlier.parts.has(part) &&
+        earlier.parts.includes(part) &&
         isSamePart(part, earlier.pref, pref))
-    return new Set((['pin', 'mute'] as const).filter(isMeant))
+    return (['pin', 'mute'] as const).filter(isMeant)
   }
 
   /** On top of what another device has written since. Gives whether the mute is another one now. */
-  async function replay(pref: ConversationPreference, parts: ReadonlySet<Part>, ownerDid: string) {
+  async function replay(pref: ConversationPreference, parts: readonly Part[], ownerDid: string) {
     const { pref: stored } = await ports.getConvPref(pref.sessionId, ownerDid)
     const base: ConversationPreference = stored
       ? {
@@ -132,8 +191,8 @@ export function createPrefSync<Db>(ports: PrefSyncPorts<Db>): PrefSync {
       : pref
     const merged: ConversationPreference = {
       ...base,
-      ...(parts.has('pin') && { pinned: pref.pinned, pinnedAt: pref.pinnedAt }),
-      ...(parts.has('mute') && { muted: pref.muted, muteUntil: pref.muteUntil }),
+      ...(parts.includes('pin') && { pinned: pref.pinned, pinnedAt: pref.pinnedAt }),
+      ...(parts.includes('mute') && { muted: pref.muted, muteUntil: pref.muteUntil }),
       version: (stored ?? pref).version + 1,
       updatedAt: serverTimeNow(),
     }
@@ -147,17 +206,18 @@ export function createPrefSync<Db>(ports: PrefSyncPorts<Db>): PrefSync {
     ownerDid: string,
     isLive: () => boolean,
   ): Promise<{ ok: boolean; retried: boolean }> {
-    const { sessionId } = pref
+    const { sessionId, pinned, pinnedAt, muted, muteUntil } = pref
     const parts = partsOf(pref, changed, ownerDid)
-    const fail = (what: string, error: unknown): void => {
+    const marks = { sessionId, pinned, pinnedAt, muted, muteUntil }
+    owed.set(sessionId, { ownerDid, pref: marks, parts })
+    keepOwed()
+    const fail = (what: string, error: unknown): void =>
       console.warn(`[convPref] ${what}`, sessionId.slice(0, 8), messageOf(error))
-      owed.set(sessionId, { ownerDid, pref, parts })
-    }
     try {
       await ports.putConvPref(toConvPref(pref), ownerDid)
       if (isLive()) {
-        owed.delete(sessionId)
-        if (parts.has('mute')) notify(ownerDid)
+        settle(sessionId)
+        if (parts.includes('mute')) notify(ownerDid)
       }
       return { ok: true, retried: false }
     } catch (error) {
@@ -172,8 +232,8 @@ export function createPrefSync<Db>(ports: PrefSyncPorts<Db>): PrefSync {
       if (!isLive()) return { ok: false, retried: true }
       await ports.putConvPref(toConvPref(merged), ownerDid)
       if (!isLive()) return { ok: true, retried: true }
-      owed.delete(sessionId)
-      if (parts.has('mute') && isOtherMute) notify(ownerDid)
+      settle(sessionId)
+      if (parts.includes('mute') && isOtherMute) notify(ownerDid)
       await adoptReplay(merged, pref)
       return { ok: true, retried: true }
     } catch (error) {
@@ -215,15 +275,18 @@ export function createPrefSync<Db>(ports: PrefSyncPorts<Db>): PrefSync {
 
     async pushConvPref(pref, adoptReplay, changed, ownerDid) {
       const isLive = liveness()
-      return inTurn(pref.sessionId, async () =>
-        isLive()
+      return inTurn(pref.sessionId, async () => {
+        await restore()
+        return isLive()
           ? writePref(pref, adoptReplay, changed, ownerDid, isLive)
-          : { ok: false, retried: false },
-      )
+          : { ok: false, retried: false }
+      })
     },
 
     async flushPendingPush(readLocal, adoptReplay, ownerDid) {
       const isLive = liveness()
+      await restore()
+      if (!isLive()) return 0
       let pushed = 0
       for (const [sessionId, entry] of [...owed]) {
         const again = async (): Promise<boolean> => {
@@ -231,7 +294,7 @@ export function createPrefSync<Db>(ports: PrefSyncPorts<Db>): PrefSync {
             return false
           const pref = readLocal(sessionId)
           if (pref) return (await writePref(pref, adoptReplay, [], ownerDid, isLive)).ok
-          owed.delete(sessionId)
+          settle(sessionId)
           return false
         }
         if (await inTurn(sessionId, again)) pushed++
@@ -242,6 +305,8 @@ export function createPrefSync<Db>(ports: PrefSyncPorts<Db>): PrefSync {
     clearPrefSyncState() {
       owed = new Map()
       inTurn = createKeyedQueue()
+      restoring = undefined
+      keptOwed = ''
     },
   }
 }
