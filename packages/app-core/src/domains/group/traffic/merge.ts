@@ -99,13 +99,13 @@ export function createGroupMerge(ports: GroupTrafficPorts, parts: MergeParts) {
     )
   }
 
-  function applyReaction({ rawGroupId, raw, fromMe }: Item, senderHex: string): void {
+  function applyReaction({ rawGroupId, raw, order, fromMe }: Item, senderHex: string): void {
     const { reaction } = decodeEnvelope(raw)
     if (!reaction || reaction.targetMsgId.length === 0) return
     const targetId = new TextDecoder().decode(reaction.targetMsgId)
     const op = reaction.op === REACTION_OP.REMOVE ? 'remove' : 'add'
     const reactor = fromMe ? 'me' : senderHex
-    ports.applyIncomingGroupReaction(rawGroupId, targetId, reactor, reaction.emoji, op)
+    ports.applyIncomingGroupReaction(rawGroupId, targetId, reactor, reaction.emoji, op, order)
   }
 
   /** Damaged ones are logged, and change nothing. */

@@ -1,4 +1,4 @@
-import { beforeEach, describe, expect, it } from 'vitest'
+import { beforeEach, describe, expect, it, vi } from 'vitest'
 import { quiet as silence } from '../../message/chat/receive/testing/scenes.ts'
 import { KINDS } from './testing/kinds.ts'
 import { groupPeople } from './testing/people.ts'
@@ -55,5 +55,20 @@ describe.each(KINDS)('in a $kind group', ({ make, say, edit, react, read }) => {
     expect(Object.values(rowOf(bob).reactions ?? {})).toEqual([['🎉']])
     expect(rowOf(bob).status).toBe('read')
     expect(Object.values(rowOf(carol).reactions ?? {})).toEqual([['👍']])
+  })
+
+  it('a reaction that was taken back does not return with what comes late', async () => {
+    const { alice, bob, groupId, quiet, publish } = await three()
+    const { deviceHex, seq } = await say(bob, groupId, 'hello')
+    await quiet()
+    const sending = vi.spyOn(alice.transport(), 'publish')
+    for (const change of ['add', 'remove', 'add', 'remove'] as const) {
+      await react(alice, groupId, `${deviceHex}:${seq}`, '👍', change)
+    }
+    await quiet()
+    const [topic, added] = sending.mock.calls[2]
+    publish(topic, added)
+    await quiet()
+    expect(bob.state.snapshot()[0].messages[0].reactions).toBeUndefined()
   })
 })

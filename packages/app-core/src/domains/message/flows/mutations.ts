@@ -5,6 +5,7 @@ import {
   firstUrl,
   type HlcValue,
   LOCAL_SYSTEM_DEV,
+  type MessageOrder,
   messageOf,
 } from '../../../lib/index.ts'
 import type { LinkPreview } from '../chat/wire/index.ts'
@@ -219,10 +220,12 @@ export function createMessageMutations(state: MessageState, ports: MutationPorts
       reactorId: string,
       emoji: string,
       op: ReactionChange,
+      order?: MessageOrder,
     ): void {
       const conversation = conversationWith(state, peerDid)
       if (!conversation || !(reactorId === 'me' || ports.allowsIncoming(peerDid))) return
-      applyReactionLocal(conversation.id, rowIdFor(conversation, targetId), reactorId, emoji, op)
+      const rowId = rowIdFor(conversation, targetId)
+      applyReactionLocal(conversation.id, rowId, reactorId, emoji, op, order)
     },
 
     applyIncomingGroupReaction(
@@ -231,10 +234,12 @@ export function createMessageMutations(state: MessageState, ports: MutationPorts
       reactorId: string,
       emoji: string,
       op: ReactionChange,
+      order?: MessageOrder,
     ): void {
       const conversation = conversationOfGroup(state, groupId)
       if (!conversation || ambiguousPrivacyAnchor(conversation, targetId)) return
-      applyReactionLocal(conversation.id, rowIdFor(conversation, targetId), reactorId, emoji, op)
+      const rowId = rowIdFor(conversation, targetId)
+      applyReactionLocal(conversation.id, rowId, reactorId, emoji, op, order)
     },
 
     /** True when the text changed here, whether or not anybody can be told. */

@@ -1,3 +1,4 @@
+import { cmpMessage, type MessageOrder } from '../../../lib/index.ts'
 import {
   type ChatMessage,
   changeRow,
@@ -28,19 +29,47 @@ function withReaction(
   return { ...row, reactions: Object.keys(reactions).length > 0 ? reactions : undefined }
 }
 
-/** The reactor is 'me' for this account on any of its devices. */
-export const createReactions =
-  (state: MessageState, ports: ReactionPorts) =>
-  (
+const LATEST_MAX = 5_000
+
+/**
+ * A change that comes late has a lower number. Two devices with one signing key count on their own,
+ * however, so its clock must say the same.
+ */
+function createLatestChanges() {
+  const latest = new Map<string, MessageOrder>()
+
+  /** False where the same device has changed the same reaction since. */
+  return (reaction: readonly string[], order: MessageOrder): boolean => {
+    const key = [...reaction, order.dev].join(' ')
+    const last = latest.get(key)
+    const isOlder =
+      last && order.seq < last.seq && cmpMessage({ ts: 0, order }, { ts: 0, order: last }) < 0
+    if (isOlder) return false
+    latest.delete(key)
+    latest.set(key, order)
+    const [oldest] = latest.keys()
+    if (latest.size > LATEST_MAX) latest.delete(oldest)
+    return true
+  }
+}
+
+/** The reactor is 'me' for this account on any of its devices. What comes in a message has its order. */
+export function createReactions(state: MessageState, ports: ReactionPorts) {
+  const isLatest = createLatestChanges()
+
+  return (
     convId: string,
     targetId: string,
     reactorId: string,
     emoji: string,
     change: ReactionChange,
+    order?: MessageOrder,
   ): void => {
     if (!reactorId || !emoji) return
+    if (order && !isLatest([convId, targetId, reactorId, emoji], order)) return
     const react = (before: ChatMessage) => withReaction(before, reactorId, emoji, change)
     const row = changeRow(state, convId, targetId, react)
     if (row) ports.writeMessage(convId, row)
     else ports.changeStoredRows(convId, { id: targetId }, react)
   }
+}

@@ -75,13 +75,13 @@ it.each<[string, Partial<ReceivedMessage>, keyof DispatcherPorts, unknown[]]>([
     'a reaction',
     { messageType: REACTION, plaintext: reaction(0) },
     'applyIncomingReaction',
-    [PEER_DID, 'x:1', PEER_DID, '👍', 'add'],
+    [PEER_DID, 'x:1', PEER_DID, '👍', 'add', order],
   ],
   [
     'an own reaction, taken back',
     { ...fromMe, messageType: REACTION, plaintext: reaction(REACTION_OP.REMOVE) },
     'applyIncomingReaction',
-    [PEER_DID, 'x:1', 'me', '👍', 'remove'],
+    [PEER_DID, 'x:1', 'me', '👍', 'remove', order],
   ],
   [
     'an edit',

@@ -29,6 +29,7 @@ import {
   displayTime,
   isFrom,
   messageIdOf,
+  orderOf,
   type ReceivedMessage,
   whenShown,
 } from './parsed-message.ts'
@@ -75,6 +76,7 @@ export interface DispatcherPorts
     reactor: string,
     emoji: string,
     op: 'add' | 'remove',
+    order: MessageOrder,
   ): void
   applyIncomingEditByPeer(
     peerDid: string,
@@ -181,7 +183,7 @@ export function createMessageDispatcher(ports: DispatcherPorts) {
     const reactor = isFrom(message, self16) ? 'me' : peerDid
     const op = reaction.op === REACTION_OP.REMOVE ? 'remove' : 'add'
     const target = decodeText(reaction.targetMsgId)
-    ports.applyIncomingReaction(peerDid, target, reactor, reaction.emoji, op)
+    ports.applyIncomingReaction(peerDid, target, reactor, reaction.emoji, op, orderOf(message))
   }
 
   function mergeEdit(message: ReceivedMessage, body: Uint8Array, self16: Uint8Array): void {
