@@ -122,3 +122,34 @@ it('has each text once and in the same session, wherever the sending process die
   )
   expect(handshakes(net)).toBe(1)
 }, 300_000)
+
+it('shows a message as everybody else does, wherever the process dies that changes it', async () => {
+  const { net, alice, bob } = await aliceAndBob()
+  alice.write(bob.did, 'hello')
+  await areAll(alice, bob, 'delivered', ['hello'])
+  const shownBy = ({ messages }: Messenger) => {
+    const [{ id, messages: rows }] = messages.snapshot()
+    const [{ id: rowId, text, reactions = {} }] = rows
+    return { id, rowId, text, emojis: Object.values(reactions).flat() }
+  }
+
+  await dieEverywhere(
+    net,
+    alice,
+    ['rows', 'publish'],
+    async (dying, turn) => {
+      dying.start()
+      await dying.caughtUp()
+      const { id, rowId, emojis } = shownBy(dying)
+      dying.doom()
+      await dying.data.actions?.edit(id, rowId, turn)
+      await dying.data.actions?.react(id, rowId, '👍', emojis.length === 0)
+      await dying.data.messages.flushWrites()
+    },
+    (back) =>
+      eventually(async () => {
+        const { text, emojis } = shownBy(back)
+        expect(shownBy(bob)).toMatchObject({ text, emojis })
+      }),
+  )
+}, 300_000)

@@ -30,6 +30,7 @@ it('takes no correction back when the preview of its link comes meanwhile', asyn
   const timeline = {
     ...mutations,
     applyReactionLocal: nothing,
+    findStoredRows: async () => [],
     groupRules: { requireSend: nothing, signPub: () => undefined },
     sendGroupMessage: nothing,
     sendWritten: nothing,

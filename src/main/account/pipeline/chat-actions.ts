@@ -3,6 +3,7 @@ import {
   anchorClockOf,
   type Conversation,
   type Editor,
+  type MessageStorage,
   routeOf,
   rowOf,
 } from '@quorl/app-core/domains/message'
@@ -29,7 +30,8 @@ export function createChatActions(
     | 'groupRules'
     | 'sendGroupMessage'
     | 'sendWritten'
-  >,
+  > &
+    Pick<MessageStorage, 'findStoredRows'>,
   { reconcileReactions }: Pick<RelayService, 'reconcileReactions'>,
   serverTimeNow: () => number,
 ): ChatActions {
@@ -60,7 +62,9 @@ export function createChatActions(
 
     async edit(conversationId, messageId, text) {
       const conversation = messages.getConversation(conversationId)
-      const row = rowOf(conversation, messageId)
+      const row =
+        rowOf(conversation, messageId) ??
+        (await timeline.findStoredRows(conversationId, [messageId]))[0]
       if (!conversation || !row?.fromMe) throw new DesktopSessionError('ERR_FORBIDDEN')
       const { groupId } = conversation
       if (groupId) requireSend(groupId)

@@ -1,6 +1,7 @@
 import { messageStateOf } from '@quorl/app-core/api'
 import { createRelayRuntime } from '@quorl/app-core/domains/message/chat/runtime'
 import { createAccountTransferWork } from '../attachments/index.ts'
+import { createBegunChanges } from './begun-changes.ts'
 import { createChatActions } from './chat-actions.ts'
 import { bindCommands } from './commands.ts'
 import { createEngineStorage } from './engine-storage.ts'
@@ -48,6 +49,14 @@ export function createMessagePipeline(options: MessagePipelineOptions) {
   const storage = createEngineStorage(data.database, store.serverTimeNow)
   const host = createHostPorts({ core, data, services, storage, texts, work, senders, answers })
   const runtime = createRelayRuntime(engine, host, { groups, calls })
+  const { findStoredRows } = data.messages
+  const timelineActions = { ...texts, findStoredRows }
+  const actions = createChatActions(core, senders, timelineActions, runtime, state.serverTimeNow)
+  const { edit, react, ...changes } = createBegunChanges(actions, {
+    core,
+    data,
+    syncOffline: () => runtime.syncOffline({ afterCurrent: true }),
+  })
   const lifecycle = createPipelineLifecycle({
     core,
     data,
@@ -55,14 +64,14 @@ export function createMessagePipeline(options: MessagePipelineOptions) {
     transport,
     systemLifecycle,
     firstScreen: options.firstScreen,
-    parts,
+    parts: [...parts, changes],
     texts,
     work,
     runtime,
   })
 
   data.install({
-    actions: createChatActions(core, senders, texts, runtime, state.serverTimeNow),
+    actions: { ...actions, edit, react },
     transfers: createTransfers({ state, data, texts, work, lifecycle }),
   })
   bindCommands(state, { storage: data.messages, texts, lifecycle, runtime, added: commands })

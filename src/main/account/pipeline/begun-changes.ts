@@ -1,0 +1,136 @@
+import type { AppCore } from '@quorl/app-core/api'
+import { type ChatMessage, rowOf } from '@quorl/app-core/domains/message'
+import { asList, asRecord, hasCode, messageOf, parseJson, singleFlight } from '@quorl/app-core/lib'
+import { createConvPrefDao } from '@quorl/persistence/dao'
+import type { ChatActions, ConversationData } from '../data/index.ts'
+
+const SCOPE = 'begun_changes'
+
+interface BegunChange {
+  readonly conversationId: string
+  readonly messageId: string
+  readonly kind: 'edit' | 'add' | 'remove'
+  /** The new text, or the emoji. */
+  readonly value: string
+  readonly begunAt: number
+}
+
+const isBegunChange = (change: unknown): change is BegunChange => {
+  const { conversationId, messageId, kind, value, begunAt } = asRecord(change)
+  return (
+    [conversationId, messageId, value].every((field) => typeof field === 'string') &&
+    ['edit', 'add', 'remove'].includes(String(kind)) &&
+    typeof begunAt === 'number'
+  )
+}
+
+/** Whether there is nothing left to do. Another device may have edited the message since. */
+function isSettled(row: ChatMessage | undefined, { kind, value, begunAt }: BegunChange): boolean {
+  if (!row) return true
+  if (kind === 'edit') return (row.editedAt ?? 0) >= begunAt
+  return Boolean(row.reactions?.me?.includes(value)) === (kind === 'add')
+}
+
+export interface BegunChangesPorts {
+  readonly core: Pick<AppCore, 'messages'>
+  readonly data: Pick<ConversationData, 'database' | 'messages' | 'serverTimeNow'>
+  /** Completes when everything is here that was sent before. */
+  syncOffline(): Promise<unknown>
+}
+
+/**
+ * Others have an edit or a reaction before this device stores it. Each is noted until then, and
+ * made again after a restart: otherwise its author alone might never see it.
+ */
+export function createBegunChanges(
+  actions: Pick<ChatActions, 'edit' | 'react'>,
+  { core, data, syncOffline }: BegunChangesPorts,
+) {
+  const { database, messages, serverTimeNow } = data
+  const { readCursor, writeCursor } = createConvPrefDao(database.dbWrite)
+  let changes: readonly BegunChange[] = []
+  /** Those of an earlier run. */
+  let reading: Promise<readonly BegunChange[]> | undefined
+  let isStopped = false
+
+  async function read(): Promise<readonly BegunChange[]> {
+    const db = database.getAccountDb()
+    const stored = db && (await readCursor(db, SCOPE))
+    changes = asList(parseJson(stored?.cursor ?? '')).filter(isBegunChange)
+    return changes
+  }
+
+  function earlier(): Promise<readonly BegunChange[]> {
+    reading ??= read()
+    return reading
+  }
+
+  async function keep(next: readonly BegunChange[]): Promise<void> {
+    changes = next
+    const db = database.getAccountDb()
+    if (db) await writeCursor(db, SCOPE, JSON.stringify(next), serverTimeNow())
+  }
+
+  const logFailure = (error: unknown): void =>
+    console.warn('[chat] begun changes not stored:', messageOf(error))
+
+  const forget = (change: BegunChange): Promise<void> =>
+    keep(changes.filter((each) => each !== change)).catch(logFailure)
+
+  async function forgetOnceStored(change: BegunChange): Promise<void> {
+    if (await messages.flushWrites()) await forget(change)
+  }
+
+  const make = ({ conversationId, messageId, kind, value }: BegunChange): Promise<void> =>
+    kind === 'edit'
+      ? actions.edit(conversationId, messageId, value)
+      : actions.react(conversationId, messageId, value, kind === 'add')
+
+  async function begin(change: Omit<BegunChange, 'begunAt'>): Promise<void> {
+    const begun = { ...change, begunAt: serverTimeNow() }
+    await earlier()
+      .then(() => keep([...changes, begun]))
+      .catch(logFailure)
+    try {
+      await make(begun)
+    } catch (error) {
+      // Who closes the program never hears that it failed.
+      if (!isStopped) void forget(begun)
+      throw error
+    }
+    void forgetOnceStored(begun)
+  }
+
+  async function makeAgain(change: BegunChange): Promise<void> {
+    const { conversationId, messageId } = change
+    const row =
+      rowOf(core.messages.getConversation(conversationId), messageId) ??
+      (await messages.findStoredRows(conversationId, [messageId]))[0]
+    try {
+      if (!isSettled(row, change)) await make(change)
+      await forgetOnceStored(change)
+    } catch (error) {
+      console.warn('[chat] begun change not made again:', messageOf(error))
+      if (hasCode(error, 'ERR_FORBIDDEN')) await forget(change)
+    }
+  }
+
+  return {
+    edit: (conversationId: string, messageId: string, value: string): Promise<void> =>
+      begin({ conversationId, messageId, kind: 'edit', value }),
+
+    react: (conversationId: string, messageId: string, value: string, selected: boolean) =>
+      begin({ conversationId, messageId, kind: selected ? 'add' : 'remove', value }),
+
+    catchUp: singleFlight<void, void>(async () => {
+      const left = (await earlier()).filter((change) => changes.includes(change))
+      if (left.length === 0) return
+      await syncOffline()
+      for (const change of left) if (!isStopped) await makeAgain(change)
+    }),
+
+    stop(): void {
+      isStopped = true
+    },
+  }
+}
