@@ -19,28 +19,32 @@ export function createGroupIngress(
 ) {
   const { wire, sameAccount } = ports
 
+  /** This and the next two answer false for what cannot be opened or judged yet. */
   async function onIncomingNormal(
     self: DeviceSession,
     groupId: string,
     message: Message,
     source: MessageSource,
-  ) {
+  ): Promise<boolean> {
     const { messageType } = message
     if (isGroupReceiptType(messageType)) {
       if (messageType === MSG_TYPE.READ) await receipts.applyGroupReadReceipt(groupId, message)
-      return
+      return true
     }
     const parsed = await opening.parseNormalIncoming(self, message)
-    if (!parsed || !sameAccount(self)) return
-    if ('unanswered' in parsed) return pullLater(groupId)
+    if (!parsed || !sameAccount(self)) return true
+    if ('unanswered' in parsed) {
+      pullLater(groupId)
+      return false
+    }
     const round = createRound(ports, groupId, 'normal')
     if ('held' in parsed) {
       const { senderHex } = originOf(message)
       const first = ports.groupFirstReadable(groupId)
-      await opening.noteHeldGroupMessage(round, senderHex, parsed.keyEpoch, first)
-      return
+      return !(await opening.noteHeldGroupMessage(round, senderHex, parsed.keyEpoch, first))
     }
     await merge.mergeGroup(parsed.item, round, source)
+    return true
   }
 
   async function onIncomingPrivacy(
@@ -48,28 +52,34 @@ export function createGroupIngress(
     groupId: string,
     message: Message,
     source: MessageSource,
-  ) {
+  ): Promise<boolean> {
     if (message.messageType === MSG_TYPE.PRIVACY_KEY_UPDATE) {
       ports.notePrivacyKeyUpdateSeen(message)
       await ports.claimPrivacyKeyUpdate(message, true)
-      return
+      return true
     }
     const content = privacyContentOf(message)
-    if (!content || bytesToHex(content.groupId) !== groupId) return
+    if (!content || bytesToHex(content.groupId) !== groupId) return true
     const gk = await ports.getGk(self.did, groupId)
     const signHex = gk ? bytesToHex(gk.sign.publicKey) : ''
     const receipt = receipts.readPrivacyReceipt(message, signHex)
-    if (receipt) return receipts.applyPrivacyReadReceipt(receipt, signHex)
+    if (receipt) {
+      await receipts.applyPrivacyReadReceipt(receipt, signHex)
+      return true
+    }
     const request = wire.parsePrivacyKeyReq(message)
     if (request) {
       ports.answerPrivacyKeyReq(message, request, true)
-      return
+      return true
     }
 
     const round = createRound(ports, groupId, 'privacy')
     const parsed = await opening.parsePrivacyIncoming(round, message, signHex)
-    if (!parsed || !sameAccount(self)) return
-    if ('item' in parsed) return merge.mergeGroupPrivacy(parsed.item, round, source)
+    if (!parsed || !sameAccount(self)) return true
+    if ('item' in parsed) {
+      await merge.mergeGroupPrivacy(parsed.item, round, source)
+      return true
+    }
     const { keyEpoch } = parsed
     const sender = bytesToHex(content.signPub)
     const first = await opening.firstReadableSeen({ groupId, kind: 'privacy', signHex })
@@ -77,18 +87,22 @@ export function createGroupIngress(
     if (waits && ports.getMyGroup(groupId)?.role !== 'owner') {
       await ports.detectPrivacyKickedOnce(groupId, keyEpoch)
     }
+    return !waits
   }
 
-  async function take(groupId: string, message: Message, source: MessageSource): Promise<void> {
+  async function take(groupId: string, message: Message, source: MessageSource): Promise<boolean> {
     const self = ports.session()
-    if (!self || !ports.deps() || !(await ports.waitForBlockList(self))) return
-    if (!isAddressedTo(message, groupId)) return
+    if (!self || !ports.deps() || !(await ports.waitForBlockList(self))) return false
+    if (!isAddressedTo(message, groupId)) return true
     const kind = await groupKindOf(ports, self.did, groupId)
-    if (!kind) return pullLater(groupId)
+    if (!kind) {
+      pullLater(groupId)
+      return false
+    }
     // Both kinds share their keys: what comes as the other kind is refused.
-    if ((message.sender.length === 0) !== (kind === 'privacy')) return
-    if (kind === 'privacy') await onIncomingPrivacy(self, groupId, message, source)
-    else await onIncomingNormal(self, groupId, message, source)
+    if ((message.sender.length === 0) !== (kind === 'privacy')) return true
+    const open = kind === 'privacy' ? onIncomingPrivacy : onIncomingNormal
+    return open(self, groupId, message, source)
   }
 
   return {
@@ -104,13 +118,19 @@ export function createGroupIngress(
       }
     },
 
-    /** For the reactions that a store keeps beside its pages. */
+    /** For the reactions that a store keeps beside its pages. False where one must come again. */
     async mergeStoredGroupReaction(
       { privacyGroupId, groupId }: Route,
       stored: JsonRecord,
-    ): Promise<void> {
+    ): Promise<boolean> {
       const id = privacyGroupId || groupId
-      if (id) await take(id, wire.wireToGroupMessage(stored), 'store')
+      if (!id) return true
+      try {
+        return await take(id, wire.wireToGroupMessage(stored), 'store')
+      } catch (error) {
+        if (hasCode(error, UNANSWERED)) return false
+        throw error
+      }
     },
   }
 }

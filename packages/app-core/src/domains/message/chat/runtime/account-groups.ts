@@ -34,8 +34,8 @@ export interface AccountGroups
   recoverRestoredGroupKeys(groupIds: readonly string[]): void
   pullGroup(groupId: string): Promise<unknown>
   pullGroups(): Promise<void>
-  /** Opens and shows a message of the group's store, like one from a page. */
-  mergeStoredGroupReaction(route: Route, reaction: JsonRecord): Promise<void>
+  /** Shows a message of the group's store, like one from a page. False where it must come again. */
+  mergeStoredGroupReaction(route: Route, reaction: JsonRecord): Promise<boolean>
   encodePrivacyLeave(groupId: string, admissionId: string): Uint8Array
 
   sendGroupReactionWire: SendReaction

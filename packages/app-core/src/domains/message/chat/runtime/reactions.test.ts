@@ -27,7 +27,7 @@ function screen() {
     listReactions: vi.fn<ReactionPorts['listReactions']>(async () => ({ reactions: [{}] })),
     parsePulled: vi.fn(),
     ingestStored: vi.fn(async () => {}),
-    mergeStoredGroupReaction: vi.fn(async () => {}),
+    mergeStoredGroupReaction: vi.fn(async () => true),
   } satisfies ReactionPorts
   const { reconcileReactions, reactionCheckedAt } = createReactionReconciliation(ports)
 
@@ -58,6 +58,13 @@ it('asks again where the store did not answer, and never about what it cannot na
   ports.listReactions.mockRejectedValueOnce(new Error('ERR_NETWORK'))
   expect(await show([...unnamed, ...ids(1, 2)])).toEqual([1, 2])
   expect(await show(ids(1, 2))).toEqual([1])
+})
+
+it('asks again about a reaction of a group that nobody here can open yet', async () => {
+  const { ports, show } = screen()
+  ports.mergeStoredGroupReaction.mockResolvedValueOnce(false)
+  expect(await show(ids(1, 2), { groupId: GROUP })).toEqual([1, 2])
+  expect(await show(ids(1, 2), { groupId: GROUP })).toEqual([1])
 })
 
 it.each([

@@ -65,13 +65,23 @@ export function createReactionReconciliation(ports: ReactionPorts) {
     }
   }
 
-  async function merge(deps: DecryptorDeps, route: Route, reactions: readonly JsonRecord[]) {
-    const groupId = route.privacyGroupId || route.groupId
-    if (!groupId) return ports.ingestStored(deps, parseReadable(ports.parsePulled, reactions))
-    for (const reaction of reactions) {
-      if (!sameAccount(deps.session)) return
-      await ports.mergeStoredGroupReaction(route, reaction).catch(logFailure)
+  /** False where one waits for a key, which may come at any time. */
+  async function merge(
+    deps: DecryptorDeps,
+    route: Route,
+    reactions: readonly JsonRecord[],
+  ): Promise<boolean> {
+    if (!(route.privacyGroupId || route.groupId)) {
+      await ports.ingestStored(deps, parseReadable(ports.parsePulled, reactions))
+      return true
     }
+    let isDone = true
+    for (const reaction of reactions) {
+      if (!sameAccount(deps.session)) return false
+      const isMerged = await ports.mergeStoredGroupReaction(route, reaction).catch(logFailure)
+      if (isMerged === false) isDone = false
+    }
+    return isDone
   }
 
   async function reconcile(route: Route, targetIds: readonly string[], leave: Leave) {
@@ -97,8 +107,8 @@ export function createReactionReconciliation(ports: ReactionPorts) {
       try {
         const request = { targetMsgId: bytesToB64(target), ...place }
         const { reactions } = await ports.listReactions(base, request)
-        if (sameAccount(deps.session)) await merge(deps, route, reactions)
-        else checkedAt.delete(key)
+        const isDone = sameAccount(deps.session) && (await merge(deps, route, reactions))
+        if (!isDone) checkedAt.delete(key)
       } catch (error) {
         checkedAt.delete(key)
         logFailure(error)

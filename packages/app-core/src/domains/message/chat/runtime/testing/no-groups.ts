@@ -24,7 +24,7 @@ export const NO_GROUPS: AccountGroups = {
   reconcilePrivacyMembership: done,
   pullGroup: done,
   pullGroups: done,
-  mergeStoredGroupReaction: done,
+  mergeStoredGroupReaction: async () => true,
   releaseGroupSubscriptions: nothing,
   clearGroupState: nothing,
   encodePrivacyLeave: unavailable,
