@@ -120,3 +120,18 @@ it.each(KINDS)(
     await eventually(() => expect(alice.rows().at(-1)?.status).toBe('read'))
   },
 )
+
+it.each(KINDS)(
+  'has a text once that a group of the kind "%s" has, although its writer never hears so',
+  async (kind) => {
+    const net = await openNetwork()
+    const { alice, bob } = await threeIn(net, kind)
+    const fault = net.faults.on({ push: true, group: bob.groupId }, 'cut-after-applying')
+    bob.write('hello')
+    await alice.shows('hello')
+    expect(fault.hits).toBeGreaterThan(0)
+    await bob.desk.core().messages.syncOffline({ afterCurrent: true })
+    await bob.shows('hello')
+    expect(bob.rows().at(-1)?.status).toBe('sent')
+  },
+)

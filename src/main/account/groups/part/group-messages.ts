@@ -36,7 +36,7 @@ export function createGroupMessages(ports: GroupMessagesPorts) {
   const writing = { writeMessage: storage.persistMsg }
   const rows = createIncomingGroupMessages(state, {
     ...writing,
-    ...deferred(texts, 'traceCommit', 'applyReactionIn', 'addGroupConversation'),
+    ...deferred(texts, 'traceCommit', 'applyReactionIn', 'addGroupConversation', 'confirmReturned'),
     reviveConversation: (convId) => texts().reviveConv(convId),
     isForeground: () => core.appState() === 'active',
     sendReadReceipt: (conversation) => texts().fireReadReceipt(conversation),

@@ -1,4 +1,9 @@
-import type { ArrivedMessage, IncomingMessages, IncomingPorts } from '../../message/flows/index.ts'
+import type {
+  ArrivedMessage,
+  IncomingMessages,
+  IncomingPorts,
+  MessageResends,
+} from '../../message/flows/index.ts'
 import { withArrived } from '../../message/flows/index.ts'
 import {
   type ChatMessage,
@@ -28,6 +33,7 @@ export interface ArrivedGroupMessage extends ArrivedMessage {
 
 export interface GroupRowPorts
   extends Pick<IncomingMessages, 'traceCommit' | 'applyReactionIn'>,
+    Pick<MessageResends, 'confirmReturned'>,
     Pick<
       IncomingPorts,
       'writeMessage' | 'reviveConversation' | 'isForeground' | 'sendReadReceipt'
@@ -110,6 +116,8 @@ export function createIncomingGroupMessages(state: MessageState, ports: GroupRow
       const convId = ports.addGroupConversation(groupId, name, senderSignPub ? 'privacy' : 'group')
       if (!isNotice) ports.reviveConversation(convId)
       const row = rowFrom(message)
+      const { sentSeq: seq, sentDev: deviceHex } = row
+      if (seq !== undefined && deviceHex) ports.confirmReturned(convId, text, { seq, deviceHex })
       const id = freeId(conversationOf(state, convId), row, stored)
       if (!id) return
       const shown = { ...row, id }

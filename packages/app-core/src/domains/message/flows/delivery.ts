@@ -97,17 +97,11 @@ interface Confirmation {
   readonly written?: Promise<void>
 }
 
-/** Hands a text to the engine, and brings row and outbox up to date with what comes of it. */
-export function createDelivery(state: MessageState, ports: DeliveryPorts) {
-  const { outbox, writeMessage, renameMessage } = ports
-
-  function keepAboveAnswers(convId: string, rowId: string, leftAt: HlcValue): void {
-    const conversation = conversationOf(state, convId)
-    const order = conversation && orderOfLeavingRow(conversation, rowId, leftAt)
-    const row = order && changeRow(state, convId, rowId, (before) => ({ ...before, order }))
-    if (row) writeMessage(convId, row)
-  }
-
+/** Gives what turns the row of a text that has left into the one that others know. */
+export function createConfirmation(
+  state: MessageState,
+  { writeMessage, renameMessage }: Pick<DeliveryPorts, 'writeMessage' | 'renameMessage'>,
+): (delivery: Delivery, text: string, ack: SendAck) => Confirmation {
   /** Answers that wait for their turn name the text as the others know it. */
   function renameInAnswers(convId: string, rowId: string, id: string): void {
     const rows = conversationOf(state, convId)?.messages ?? []
@@ -122,7 +116,7 @@ export function createDelivery(state: MessageState, ports: DeliveryPorts) {
   }
 
   /** Nothing is sent where the row was deleted meanwhile, or the account's own copy came first. */
-  function confirm({ conversation, rowId }: Delivery, text: string, ack: SendAck): Confirmation {
+  return function confirm({ conversation, rowId }, text, ack) {
     const convId = conversation.id
     const current = conversationOf(state, convId)
     const id = confirmedConversationRowId(ack, current ?? conversation, text)
@@ -156,6 +150,19 @@ export function createDelivery(state: MessageState, ports: DeliveryPorts) {
     if (!written) writeMessage(convId, sent)
     state.persistConversation(convId)
     return { sent: isCopy ? undefined : sent, written }
+  }
+}
+
+/** Hands a text to the engine, and brings row and outbox up to date with what comes of it. */
+export function createDelivery(state: MessageState, ports: DeliveryPorts) {
+  const { outbox, writeMessage } = ports
+  const confirm = createConfirmation(state, ports)
+
+  function keepAboveAnswers(convId: string, rowId: string, leftAt: HlcValue): void {
+    const conversation = conversationOf(state, convId)
+    const order = conversation && orderOfLeavingRow(conversation, rowId, leftAt)
+    const row = order && changeRow(state, convId, rowId, (before) => ({ ...before, order }))
+    if (row) writeMessage(convId, row)
   }
 
   async function fail({ conversation, rowId }: Delivery, reason: string): Promise<void> {

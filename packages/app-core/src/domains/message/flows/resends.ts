@@ -1,6 +1,7 @@
-import { coreLog } from '../../../lib/index.ts'
+import { anchorFromLocalId, coreLog } from '../../../lib/index.ts'
 import { isMediaPayload, mediaFrameReady, parseMedia } from '../frames/index.ts'
 import {
+  anchorOfRowId,
   type ChatMessage,
   changeRow,
   conversationOf,
@@ -9,7 +10,7 @@ import {
   type MessageState,
   rowOf,
 } from '../timeline/index.ts'
-import { createDelivery, type DeliveryPorts } from './delivery.ts'
+import { createConfirmation, createDelivery, type DeliveryPorts, type SendAck } from './delivery.ts'
 
 /** The text of a file that was never uploaded names nothing that the peer could fetch. */
 function lacksContent(row: ChatMessage | undefined): boolean {
@@ -24,6 +25,7 @@ export type MessageResends = ReturnType<typeof createMessageResends>
 export function createMessageResends(state: MessageState, ports: DeliveryPorts) {
   const { writeMessage, deleteMessage, outbox } = ports
   const deliver = createDelivery(state, ports)
+  const confirm = createConfirmation(state, ports)
 
   function markSendFailed(convId: string, rowId: string, reason: string): void {
     const row = rowOf(conversationOf(state, convId), rowId)
@@ -89,6 +91,24 @@ export function createMessageResends(state: MessageState, ports: DeliveryPorts) 
         return { ...before, sentSeq, sentDev, ...media }
       })
       if (row) writeMessage(convId, row)
+    },
+
+    /**
+     * A group gives the account its own texts back: such a one has left, whatever became of the relay's
+     * answer. After a disk was put back from a copy, another text can have the number.
+     */
+    confirmReturned(convId: string, text: string, ack: SendAck): void {
+      const conversation = conversationOf(state, convId)
+      const row = conversation?.messages.find(
+        ({ id, sentSeq, sentDev, text: own }) =>
+          sentSeq === ack.seq &&
+          sentDev === ack.deviceHex &&
+          own === text &&
+          anchorFromLocalId(anchorOfRowId(id)) === null,
+      )
+      if (!conversation || !row || isMediaPayload(text)) return
+      const { written } = confirm({ conversation, rowId: row.id }, text, ack)
+      outbox.done(row.id, written)
     },
 
     deleteMessagesLocal,
