@@ -81,6 +81,20 @@ describe('a change that another device does not know of', () => {
   })
 })
 
+it('takes nothing away that another device has changed since a push failed', async () => {
+  const { net, device, holds } = await account()
+  const [first, second] = [await device(), await device()]
+  const down = net.faults.on({ path: PUT }, { status: 500, code: 'ERR_SERVER' })
+  first.setMuted(SESSION, true)
+  await vi.waitFor(() => expect(down.hits).toBeGreaterThan(0), BUSY)
+  down.lift()
+  second.setPinned(SESSION, true)
+  await holds({ pinned: true, muted: false })
+  first.advanceReadWatermark(SESSION, 90)
+  await holds({ pinned: true, muted: true, readWm: '90' })
+  await first.shows({ pinned: true, muted: true })
+})
+
 it('sends what failed with the next look, and then tells of a mute', async () => {
   const { net, device, holds } = await account()
   const { setMuted, syncConvPrefs, notifyMuteCommitted } = await device()

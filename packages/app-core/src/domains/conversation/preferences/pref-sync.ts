@@ -193,7 +193,7 @@ export function createPrefSync<Db>(ports: PrefSyncPorts<Db>): PrefSync {
       ...base,
       ...(parts.includes('pin') && { pinned: pref.pinned, pinnedAt: pref.pinnedAt }),
       ...(parts.includes('mute') && { muted: pref.muted, muteUntil: pref.muteUntil }),
-      version: (stored ?? pref).version + 1,
+      version: Math.max(stored?.version ?? 0, pref.version) + 1,
       updatedAt: serverTimeNow(),
     }
     return { merged, isOtherMute: !stored || !isSamePart('mute', base, merged) }
@@ -209,17 +209,21 @@ export function createPrefSync<Db>(ports: PrefSyncPorts<Db>): PrefSync {
     const { sessionId, pinned, pinnedAt, muted, muteUntil } = pref
     const parts = partsOf(pref, changed, ownerDid)
     const marks = { sessionId, pinned, pinnedAt, muted, muteUntil }
+    /** Another device may have written meanwhile, and its version need not be higher than this one. */
+    const isOverdue = owed.has(sessionId)
     owed.set(sessionId, { ownerDid, pref: marks, parts })
     keepOwed()
     const fail = (what: string, error: unknown): void =>
       console.warn(`[convPref] ${what}`, sessionId.slice(0, 8), messageOf(error))
     try {
-      await ports.putConvPref(toConvPref(pref), ownerDid)
-      if (isLive()) {
-        settle(sessionId)
-        if (parts.includes('mute')) notify(ownerDid)
+      if (!isOverdue) {
+        await ports.putConvPref(toConvPref(pref), ownerDid)
+        if (isLive()) {
+          settle(sessionId)
+          if (parts.includes('mute')) notify(ownerDid)
+        }
+        return { ok: true, retried: false }
       }
-      return { ok: true, retried: false }
     } catch (error) {
       if (!isLive()) return { ok: false, retried: false }
       if (!isStaleVersion(error)) {
