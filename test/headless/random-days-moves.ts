@@ -31,7 +31,7 @@ type Move = (scene: Scene) => Promise<void>
 const known = ({ chat }: Scene): ChatMessage[] =>
   chat.messages.filter(({ id, system }) => anchorFromLocalId(id) && !system)
 
-/** What has only just changed is not safe yet: the program may die before it is on the disk. */
+/** A mark that has only just changed is not safe yet: the program may die before it is on the disk. */
 async function stored({ desk }: Scene): Promise<void> {
   const { messages, database } = desk.data()
   await messages.flushWrites()
@@ -49,7 +49,6 @@ const edit: Move = async (scene) => {
   if (!row) return
   const { text, done } = model.edit(row)
   await desk.data().actions?.edit(chat.id, row.id, text)
-  await stored(scene)
   done()
 }
 
@@ -59,7 +58,6 @@ const react: Move = async (scene) => {
   const row = chance.pick(known(scene))
   if (!row) return
   await desk.data().actions?.react(chat.id, row.id, who.emoji, true)
-  await stored(scene)
   model.react(who, row)
 }
 

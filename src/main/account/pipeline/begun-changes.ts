@@ -34,8 +34,8 @@ function isSettled(row: ChatMessage | undefined, { kind, value, begunAt }: Begun
 export interface BegunChangesPorts {
   readonly core: Pick<AppCore, 'messages'>
   readonly data: Pick<ConversationData, 'database' | 'messages' | 'serverTimeNow'>
-  /** Completes when everything is here that was sent before. */
-  syncOffline(): Promise<unknown>
+  /** Answers when everything is here that was sent before; below 0 where it was not fetched. */
+  syncOffline(): Promise<number>
 }
 
 /**
@@ -124,8 +124,7 @@ export function createBegunChanges(
 
     catchUp: singleFlight<void, void>(async () => {
       const left = (await earlier()).filter((change) => changes.includes(change))
-      if (left.length === 0) return
-      await syncOffline()
+      if (left.length === 0 || (await syncOffline()) < 0) return
       for (const change of left) if (!isStopped) await makeAgain(change)
     }),
 
