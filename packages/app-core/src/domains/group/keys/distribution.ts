@@ -211,10 +211,10 @@ export function createKeyDistribution(
       await settleDebts(self, groupId)
     },
 
-    /** After the store has removed a member: `newEpoch` is what it answered. */
+    /** After the store has removed a member, which began `newEpoch` if they were still in. */
     async rotateGroupKeyAfterKick(
       groupId: string,
-      newEpoch: number,
+      newEpoch: number | undefined,
       removedDid: string,
     ): Promise<void> {
       const self = ports.session()
@@ -223,6 +223,11 @@ export function createKeyDistribution(
       const findNotes = async () =>
         [...(await debts.read(self.did, groupId)).removed].filter(([did]) => did === removed)
       if ((await findNotes()).length === 0) await debts.noteRemoval(self.did, groupId, removed)
+      if (newEpoch === undefined) {
+        // The note stands for a key that is to be replaced, whoever has made it.
+        await settleDebts(self, groupId)
+        return
+      }
       const done = await findNotes()
       try {
         await replacing(placeOf(self, groupId), async () => {

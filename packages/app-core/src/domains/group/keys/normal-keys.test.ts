@@ -26,8 +26,9 @@ async function makeGroup(owner: Device, ...members: Device[]): Promise<string> {
 
 async function remove(owner: Device, groupId: string, did: string): Promise<void> {
   await owner.noteMemberRemoval(groupId, did)
+  const { isMember } = await owner.checkGroupMember(groupId, did)
   const { updatedEpoch } = await owner.updateMembership(groupId, did, 'remove')
-  await owner.rotateGroupKeyAfterKick(groupId, updatedEpoch, did)
+  await owner.rotateGroupKeyAfterKick(groupId, isMember ? updatedEpoch : undefined, did)
 }
 
 async function add(owner: Device, groupId: string, did: string): Promise<void> {
@@ -218,6 +219,27 @@ it('agrees on one key although two devices of the owner remove somebody at once'
     const key = await newest(alice, groupId)
     expect([await newest(second, groupId), await newest(carol, groupId)]).toEqual([key, key])
   })
+  expect(await reaches(bob, groupId, alice)).toBe(false)
+})
+
+it('leaves the key of another own device as it is when somebody is removed once more', async () => {
+  const { start, quiet } = await groupPeople()
+  const [alice, bob, carol, dave] = [start(), start(), start(), start()]
+  const second = start(alice.account, undefined, undefined, 'ee'.repeat(16))
+  const groupId = await makeGroup(alice, bob, carol, dave)
+  await remove(alice, groupId, bob.did)
+  await quiet()
+  // The second device has not heard of this one yet, and the first may have written with it.
+  const { updatedEpoch } = await alice.updateMembership(groupId, carol.did, 'remove')
+  await alice.putGroupKey(alice.did, groupId, updatedEpoch, newGroupKey())
+  const { [updatedEpoch]: made } = await alice.keysOf(groupId)
+
+  await remove(second, groupId, bob.did)
+  await alice.distributeGroupKey(groupId, [dave.did])
+  await quiet()
+
+  expect((await alice.keysOf(groupId))[updatedEpoch]).toBe(made)
+  expect(await newest(dave, groupId)).toBe(await newest(second, groupId))
   expect(await reaches(bob, groupId, alice)).toBe(false)
 })
 
