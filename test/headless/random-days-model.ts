@@ -81,8 +81,8 @@ export type Model = ReturnType<typeof createModel>
 /** Who should have what, kept without any knowledge of how it gets there. */
 export function createModel() {
   const written: Written[] = []
-  /** By person, chat and kind, as it was set last. */
-  const marks = new Map<string, boolean>()
+  /** By person, chat and kind, as it was set last. Of two devices that set it, either can win. */
+  const marks = new Map<string, { readonly by?: Installation; readonly value?: boolean }>()
   /** By group and DID. Whoever is not here is in it from the beginning. */
   const places = new Map<string, Place>()
   /** From this text on, everybody knows who is in which group. */
@@ -142,7 +142,9 @@ export function createModel() {
 
   /** What is wrong with the chat as one installation of somebody has it. */
   function faultsIn(chat: string, did: string, all: readonly ChatMessage[]) {
-    const rows = all.filter(({ status, system }) => status !== 'failed' && !system)
+    const messages = all.filter(({ system }) => !system)
+    const numbers = messages.map(numberOf)
+    const rows = messages.filter(({ status }) => status !== 'failed')
     const shown = rows.map(numberOf)
     const { due, secret } = duties(chat, did, shown)
     /** Files take their time, and pass nothing. */
@@ -161,7 +163,7 @@ export function createModel() {
         .filter((number) => !shown.includes(number))
         .map((number) => `${written[number].by.name}'s ${number}`),
       'has although they had gone': secret.filter((number) => shown.includes(number)),
-      'has twice': shown.filter((number, index) => shown.indexOf(number) !== index),
+      'has twice': numbers.filter((number, index) => numbers.indexOf(number) !== index),
       'cannot open': rows.filter(({ undecryptable }) => undecryptable).map(({ id }) => id),
       'still sends': rows.filter(({ status }) => status === 'sending').map(numberOf),
       'has from elsewhere': shown.filter((number) => written[number]?.chat !== chat),
@@ -206,11 +208,18 @@ export function createModel() {
     },
 
     /** Of a chat in somebody's list. */
-    async mark(did: string, chat: string, mark: Mark, value: boolean, change: () => Promise<void>) {
-      const key = `${did} ${chat} ${mark}`
-      marks.delete(key)
+    async mark(
+      who: Installation,
+      chat: string,
+      mark: Mark,
+      value: boolean,
+      change: () => Promise<void>,
+    ) {
+      const key = `${who.did} ${chat} ${mark}`
+      const { by } = marks.get(key) ?? { by: who }
+      marks.set(key, { by: by === who ? who : undefined })
       await change()
-      marks.set(key, value)
+      if (marks.get(key)?.by === who) marks.set(key, { by: who, value })
     },
 
     read(did: string, rows: readonly ChatMessage[]): void {
@@ -270,10 +279,9 @@ export function createModel() {
       const histories = await historiesOf(running)
       await running.data().prefs.syncConvPrefs()
       const list = await listOf(running)
-      const devices = new Set(written.flatMap(({ by }) => (by.did === did ? [by] : [])))
       const hasWrongMark = ({ id, ...conversation }: Conversation) =>
         MARKS.some((mark) => {
-          const value = marks.get(`${did} ${chatOf(did, conversation)} ${mark}`)
+          const { value } = marks.get(`${did} ${chatOf(did, conversation)} ${mark}`) ?? {}
           return value !== undefined && list.find((entry) => entry.id === id)?.[mark] !== value
         })
       const chats = [...new Set(written.map(({ chat }) => chat))]
@@ -290,10 +298,7 @@ export function createModel() {
           )
         }),
       )
-      // The other devices hear of a mark only while the program runs that has set it.
-      const misplaced = (devices.size > 1 ? [] : histories)
-        .filter(hasWrongMark)
-        .map((each) => each.groupId ?? each.did)
+      const misplaced = histories.filter(hasWrongMark).map((each) => each.groupId ?? each.did)
       if (misplaced.length > 0) faults.push([['has wrong marks in the list', misplaced]])
       return faults.flat().map(([what, which]) => `${name} ${what}: ${which}`)
     },
