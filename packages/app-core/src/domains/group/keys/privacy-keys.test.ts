@@ -269,6 +269,31 @@ it('agrees on one key although two devices of the owner remove somebody at once'
   expect(await reaches(bob, groupId, alice)).toBe(false)
 })
 
+it('leaves the key of another own device as it is when somebody is removed once more', async () => {
+  const { start, quiet } = await groupPeople()
+  const [alice, bob, carol, dave] = [start(), start(), start(), start()]
+  const second = start(alice.account, undefined, undefined, 'ee'.repeat(16))
+  const { groupId, ownerGk, ownerAnon, join } = await makeGroup(alice)
+  await settleIn(second, groupId, ownerGk, ownerAnon)
+  const [gone, next] = [await join(bob), await join(carol)]
+  await join(dave)
+  await sync(alice, groupId)
+  await alice.kickAndRotatePrivacyGroup(groupId, bytesToHex(gone.sign.publicKey))
+  await quiet()
+  // The second device has not heard of this one yet, and the first may have written with it.
+  const { updatedEpoch } = await alice.removePrivacyMember(groupId, next.sign.publicKey, ownerGk)
+  await alice.putGroupKey(alice.did, groupId, updatedEpoch, newGroupKey())
+
+  await second.kickAndRotatePrivacyGroup(groupId, bytesToHex(gone.sign.publicKey))
+  await quiet()
+
+  expect(await second.keysOf(groupId)).not.toHaveProperty(`${updatedEpoch}`)
+  expect(Object.values(await dave.keysOf(groupId)).at(-1)).toBe(
+    Object.values(await second.keysOf(groupId)).at(-1),
+  )
+  expect(await reaches(bob, groupId, second)).toBe(false)
+})
+
 it('drops an identity only when the store says that its member is gone', async () => {
   const { start, net } = await groupPeople()
   const [alice, bob] = [start(), start()]

@@ -170,20 +170,23 @@ export function createPrivacyMembershipChecks(
       const target = bytesToHex(hexToBytes(targetSignPubHex))
       // If the program dies after the store's answer, the next sync still gives out a new key.
       await debts.noteRemoval(self.did, groupId, target)
+      const { status } = await ports.checkPrivacyMember(groupId, hexToBytes(target))
       const { updatedEpoch } = await ports.removePrivacyMember(groupId, hexToBytes(target), gk)
       if (!(await isStill(member))) return
       const { removed } = await debts.read(self.did, groupId)
       const notes = [...removed].filter(([key]) => key === target)
+      // Of a member who was out already, the store answers an epoch that may have its key by now. The
+      // note is still there: what is owed to the others replaces that key, now or at the next sync.
+      const replaceLater = () =>
+        distributePrivacyGroupKey(groupId).catch((failure) =>
+          console.warn('[privacy] key after a repeated removal:', messageOf(failure)),
+        )
+      if (status !== 'active') return replaceLater()
       try {
         await keepFreshKey(member, updatedEpoch, notes)
       } catch (error) {
         if (!(error instanceof GroupKeyConflictError)) throw error
-        // They were out already, and the store's epoch has a key by now. The note is still there: what
-        // is owed to the others replaces that key, now or at the next sync.
-        await distributePrivacyGroupKey(groupId).catch((failure) =>
-          console.warn('[privacy] key after a repeated removal:', messageOf(failure)),
-        )
-        return
+        return replaceLater()
       }
       await distributePrivacyGroupKey(groupId, undefined, true)
       void ports.resealAnnouncementIfNeeded(self.did, groupId, true).catch(() => {})
