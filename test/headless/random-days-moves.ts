@@ -72,7 +72,7 @@ const mark: Move = async (scene) => {
   const session = { account: account ?? '', generation }
   const which = chance.pick(['pinned', 'muted'] as const)
   const value = !(await listOf(desk)).find(({ id }) => id === chat.id)?.[which]
-  await model.mark(who.did, chatOf(who.did, chat), which, value, async () => {
+  await model.mark(who, chatOf(who.did, chat), which, value, async () => {
     const command = { action: `set-${which}`, session, conversationId: chat.id, value } as const
     given(await desk.conversations.perform(command))
     await stored(scene)
