@@ -52,7 +52,7 @@ const edit: Move = async (scene) => {
   done()
 }
 
-/** Nobody takes one back: it would return where the message that gave it comes late. */
+/** Nobody takes one back: after a restart, a late message would show it again for a while. */
 const react: Move = async (scene) => {
   const { model, who, desk, chat, chance } = scene
   const row = chance.pick(known(scene))
