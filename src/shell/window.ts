@@ -19,6 +19,9 @@ const NOTICES = {
   focused: ['blur', 'focus'],
 } as const satisfies Record<keyof WindowState, readonly (keyof WindowEvents)[]>
 
+/** For so long after a close that was answered with no, the engine may still bring the window forward. */
+const ENGINE_MS = 1000
+
 /** Asked of the empty page that the engine starts with, which always answers. */
 async function scaleOf({ page }: Engine): Promise<number> {
   const { result } = await (await page).send('Runtime.evaluate', { expression: 'devicePixelRatio' })
@@ -33,6 +36,7 @@ export class ProgramWindow extends EventEmitter<WindowEvents> implements ShellWi
   readonly #life = new AbortController()
   #lastCommand: Promise<unknown>
   #state = HIDDEN
+  #comesForwardUntil = 0
 
   constructor(options: WindowOptions, { engine, adoptWindow, ...ports }: WindowPorts) {
     super()
@@ -50,7 +54,10 @@ export class ProgramWindow extends EventEmitter<WindowEvents> implements ShellWi
       ...ports,
       engine,
       mayClose: (answered) => {
-        this.#lastCommand = this.#lastCommand.then(() => answered)
+        this.#lastCommand = this.#lastCommand.then(async () => {
+          await answered
+          this.#comesForwardUntil = performance.now() + ENGINE_MS
+        })
         return this.#mayClose()
       },
       onPainted: () => this.emit('ready'),
@@ -89,6 +96,7 @@ export class ProgramWindow extends EventEmitter<WindowEvents> implements ShellWi
     this.#act((native) => native.minimize())
   }
   restore(): void {
+    this.#comesForwardUntil = 0
     this.#act((native) => native.restore())
   }
   maximize(): void {
@@ -140,6 +148,11 @@ export class ProgramWindow extends EventEmitter<WindowEvents> implements ShellWi
   #follow(state: WindowState): void {
     if (this.destroyed) return
     const before = this.#state
+    if (before.minimized && !state.minimized && performance.now() < this.#comesForwardUntil) {
+      this.#comesForwardUntil = 0
+      this.minimize()
+      return
+    }
     this.#state = state
     for (const property of Object.keys(NOTICES) as (keyof WindowState)[]) {
       if (state[property] === before[property]) continue
