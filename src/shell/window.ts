@@ -148,7 +148,8 @@ export class ProgramWindow extends EventEmitter<WindowEvents> implements ShellWi
   #follow(state: WindowState): void {
     if (this.destroyed) return
     const before = this.#state
-    if (before.minimized && !state.minimized && performance.now() < this.#comesForwardUntil) {
+    const comesForward = before.minimized && state.visible && !state.minimized
+    if (comesForward && performance.now() < this.#comesForwardUntil) {
       this.#comesForwardUntil = 0
       this.minimize()
       return
