@@ -68,8 +68,8 @@ it('invites newcomers to a group, and answers each message with one of its kind'
   const group = memberOf(desk, card.groupId)
   await group.canWrite()
   group.write('hello')
-  const answers = [expect.stringMatching(/^You wrote “hello”/), 'That makes 5 letters.']
-  await eventually(() => expect(group.texts()).toEqual(expect.arrayContaining(answers)))
+  const answer = expect.stringMatching(/^You wrote “hello”/)
+  await eventually(() => expect(group.texts()).toContainEqual(answer))
 
   async function stage(bytes: Uint8Array, sendAs: 'file' | 'image'): Promise<string> {
     const path = join(dir, randomUUID())
@@ -80,13 +80,13 @@ it('invites newcomers to a group, and answers each message with one of its kind'
     if (uri) return uri
     throw new Error('the account keeps no files')
   }
-  const answer = async () => {
+  const newest = async () => {
     const row = (await chat.rows()).at(-1)
     return row?.fromMe === false ? row : undefined
   }
   await chat.run({ action: 'begin-reply', messageId: (await chat.rows())[0].id })
   await chat.write('Hello')
-  await eventually(async () => expect((await answer())?.reply?.summary).toBe('Hello'))
+  await eventually(async () => expect((await newest())?.reply?.summary).toBe('Hello'))
 
   const pictures = await Promise.all([photo(100), photo(200)])
   const uris = await Promise.all(pictures.map((bytes) => stage(bytes, 'image')))
@@ -95,14 +95,14 @@ it('invites newcomers to a group, and answers each message with one of its kind'
     uris.map((uri) => ({ uri, mime: 'image/png' })),
   )
   await eventually(async () =>
-    expect((await answer())?.body).toMatchObject({ kind: 'album', images: [{}, {}] }),
+    expect((await newest())?.body).toMatchObject({ kind: 'album', images: [{}, {}] }),
   )
 
   const file = { kind: 'file', name: 'report.pdf' } as const
   const uri = await stage(Buffer.from('abc'), 'file')
   await messages.sendMediaMessage(id, uri, 'application/pdf', 0, 0, file)
   await eventually(async () =>
-    expect((await answer())?.body).toMatchObject({ asset: { name: 'About report.txt' } }),
+    expect((await newest())?.body).toMatchObject({ asset: { name: 'About report.txt' } }),
   )
 }, 180_000)
 

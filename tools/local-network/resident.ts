@@ -63,11 +63,19 @@ export async function openResident() {
 
   const inTurn = createSerialQueue()
 
+  /** By conversation. How many are unread does not say which: one may come in above the newest. */
+  const seen = new Map<string, Set<string>>()
+
   function attend(conversation: Conversation, answer: Answer): void {
     const { id, unread, messages: rows } = conversation
-    if (unread === 0) return
-    messages.markRead(id)
-    for (const row of rows.filter(countsAsUnread).slice(-unread)) {
+    const theirs = rows.filter(countsAsUnread)
+    const read = theirs.slice(0, Math.max(0, theirs.length - unread))
+    const known = seen.get(id) ?? new Set(read.map((row) => row.id))
+    seen.set(id, known)
+    if (unread > 0) messages.markRead(id)
+    for (const row of theirs) {
+      if (known.has(row.id)) continue
+      known.add(row.id)
       // Where two answer each other, it never ends.
       if (row.senderDid === friendDid || !maySpeak(conversation)) continue
       inTurn(() => answer(conversation, row)).catch(console.error)
