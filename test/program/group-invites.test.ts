@@ -1,19 +1,12 @@
-import { execFileSync } from 'node:child_process'
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, it, onTestFinished } from 'vitest'
 import { giveFile } from '../../tools/desktop/file-dialog.ts'
+import { readCode } from '../../tools/desktop/read-code.ts'
 import { eventually, openNetwork, signedIn } from '../headless/chats.ts'
 import { found, groupsOf, managementOf } from '../headless/groups.ts'
 import { PATIENCE } from './screen.ts'
 import { seat, writeFirst } from './two-people.ts'
-
-/** What a camera reads in that picture. */
-const codeOf = (input: Buffer): string =>
-  execFileSync('zbarimg', ['--quiet', '--raw', '-Sdisable', '-Sqrcode.enable', 'png:-'], {
-    input,
-    encoding: 'utf8',
-  }).trim()
 
 it('sends an invitation to somebody, who asks for the group and is let in', async () => {
   const net = await openNetwork()
@@ -40,12 +33,12 @@ it('sends an invitation to somebody, who asks for the group and is let in', asyn
   const invite = page.getByTestId('group-invite')
   await invite.getByRole('img').waitFor()
   const link = `quorl://group/${groupId}?count=2#1`
-  expect(codeOf(await page.screenshot())).toBe(link)
+  expect(readCode(await page.screenshot())).toBe(link)
 
   const file = join(alice.desk.desktop.home, 'code.png')
   await invite.locator('footer button').first().click()
   await giveFile(alice.desk.desktop, file)
-  await expect.poll(() => codeOf(readFileSync(file)), PATIENCE).toBe(link)
+  await expect.poll(() => readCode(readFileSync(file)), PATIENCE).toBe(link)
 
   await invite.locator('footer button').last().click()
   await page.getByRole('checkbox').filter({ hasNotText: 'Friends' }).first().click()

@@ -1,19 +1,12 @@
-import { execFileSync } from 'node:child_process'
 import { readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import sharp from 'sharp'
 import { expect, it, onTestFinished } from 'vitest'
 import { giveFile } from '../../tools/desktop/file-dialog.ts'
+import { readCode } from '../../tools/desktop/read-code.ts'
 import { openNetwork } from '../headless/chats.ts'
 import { PATIENCE } from './screen.ts'
 import { seat, writeFirst } from './two-people.ts'
-
-/** What a camera reads in that picture. */
-const codeOf = (input: Buffer): string =>
-  execFileSync('zbarimg', ['--quiet', '--raw', '-Sdisable', '-Sqrcode.enable', 'png:-'], {
-    input,
-    encoding: 'utf8',
-  }).trim()
 
 it('shows somebody else the name and the pictures that were chosen, and gives them the card', async () => {
   const net = await openNetwork()
@@ -64,10 +57,10 @@ it('shows somebody else the name and the pictures that were chosen, and gives th
   await page.getByRole('button', { name: 'My card' }).click()
   const link = `quorl://did/${account.did.slice('did:vq:'.length)}`
   await page.getByRole('img', { name: 'My card' }).waitFor()
-  expect(codeOf(await page.screenshot())).toBe(link)
+  expect(readCode(await page.screenshot())).toBe(link)
   await press('Save QR code')
   await giveFile(desk.desktop, code)
-  await expect.poll(() => codeOf(readFileSync(code)), PATIENCE).toBe(link)
+  await expect.poll(() => readCode(readFileSync(code)), PATIENCE).toBe(link)
   await press('Share contact')
   await page.getByRole('checkbox').first().click()
   await press('Forward')

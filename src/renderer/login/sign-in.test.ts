@@ -1,18 +1,10 @@
-import { execFileSync } from 'node:child_process'
 import type { Page } from 'playwright-core'
 import { expect, it } from 'vitest'
+import { readCode } from '../../../tools/desktop/read-code.ts'
 import { browserForTests } from '../testing/browser-for-tests.ts'
 import { keyboardOf } from '../testing/keyboard.ts'
 
 const browser = browserForTests()
-
-/** QR codes only: now and then the reader takes a stretch of one for a bar code as well. */
-const read = (picture: Buffer): string =>
-  execFileSync('zbarimg', ['--quiet', '--raw', '-Sdisable', '-Sqrcode.enable', 'png:-'], {
-    input: picture,
-    stdio: ['pipe', 'pipe', 'ignore'],
-    encoding: 'utf8',
-  }).trim()
 
 /** What the code on show is meant to say. */
 const offer = (page: Page): Promise<string | undefined> =>
@@ -28,7 +20,7 @@ it('shows codes that a reader takes from a plain picture of the screen', async (
   for (let code = 0; code < 5; code++) {
     const image = page.getByRole('img', { name: '扫码登录' })
     await image.waitFor()
-    expect(read(await page.screenshot())).toBe(await offer(page))
+    expect(readCode(await page.screenshot())).toBe(await offer(page))
     await page.getByRole('button', { name: '返回' }).click()
     await page.getByRole('button', { name: '开始使用' }).click()
   }

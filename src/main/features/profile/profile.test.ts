@@ -1,4 +1,3 @@
-import { execFileSync } from 'node:child_process'
 import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -12,6 +11,7 @@ import {
   signedIn,
 } from '../../../../test/headless/chats.ts'
 import type { Desk } from '../../../../test/headless/desk.ts'
+import { readCode } from '../../../../tools/desktop/read-code.ts'
 import type { MyProfileCommand } from '../../../bridge/profile/index.ts'
 import { createImagePickers } from '../../account/avatars/index.ts'
 
@@ -133,8 +133,7 @@ it('sends its card to a chat, and saves a code that reads back', async () => {
   expect(await settings.saveCardQr()).toEqual({ ok: true, value: { kind: 'saved' } })
   expect(save).toHaveBeenLastCalledWith(7, `card-${account.slice(0, 8)}.png`)
   expect((await sharp(readFileSync(file)).metadata()).width).toBe(512)
-  const read = ['--quiet', '--raw', '-Sdisable', '-Sqrcode.enable', file]
-  expect(execFileSync('zbarimg', read, { encoding: 'utf8' }).trim()).toBe(`quorl://did/${account}`)
+  expect(readCode(readFileSync(file))).toBe(`quorl://did/${account}`)
 
   await settings.run({ action: 'begin-share-card' })
   expect(await settings.saveCardQr()).toEqual(refused('ERR_BUSY'))

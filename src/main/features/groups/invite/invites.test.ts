@@ -1,5 +1,4 @@
-import { execFileSync } from 'node:child_process'
-import { mkdtempSync, rmSync } from 'node:fs'
+import { mkdtempSync, readFileSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { frameInviteCard, parseInviteCard } from '@quorl/app-core/domains/message'
@@ -22,6 +21,7 @@ import {
   type Member,
   managementOf,
 } from '../../../../../test/headless/groups.ts'
+import { readCode } from '../../../../../tools/desktop/read-code.ts'
 import { unpackThread } from '../../../../bridge/chat/index.ts'
 import type { GroupThreadSnapshot } from '../../../../bridge/groups/index.ts'
 import type { BridgeResult, ProductQueryHandle } from '../../../../bridge/index.ts'
@@ -261,8 +261,7 @@ it('saves a code that leads into the group, and sends no link that another devic
   await invite.run({ action: 'save-qr' })
   expect(await invite.view()).toMatchObject({ saveQr: { status: 'saved' } })
   expect(save).toHaveBeenLastCalledWith(7, 'group-invite.png')
-  const read = ['--quiet', '--raw', '-Sdisable', '-Sqrcode.enable', file]
-  const code = execFileSync('zbarimg', read, { encoding: 'utf8' }).trim()
+  const code = readCode(readFileSync(file))
   expect(code).toBe(`quorl://group/${groupId}?count=2#1`)
 
   const request = { groupId, selfDid: alice.did, privacy: false, name: '' }
