@@ -135,3 +135,27 @@ it.each(KINDS)(
     expect(bob.rows().at(-1)?.status).toBe('sent')
   },
 )
+
+it.each(KINDS)(
+  'keeps away what was deleted from a group of the kind "%s", also after a restart',
+  async (kind) => {
+    const net = await openNetwork()
+    const [{ desk: first }, { desk: second }] = [await signedIn(net), await signedIn(net)]
+    const alice = await found(first, kind)
+    const bob = await join(alice, second, kind)
+    alice.write('from Alice')
+    await bob.shows('from Alice')
+    bob.write('from Bob')
+    await alice.shows('from Alice', 'from Bob')
+    await eventually(() => expect(bob.rows().at(-1)?.status).toBe('sent'))
+    alice.write('stays')
+    await bob.shows('from Alice', 'from Bob', 'stays')
+    const ids = ['from Alice', 'from Bob'].map(bob.idOf)
+    second.core().messages.deleteMessagesLocal(bob.conversation()?.id ?? '', ids)
+
+    const again = await restart(net, second)
+    await connected(again)
+    await again.core().messages.syncOffline({ afterCurrent: true })
+    expect(memberOf(again, bob.groupId).texts()).toEqual(['stays'])
+  },
+)

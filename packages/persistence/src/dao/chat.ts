@@ -53,6 +53,9 @@ const NOTE_DELETED_CALLS = `
   INSERT OR REPLACE INTO sync_cursor (scope, cursor, updated_at)
   SELECT id, 'deleted', ts FROM message WHERE id GLOB 'call:*'`
 
+const NOTE_DELETED = `
+  INSERT OR REPLACE INTO sync_cursor (scope, cursor, updated_at) VALUES (?, 'deleted', 0)`
+
 export interface RecentFile {
   msgId: string
   /** The message's text, from which the file can be sent again. */
@@ -268,12 +271,21 @@ export function createChatDao(ports: ChatDaoPorts) {
           (await db.getFirstAsync('SELECT 1 FROM sync_cursor WHERE scope = ?', id)) !== null,
       ),
 
-    async deleteMessage(db: DesktopDatabase, id: string) {
+    /** Whatever has a `name` can come again, and is known by that. */
+    async deleteMessage(db: DesktopDatabase, id: string, name?: string) {
       await dbWrite(async () => {
         if (id.startsWith('call:')) await db.runAsync(`${NOTE_DELETED_CALLS} AND id = ?`, id)
+        if (name) await db.runAsync(NOTE_DELETED, name)
         await db.runAsync('DELETE FROM message WHERE id = ?', id)
       })
     },
+
+    /** By their names. */
+    deletedMessages: (db: DesktopDatabase): Promise<string[]> =>
+      dbWrite(async () => {
+        const sql = "SELECT scope FROM sync_cursor WHERE cursor = 'deleted'"
+        return (await db.getAllAsync<{ scope: string }>(sql)).map(({ scope }) => scope)
+      }),
 
     async deleteConversation(db: DesktopDatabase, convId: string) {
       await dbWrite(async () => {

@@ -63,6 +63,7 @@ export function createGroupMessages(ports: GroupMessagesPorts) {
     flushWrites: storage.flushWrites,
     findStoredRows: storage.findStoredRows,
     sendingDevicesOf: storage.sendingDevicesOf,
+    wasDeleted: storage.wasDeleted,
     beginMergeBatch: () => state.beginMergeBatch(),
     endMergeBatch: () => state.endMergeBatch(),
     flushOutboxForGroup: (groupId: string) => texts().outbox.flushForGroup(groupId),

@@ -45,8 +45,8 @@ export function createGroupMerge(ports: GroupTrafficPorts, parts: MergeParts) {
   const { serverTimeNow } = ports
   const { mutes, refreshGroupSubs } = parts
   /**
-   * What came live. The store has a copy of each, which either finds its row or is of a message that
-   * the user has deleted meanwhile.
+   * What came live. The store has a copy of each, which either finds its row or is of a chat that the
+   * user has deleted meanwhile.
    */
   const shownLive = new Set<string>()
 
@@ -123,8 +123,8 @@ export function createGroupMerge(ports: GroupTrafficPorts, parts: MergeParts) {
     round: Round,
     source: MessageSource,
   ): Promise<void> {
-    const name = suffixedRowId(item)
-    if (source === 'store' && shownLive.delete(name)) return
+    const name = suffixedRowId(message)
+    if (source === 'store' && (shownLive.delete(name) || (await ports.wasDeleted(name)))) return
     await round.findRows([item.id])
     ports.appendIncomingGroupMessage(item.rawGroupId, message, undefined, round.storedRow)
     if (source === 'store' || !ports.isPersistReady()) return

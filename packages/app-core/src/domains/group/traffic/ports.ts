@@ -57,7 +57,8 @@ export interface GroupTimeline
     Pick<MessageMutations, 'applyIncomingGroupEdit' | 'applyIncomingGroupReaction'>,
     Pick<ReceiptApplication, 'markGroupSentRead'>,
     Pick<MessageState, 'beginMergeBatch' | 'endMergeBatch'>,
-    Pick<MessageStorage, 'isPersistReady' | 'flushWrites' | 'findStoredRows' | 'sendingDevicesOf'> {
+    Pick<MessageStorage, 'isPersistReady' | 'flushWrites' | 'findStoredRows'>,
+    Pick<MessageStorage, 'sendingDevicesOf' | 'wasDeleted'> {
   conversationIdForGroup(groupId: string): string | undefined
   /** The texts that waited for the group's key can go. */
   flushOutboxForGroup(groupId: string): Promise<unknown>

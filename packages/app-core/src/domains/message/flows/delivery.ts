@@ -42,7 +42,8 @@ export interface DeliveryPorts {
   writeMessage(convId: string, row: ChatMessage): void
   /** Completes when the row is stored in place of the one under its earlier id. */
   renameMessage(convId: string, earlierId: string, row: ChatMessage): Promise<void>
-  deleteMessage(rowId: string): void
+  /** With the name by which it is known where it comes again. */
+  deleteMessage(rowId: string, name?: string): void
   /** Nothing while the engine or the privacy preferences are not ready. */
   sender(): TextSender | null | undefined
   groupSender(privacy: boolean): TextSender | null | undefined

@@ -9,6 +9,7 @@ import {
   isConfirmed,
   type MessageState,
   rowOf,
+  suffixedRowId,
 } from '../timeline/index.ts'
 import { createConfirmation, createDelivery, type DeliveryPorts, type SendAck } from './delivery.ts'
 
@@ -43,7 +44,10 @@ export function createMessageResends(state: MessageState, ports: DeliveryPorts) 
     if (rows.length === 0) return
     for (const { id, fromMe } of rows) if (fromMe) outbox.done(id)
     dropRows(state, convId, new Set(rowIds))
-    for (const { id } of rows) deleteMessage(id)
+    // Groups give their messages more than once.
+    for (const row of rows) {
+      deleteMessage(row.id, conversation?.groupId ? suffixedRowId(row) : undefined)
+    }
     state.persistConversation(convId)
   }
 

@@ -18,7 +18,9 @@ export interface MessageStoragePorts<Db> {
   upsertMessage(db: Db, convId: string, row: ChatMessage): Promise<boolean>
   /** Both at once: the row comes, and the one under its earlier id goes. False as above. */
   renameMessage(db: Db, convId: string, earlierId: string, row: ChatMessage): Promise<boolean>
-  deleteMessage(db: Db, rowId: string): Promise<void>
+  deleteMessage(db: Db, rowId: string, name?: string): Promise<void>
+  /** The names under which messages were deleted. */
+  deletedMessages(db: Db): Promise<readonly string[]>
   /** Reads, changes and writes in one step. Answers the ids of the rows that changed. */
   changeMessages(db: Db, convId: string, which: RowSelection, change: RowChange): Promise<string[]>
   /** Also those whose id another origin's message holds. */
@@ -73,6 +75,7 @@ export function createMessageStorage<Db>(state: MessageState, ports: MessageStor
   /** What is written above the loaded rows of a conversation while an older page is on its way. */
   const arriving = new Map<string, ChatMessage[]>()
   const background = createWrites(logWriteFailure)
+  let deletedNames: Promise<Set<string>> | undefined
   let notReadyLoggedAt = Number.NEGATIVE_INFINITY
   let generation = 0
 
@@ -160,6 +163,17 @@ export function createMessageStorage<Db>(state: MessageState, ports: MessageStor
     persistMsg(convId, changed)
   }
 
+  async function readDeletedNames(): Promise<Set<string>> {
+    const db = ports.getAccountDb()
+    if (!db) return new Set()
+    const names = deletedNames ?? ports.deletedMessages(db).then((all) => new Set(all))
+    deletedNames = names
+    names.catch(() => {
+      if (deletedNames === names) deletedNames = undefined
+    })
+    return names
+  }
+
   async function load(did: string, isCurrent: () => boolean): Promise<void> {
     const db = await ports.openAccountDb(did)
     if (!isCurrent()) return
@@ -245,13 +259,17 @@ export function createMessageStorage<Db>(state: MessageState, ports: MessageStor
       return db ? ports.sendingDevices(db, convId) : []
     },
 
-    persistDelMsg(rowId: string): void {
+    /** What has a name is not shown again, however often it comes. */
+    persistDelMsg(rowId: string, name?: string): void {
       const db = persistable()
       if (!db) return
       background.start(`row ${rowId}`, async () => {
-        if (ports.getAccountDb() === db) await ports.deleteMessage(db, rowId)
+        if (ports.getAccountDb() === db) await ports.deleteMessage(db, rowId, name)
       })
+      if (name) readDeletedNames().then((names) => names.add(name), logWriteFailure)
     },
+
+    wasDeleted: async (name: string): Promise<boolean> => (await readDeletedNames()).has(name),
 
     async loadChatForDid(did: string): Promise<void> {
       const current = ++generation
@@ -263,6 +281,7 @@ export function createMessageStorage<Db>(state: MessageState, ports: MessageStor
       state.activeConversationId = null
       state.ownerDid = did
       stored.clear()
+      deletedNames = undefined
       state.emit()
       try {
         await load(did, isCurrent)
