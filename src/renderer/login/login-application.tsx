@@ -56,7 +56,7 @@ function LoginScreen({
           onBack={control.returnToPairing}
           onOpenLanguage={control.openPicker}
         />
-      ) : login.screen === 'welcome' ? (
+      ) : login.screen === 'welcome' && external.phase === 'idle' ? (
         <WelcomePage
           {...layout}
           selectedTheme={selectedTheme}

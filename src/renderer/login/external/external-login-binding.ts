@@ -59,6 +59,7 @@ export function bindExternalLogin(
     async leave(): Promise<boolean> {
       const current = ++ticket
       const attemptId = state.phase === 'idle' ? begun : state.attemptId
+      begun = undefined
       if (attemptId !== undefined) await cancel(attemptId)
       return current === ticket
     },
