@@ -15,8 +15,6 @@ const REACT_MAX_W = 262
 const GROUP_REACT_MAX_W = 296
 /** No rail has room for more. A stranger could send thousands. */
 const MOST_PILLS = 30
-/** As many fit into the rail, however wide each of them is. */
-const ALWAYS_FIT = 6
 /** Of a large group. The number beside them counts all. */
 const MOST_FACES = 3
 
@@ -47,18 +45,22 @@ export function MessageReactions({ chat, message, isInert }: BubbleProps & { isI
   const rail = useRef<HTMLDivElement>(null)
   const shown = reactions.slice(0, MOST_PILLS)
 
-  // What is cut off cannot be reached by keyboard either.
+  // What is cut off cannot be reached by keyboard either. Every row has room for one at least.
   useLayoutEffect(() => {
     const element = rail.current
-    if (!element || shown.length <= ALWAYS_FIT) return
+    if (!element || reactions.length <= REACT_MAX_ROWS) return
+    const pills = element.children as HTMLCollectionOf<HTMLElement>
     const sizes = new ResizeObserver(() => {
-      for (const pill of element.children as HTMLCollectionOf<HTMLElement>) {
+      for (const pill of pills) {
         pill.inert = pill.offsetTop - element.offsetTop + REACT_ROW_H > REACT_MAX_H
       }
     })
     sizes.observe(element)
-    return () => sizes.disconnect()
-  }, [shown.length])
+    return () => {
+      sizes.disconnect()
+      for (const pill of pills) pill.inert = false
+    }
+  }, [reactions])
 
   function takeBack(emoji: string): void {
     void chat.thread.execute({ action: 'set-reaction', messageId, emoji, selected: false })
