@@ -7,6 +7,7 @@ import {
   type SnapshotChange,
   sameSession,
 } from '../contract/records.ts'
+import { createHearing } from './hearing.ts'
 
 export interface QuerySource<T> {
   /** Whose snapshots count. Another's means that this session is over. */
@@ -52,16 +53,14 @@ export function handleQuery<T>(source: QuerySource<T>): Query<T> & { close(): vo
   async function subscribe(listener: (change: SnapshotChange<T>) => void): Promise<() => void> {
     if (isClosed) throw new DesktopBridgeError('ERR_STALE_SESSION')
     const sieve = createSieve<T>(session)
-    // A listener of the other world may hold the `release` below, which would hold it in turn: no
-    // collection sees through both worlds, so the end has to part them.
-    let told: typeof listener | undefined = listener
+    const hearing = createHearing(listener)
     const deliver = (change: SnapshotChange<T>) => {
       const passed = isClosed ? undefined : sieve.pass(change)
-      if (passed) told?.(passed)
+      if (passed) hearing.hear(passed)
     }
     const stop = listen(deliver)
     const release = () => {
-      told = undefined
+      hearing.end()
       releases.delete(release)
       stop()
     }

@@ -1,5 +1,6 @@
 import { DesktopBridgeError } from '../contract/errors.ts'
 import type { BridgeResult, FlowSnapshot, SnapshotChange } from '../contract/records.ts'
+import { createHearing } from './hearing.ts'
 import type { Call } from './transport.ts'
 
 export interface SubscriptionOptions<E> {
@@ -63,16 +64,17 @@ export function createSubscription<E>(options: SubscriptionOptions<E>) {
 
   return async (listener: (event: E) => void): Promise<() => void> => {
     if (typeof listener !== 'function') throw new DesktopBridgeError('ERR_IPC_ARGUMENT')
-    const entry = { hear: listener }
+    const entry = createHearing(listener)
     listeners.add(entry)
     try {
-      await inTurn(() => start(listener))
+      await inTurn(() => start(entry.hear))
     } catch (error) {
       listeners.delete(entry)
       await inTurn(end)
       throw error
     }
     return () => {
+      entry.end()
       if (listeners.delete(entry)) void inTurn(end)
     }
   }

@@ -1,3 +1,4 @@
+import { createHearing } from '../clients/hearing.ts'
 import type { ErrorCode } from '../contract/errors.ts'
 import type { BridgeResult } from '../contract/records.ts'
 import type { DropTicket } from './chat-files.ts'
@@ -18,7 +19,7 @@ const ZONE = '[data-desktop-file-drop="enabled"]'
  * ticket, so that no script of it can name a file of the user's.
  */
 export function captureDrops(page: EventTarget, { pathsOf, capture }: DropPorts) {
-  const listeners = new Set<DropListener>()
+  const listeners = new Set<{ readonly hear: DropListener }>()
 
   async function take(files: readonly File[]): Promise<DropResult> {
     try {
@@ -33,7 +34,7 @@ export function captureDrops(page: EventTarget, { pathsOf, capture }: DropPorts)
   async function tell(files: readonly File[]): Promise<void> {
     const hearing = [...listeners]
     const result = await take(files)
-    for (const listener of hearing) if (listeners.has(listener)) listener(result)
+    for (const listener of hearing) if (listeners.has(listener)) listener.hear(result)
   }
 
   function onDrop(event: Event): void {
@@ -48,10 +49,11 @@ export function captureDrops(page: EventTarget, { pathsOf, capture }: DropPorts)
   page.addEventListener('drop', onDrop, true)
 
   return (listener: DropListener): (() => void) => {
-    const entry: DropListener = (result) => listener(result)
-    listeners.add(entry)
+    const hearing = createHearing(listener)
+    listeners.add(hearing)
     return () => {
-      listeners.delete(entry)
+      listeners.delete(hearing)
+      hearing.end()
     }
   }
 }
