@@ -1,4 +1,5 @@
 import type { AppCore } from '@quorl/app-core/api'
+import { isValidDid } from '@quorl/app-core/lib'
 import type { DesktopSession } from '../../../bridge/index.ts'
 import { type AccountTransfers, type FindData, requireData } from '../../account/data/index.ts'
 import type { LoginServices } from '../../account/devices/index.ts'
@@ -21,7 +22,7 @@ export type AccountActions = ReturnType<typeof createAccountActions>
 export function createAccountActions({ identity, login, findData }: AccountActionsPorts) {
   const { owner } = identity
   const { accounts } = login
-  const { listAccounts } = accounts
+  const listAccounts = () => accounts.listAccounts().filter(({ did }) => isValidDid(did))
 
   function transfersOf(session: DesktopSession): AccountTransfers {
     const find = (core: AppCore) => requireData(findData, core, session).transfers

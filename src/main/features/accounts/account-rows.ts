@@ -1,7 +1,7 @@
 import { createHash } from 'node:crypto'
 import type { AppCore } from '@quorl/app-core/api'
 import type { SavedIdentity } from '@quorl/app-core/domains/identity/accounts'
-import { canonicalDid, didHex, didKey, isValidDid, personName, shortDid } from '@quorl/app-core/lib'
+import { canonicalDid, didHex, didKey, personName, shortDid } from '@quorl/app-core/lib'
 import { builtinAvatarIdFor } from '@quorl/ui-shared/assets/avatars'
 import type { AccountRow } from '../../../bridge/accounts/index.ts'
 import type { DesktopSession } from '../../../bridge/index.ts'
@@ -69,9 +69,8 @@ export function openAccountRows(
       owner.assertSession(session)
       const own = myProfile.read()
       const seen = new Map<string, string>()
-      const saved = listAccounts().filter(({ did }) => isValidDid(did))
       const rows = await Promise.all(
-        saved.map(async ({ did }) => {
+        listAccounts().map(async ({ did }) => {
           const current = didKey(did) === didKey(accountDid)
           const { title, username, avatarUrl } = current ? own : await lookOf(did, seen)
           return {

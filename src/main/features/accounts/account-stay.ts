@@ -138,6 +138,7 @@ export function createAccountStay(ports: AccountStayPorts) {
     if (dialog) return open(dialog)
     open({ kind: 'working', action, identityId })
     if (isConfirmed && action !== 'remove') await actions.cancelTransfers(session)
+    owner.assertSession(session)
     await change()
     if (action !== 'remove') return // the next account has a stay of its own
     open(CLOSED)

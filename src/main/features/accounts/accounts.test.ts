@@ -1,7 +1,7 @@
 import type { PhoneAccount, ServiceNetwork } from '@quorl/dev-network'
 import { startServiceNetwork } from '@quorl/dev-network'
 import { createAppLinkRouter } from '@quorl/platform-desktop/login'
-import { beforeAll, expect, it, onTestFinished } from 'vitest'
+import { beforeAll, expect, it, onTestFinished, vi } from 'vitest'
 import { dropDevices } from '../../../../packages/app-core/src/domains/identity/device/testing/listed-devices.ts'
 import { chatWith, connected, eventually, openOnly } from '../../../../test/headless/chats.ts'
 import { type Desk, startDesk } from '../../../../test/headless/desk.ts'
@@ -133,6 +133,25 @@ it('asks before it leaves an account that is still sending', async () => {
   await settings.run({ action: 'switch', identityId })
   expect(await settings.run({ action: 'confirm' })).toMatchObject(ACCEPTED)
   await isWith(desk, bob)
+  held.lift()
+})
+
+it('goes to no other account once this device was removed, even while it ends what it sends', async () => {
+  const { desk, alice, bob } = await atHome()
+  const held = net.faults.on({ push: true, account: alice.did }, 'cut')
+  await (await chatWith(desk, bob.did)).write('hello')
+  const settings = settingsOf(desk)
+  await settings.run({ action: 'switch', identityId: idOf(bob) })
+
+  const { transfers } = desk.data()
+  if (!transfers) throw new Error('the account has no transfers')
+  const { interrupt } = transfers
+  vi.spyOn(transfers, 'interrupt').mockImplementation(async () => {
+    await interrupt()
+    await desk.login.handleRevocation(desk.identity, desk.session(), 'deviceRemoved')
+  })
+  expect(await settings.run({ action: 'confirm' })).toEqual(refusal('ERR_STALE_SESSION'))
+  await isWith(desk, null)
   held.lift()
 })
 
