@@ -84,6 +84,7 @@ export function ConversationsHeader({
         label={labels.create}
         icon={shellAsset('conversationCreate')}
         size={36}
+        data-testid="conversations-create"
         disabled={createDisabled}
         aria-haspopup={onCreate ? undefined : 'menu'}
         aria-expanded={createMenuOpen}
