@@ -49,9 +49,8 @@ export function createRoster(ports: RosterPorts) {
 
     /** The same text again reads anew what could not be read. */
     search(query: string): void {
-      const { data } = flow.view.get()
-      if (data?.roster?.status === 'failed') send({ action: 'refresh' })
-      if (data?.query !== query.trim()) send({ action: 'set-query', query })
+      if (flow.view.get().data?.roster?.status === 'failed') send({ action: 'refresh' })
+      send({ action: 'set-query', query })
     },
 
     askToRemove: (memberKey: string) => send({ action: 'request-remove', memberKey }),
