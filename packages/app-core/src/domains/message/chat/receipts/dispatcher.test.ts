@@ -87,18 +87,26 @@ it.each([
   expect(ports.sendPlaintext).toHaveBeenCalledTimes(sends)
 })
 
-it('loses nothing that comes to be owed while the resend is under way', async () => {
+it.each([
+  ['first', []],
+  ['last', [2_000, 8_000]],
+])('loses nothing that comes to be owed during the %s resend', async (_, failed) => {
   const { ports, sendReceipt, fails, sent } = dispatcher()
   fails(1)
   await sendReceipt(PEER, [mark(A, 5)], 'delivered')
+  for (const delay of failed) {
+    fails(1)
+    await vi.advanceTimersByTimeAsync(delay)
+  }
   const resend = Promise.withResolvers<number>()
   ports.sendPlaintext.mockReturnValueOnce(resend.promise)
-  await vi.advanceTimersByTimeAsync(2_000)
+  await vi.advanceTimersByTimeAsync(30_000)
   fails(2)
   await sendReceipt(PEER, [mark(A, 9)], 'delivered')
   resend.resolve(1)
   await vi.advanceTimersByTimeAsync(60_000)
   expect(sent().at(-1)?.marks).toEqual([mark(A, 9)])
+  expect(ports.sendPlaintext).toHaveBeenCalledTimes(4 + failed.length)
 })
 
 it.each([

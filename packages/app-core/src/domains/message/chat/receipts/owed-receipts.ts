@@ -85,8 +85,9 @@ export function createOwedReceipts({ session, connected, attempt }: OwedReceiptP
       receipt.trying = false
       if (!isOwed(receipt)) return
       if (result.outcome === 'sent') {
+        // More may have come to be owed while this was under way, and has all its tries before it.
         receipt.seq = undefined
-        // More may have come to be owed while this was under way.
+        receipt.tries = 0
         settle(peerDid, marks, kind)
         if (!isOwed(receipt)) return
       }
