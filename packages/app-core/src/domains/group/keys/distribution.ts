@@ -2,6 +2,7 @@ import { newGroupKey } from '../../../crypto/index.ts'
 import type { GroupMember } from '../../../gateways/index.ts'
 import { AppCoreError, createKeyedQueue, didKey, messageOf } from '../../../lib/index.ts'
 import type { DeviceSession } from '../../identity/device/index.ts'
+import { createLaterTries } from '../../message/chat/runtime/index.ts'
 import { chainPosition } from '../key-chain.ts'
 import type { GroupKey } from '../membership.ts'
 import { GroupKeyConflictError } from '../records/index.ts'
@@ -145,19 +146,32 @@ export function createKeyDistribution(
     return paid
   }
 
-  /** Never fails: what could not be done is done at the next sync. */
+  /** Without its first key nobody knows of the group, and so they cannot ask for it. */
+  const later = createLaterTries(async (groupId) => {
+    const self = ports.session()
+    if (self) await settleDebts(self, groupId)
+  })
+
+  /** Never fails: what could not be done is done later, or at the next sync. */
   async function settleDebts(self: DeviceSession, groupId: string): Promise<ReadonlySet<string>> {
+    let paid = NOBODY
+    let isLeft = true
     try {
-      return await inTurn(placeOf(self, groupId), () => payDebts(self, groupId))
+      paid = await inTurn(placeOf(self, groupId), () => payDebts(self, groupId))
+      const { owed, removed } = await debts.read(self.did, groupId)
+      isLeft = owed.size + removed.size > 0
     } catch (error) {
       logFailure(groupId, error)
-      return NOBODY
     }
+    if (ports.sameAccount(self)) later.note(groupId, isLeft && ports.connected())
+    return paid
   }
 
   return {
     settleDebts,
     replaceKey,
+    /** For when the account goes. */
+    forgetLaterDebts: later.forget,
 
     /** Reaches the key that whoever joined last came in with. False where none leads there. */
     async followLastJoin(self: DeviceSession, groupId: string): Promise<boolean> {

@@ -50,6 +50,7 @@ export function createGroupKeys(ports: GroupKeyPorts) {
     noteMemberRemoval: distribution.noteMemberRemoval,
     distributeGroupKey: distribution.distributeGroupKey,
     rotateGroupKeyAfterKick: distribution.rotateGroupKeyAfterKick,
+    forgetLaterDebts: distribution.forgetLaterDebts,
     serveGroupKey: exchange.serveGroupKey,
     onGroupKeyReq: exchange.onGroupKeyReq,
     ingestGroupKey: acceptance.ingestGroupKey,

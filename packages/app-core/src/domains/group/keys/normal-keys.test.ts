@@ -1,4 +1,4 @@
-import { beforeEach, expect, it, vi } from 'vitest'
+import { beforeEach, expect, it, onTestFinished, vi } from 'vitest'
 import { newGroupKey } from '../../../crypto/index.ts'
 import { didKey } from '../../../lib/index.ts'
 import { MSG_TYPE } from '../../../lib/proto/index.ts'
@@ -108,7 +108,12 @@ it('gives a key to whoever comes after somebody who never got one', async () => 
   expect(await reaches(bob, groupId, alice)).toBe(true)
 })
 
-it('sends at the next sync what did not get through, and only then', async () => {
+it.each([
+  ['soon', () => vi.advanceTimersByTime(5_000)],
+  ['at the next sync', (alice: Device, groupId: string) => alice.recoverMissingGroupKey(groupId)],
+])('sends %s what did not get through, and only once', async (_, pass) => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  onTestFinished(() => void vi.useRealTimers())
   const { start, quiet, unreachable, sent } = await groupPeople()
   const [alice, bob, carol] = [start(), start(), start()]
   unreachable.add(didKey(bob.did))
@@ -117,9 +122,9 @@ it('sends at the next sync what did not get through, and only then', async () =>
   expect(bob.getMyGroup(groupId)).toBeUndefined()
 
   unreachable.clear()
-  await alice.recoverMissingGroupKey(groupId)
+  await pass(alice, groupId)
+  await vi.waitFor(() => expect(bob.getMyGroup(groupId)).toMatchObject({ role: 'member' }))
   await quiet()
-  expect(bob.getMyGroup(groupId)).toMatchObject({ role: 'member' })
   expect(await newest(bob, groupId)).toBe(await newest(alice, groupId))
 
   const before = sent.length

@@ -27,6 +27,8 @@ export interface KeyWork {
   awaitNewcomers(groupId: string, kind: GroupKind): Promise<void>
   /** Somebody may have joined unheard. */
   forgetNewcomers(): void
+  /** The account goes, and gives out no more keys. */
+  forgetLaterDebts(): void
   /** Asks for the normal group's keys, or for that of one epoch. Rarely, however often it is called. */
   recoverMissingGroupKey(groupId: string, epoch?: number): Promise<unknown>
   /** 'wait' where nobody can tell yet whether its sender may give out keys. */

@@ -13,7 +13,7 @@ import {
 import type { Message } from '../../../lib/proto/index.ts'
 import type { DeviceSession } from '../../identity/device/index.ts'
 import { createPauses } from '../../message/chat/receive/index.ts'
-import { createLaterPulls } from '../../message/chat/runtime/index.ts'
+import { createLaterTries } from '../../message/chat/runtime/index.ts'
 import { heldMessageDisposition } from '../key-chain.ts'
 import { groupKindOf } from '../records/index.ts'
 import { type KeyScan, parseKeyScan, pullGroupPages, type ScanResult } from './key-scan.ts'
@@ -40,9 +40,7 @@ export function createGroupPulls(ports: GroupTrafficPorts, parts: ReceivingParts
   const { opening } = parts
   const reader = createPageReader(ports, parts)
   const running = new Map<string, { again: boolean; result: Promise<boolean> }>()
-  const later = createLaterPulls(async (groupId) => {
-    await pullGroup(groupId)
-  })
+  const later = createLaterTries((groupId) => pullGroup(groupId))
 
   function request(self: DeviceSession, groupId: string, cursor?: PullIndex): Promise<PullReply> {
     const address = addressOf(groupId)

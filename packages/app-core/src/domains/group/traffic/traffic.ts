@@ -51,6 +51,7 @@ export function createGroupTraffic(ports: GroupTrafficPorts) {
       receipts.forgetOwnDevices()
       merge.forgetLive()
       ports.forgetNewcomers()
+      ports.forgetLaterDebts()
     },
   }
 }

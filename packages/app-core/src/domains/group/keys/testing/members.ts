@@ -1,4 +1,4 @@
-import { vi } from 'vitest'
+import { onTestFinished, vi } from 'vitest'
 import { gatewaysOver } from '../../../../gateways/testing/gateways.ts'
 import { testNetwork } from '../../../../gateways/testing/network.ts'
 import type { SignedIn } from '../../../../gateways/testing/signed-in.ts'
@@ -165,6 +165,7 @@ export async function groupPeople() {
       serveGroupKey: (...admission) => keys.serveGroupKey(...admission),
     })
     const keys = createGroupKeys({ ...ports, ...state } as unknown as GroupKeyPorts)
+    onTestFinished(keys.forgetLaterDebts)
 
     const own: Listener = {
       account: didKey(self.did),
@@ -195,6 +196,7 @@ export async function groupPeople() {
       leaveNetwork(): void {
         devices.delete(own)
         forget(own)
+        keys.forgetLaterDebts()
       },
       /** By epoch, in hex. */
       async keysOf(groupId: string): Promise<Record<number, string>> {

@@ -10,7 +10,7 @@ import type {
   ReceivedMessage,
 } from '../receive/index.ts'
 import type { InboundRecovery } from '../recovery/index.ts'
-import { createLaterPulls } from './later-pulls.ts'
+import { createLaterTries } from './later-tries.ts'
 import { createOfflineSync, DID_NOT_RUN, type OfflineSync } from './offline-sync.ts'
 import type { PagePull } from './store-page.ts'
 import type { SyncTiming } from './sync-timing.ts'
@@ -60,7 +60,7 @@ export type OfflinePulls = ReturnType<typeof createOfflinePulls>
 export function createOfflinePulls(ports: OfflinePullsPorts) {
   const { timing, sameAccount } = ports
   const selfGapPulls = new WeakMap<DecryptorDeps, OfflineSync>()
-  const later = createLaterPulls((peerDid) => pullPeer(peerDid))
+  const later = createLaterTries((peerDid) => pullPeer(peerDid))
   let syncMerged = 0
 
   /** Answers how the last page ended: some have more behind them, and some were not kept. */

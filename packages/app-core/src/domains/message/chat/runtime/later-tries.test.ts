@@ -1,17 +1,17 @@
 import { expect, it, onTestFinished, vi } from 'vitest'
-import { createLaterPulls } from './later-pulls.ts'
+import { createLaterTries } from './later-tries.ts'
 
 it('asks ever more rarely until the store has answered, and never for an account that left', async () => {
   vi.useFakeTimers()
   onTestFinished(() => void vi.useRealTimers())
-  const pullPeer = vi.fn(async () => {
+  const tryAgain = vi.fn(async () => {
     throw new Error('ERR_NETWORK')
   })
-  const { note, forget } = createLaterPulls(pullPeer)
+  const { note, forget } = createLaterTries(tryAgain)
   const pullsWithin = async (seconds: number) => {
-    pullPeer.mockClear()
+    tryAgain.mockClear()
     await vi.advanceTimersByTimeAsync(seconds * 1000)
-    return pullPeer.mock.calls.length
+    return tryAgain.mock.calls.length
   }
 
   note('did:vq:a', true)

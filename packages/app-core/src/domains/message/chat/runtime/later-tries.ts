@@ -9,14 +9,14 @@ interface Waiting {
 }
 
 /**
- * Pulls again what was left, because a list could not be read or the disk was full. Nothing else
- * would ask for it before the user comes back.
+ * Does again what could not be done for a person or a group, because a store was silent or the disk
+ * was full. Nothing else would ask for it before the user comes back.
  */
-export function createLaterPulls(pullPeer: (peerDid: string) => Promise<void>) {
+export function createLaterTries(tryAgain: (id: string) => Promise<unknown>) {
   const waiting = new Map<string, Waiting>()
 
-  function note(peerDid: string, isLeft: boolean): void {
-    const key = didKey(peerDid)
+  function note(id: string, isLeft: boolean): void {
+    const key = didKey(id)
     const last = waiting.get(key)
     if (!isLeft) {
       clearTimeout(last?.timer)
@@ -28,15 +28,15 @@ export function createLaterPulls(pullPeer: (peerDid: string) => Promise<void>) {
     const next: Waiting = { pauseMs }
     next.timer = setTimeout(() => {
       next.timer = undefined
-      pullPeer(peerDid).catch(() => {
-        if (waiting.get(key) === next) note(peerDid, true)
+      tryAgain(id).catch(() => {
+        if (waiting.get(key) === next) note(id, true)
       })
     }, pauseMs)
     waiting.set(key, next)
   }
 
   return {
-    /** Told after each pull of a conversation. */
+    /** Told after each try whether something is left to do. */
     note,
 
     /** For when the account leaves. */
