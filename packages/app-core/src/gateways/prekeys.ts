@@ -39,8 +39,8 @@ export type PrekeyGateway = ReturnType<typeof createPrekeyGateway>
 
 export function createPrekeyGateway({ postProto, resolveStoreForDid, keyDiagnostic }: PrekeyPorts) {
   async function read(peerDid: string) {
-    const base = await resolveStoreForDid(peerDid)
     try {
+      const base = await resolveStoreForDid(peerDid)
       return await postProto(base, '/v1/users/prekey-bundle', { did: didToB64(peerDid) })
     } catch (error) {
       // A revoked peer must not be taken for the own account.
