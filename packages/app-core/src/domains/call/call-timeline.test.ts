@@ -19,11 +19,15 @@ async function calls(installation = temporaryInstallation()) {
   const { state, storage, chats, stop } = run
   const { timeline: conversations } = await openConversations(run, ALICE)
   onTestFinished(stop)
-  const app = { isForeground: true }
+  const app = { isForeground: true, whileStored: async (_convId: string) => {} }
   const { appendCallRecord } = createCallTimeline(state, {
     ...storage,
     ...chats,
     ...conversations,
+    async upsertMessage(db, convId, row) {
+      await chats.upsertMessage(db, convId, row)
+      await app.whileStored(convId)
+    },
     isAppForeground: () => app.isForeground,
     notifyCallRecord() {},
   })
@@ -80,6 +84,30 @@ it.each([
   if (isOpen) state.activeConversationId = id
   await add()
   expect(state.snapshot()).toMatchObject([{ unread }])
+})
+
+it('shows a call of long ago once, and counts it until somebody has answered it', async () => {
+  const first = await calls()
+  const id = first.addConversation(BOB)
+  for (let seq = 1; seq <= 31; seq++) {
+    const text = { id: `later:${seq}`, fromMe: true, text: 'later', ts: 70_000 + seq }
+    first.state.replace(id, (chat) => ({ ...chat, messages: [...chat.messages, text] }))
+    first.storage.persistMsg(id, text)
+  }
+  await first.storage.flushWrites()
+  await first.stop()
+
+  const { state, storage, app, add } = await calls(first.installation)
+  await add()
+  expect(state.snapshot()).toMatchObject([{ unread: 1, hasMore: true }])
+  const talk = { result: CallResult.CALL_RESULT_ANSWERED, connectedAtMs: 1000n }
+  await add({ ...SERVED, ...talk, durationMs: 60_000n })
+  expect(state.snapshot()).toMatchObject([{ unread: 0 }])
+
+  app.whileStored = storage.loadOlderMessages // the user scrolls up
+  await add({ meetingId: 'N'.repeat(22) })
+  const [{ messages }] = state.snapshot()
+  expect(messages.flatMap(({ call, id }) => (call ? [id] : []))).toHaveLength(2)
 })
 
 it('drops what belonged to an account that was left meanwhile', async () => {

@@ -64,6 +64,15 @@ function observationOf({ call }: ChatMessage): TerminalObservation | undefined {
   return { origin, terminal: CallTerminal.fromJSON(value) }
 }
 
+/** Calls are stored before they are shown: a page that was read meanwhile may have brought the row. */
+function withCall(conversation: Conversation, row: ChatMessage): Conversation {
+  const isOther = ({ id }: ChatMessage) => id !== row.id
+  const messages = conversation.messages.filter(isOther)
+  const unreadAbove = conversation.unreadAbove?.filter(isOther)
+  const place = rowOf(conversation, row.id) ? withOwnRow : withRow
+  return place({ ...conversation, messages, unreadAbove }, row)
+}
+
 interface StoredRecord {
   readonly convId: string
   readonly peerDid: string | null
@@ -167,12 +176,8 @@ export function createCallTimeline<Db>(state: MessageState, ports: CallTimelineP
     const row = decision === 'replace' ? improved(known, record) : message
     if (row !== message) await ports.upsertMessage(db, convId, row)
     await ports.updateCallRecordPreview(db, convId, row)
-    const isShown = () => rowOf(conversationOf(state, convId), message.id) !== undefined
-    if (row === message || state.ownerDid !== owner || !isShown()) return
-    state.replace(convId, (conversation) => {
-      const messages = conversation.messages.filter(({ id }) => id !== message.id)
-      return withUnread(withOwnRow({ ...conversation, messages }, row))
-    })
+    if (row === message || state.ownerDid !== owner) return
+    state.replace(convId, (conversation) => withUnread(withCall(conversation, row)))
     state.persistConversation(convId)
   }
 
@@ -182,7 +187,7 @@ export function createCallTimeline<Db>(state: MessageState, ports: CallTimelineP
     state.replace(convId, (conversation) => {
       const { lastReadTs = 0 } = conversation
       const watermark = watermarkAfterIncoming(lastReadTs, row.ts, isLookedAt)
-      return withUnread({ ...withRow(conversation, row), lastReadTs: watermark })
+      return withUnread({ ...withCall(conversation, row), lastReadTs: watermark })
     })
   }
 
