@@ -126,6 +126,23 @@ it('sends a pin that had not arrived when the program ended', async () => {
   await holds({ pinned: true, muted: true })
 })
 
+it.each([1, 2])('takes over a pin although %i read marks of its own were lost', async (marks) => {
+  const { net, device, holds } = await account()
+  const [first, second] = [await device(), await device()]
+  const down = net.faults.on({ path: PUT }, { status: 500, code: 'ERR_SERVER' })
+  for (let read = 1; read <= marks; read++) second.advanceReadWatermark(SESSION, 90 + read)
+  await vi.waitFor(() => expect(down.hits).toBeGreaterThan(0), BUSY)
+  await second.stop()
+  down.lift()
+  first.setPinned(SESSION, true)
+  await holds({ pinned: true })
+
+  const again = await device(second.installation)
+  await again.syncConvPrefs()
+  await again.shows({ pinned: true, readWatermark: 90 + marks })
+  await holds({ pinned: true, readWm: `${90 + marks}` })
+})
+
 it('reads only what has changed, once all before that is stored here', async () => {
   const { net, device, holds } = await account()
   const first = await device()

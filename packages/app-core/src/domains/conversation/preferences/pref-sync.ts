@@ -24,7 +24,7 @@ export interface PrefSyncPorts<Db>
 }
 
 const CONV_PREF_SCOPE = 'conv_pref'
-/** Holds the pins and mutes that are owed, for when the program ends first. */
+/** Holds what is owed, for when the program ends first. */
 const OWED_SCOPE = 'conv_pref_owed'
 
 /** What is set together is sent and taken over together. */
@@ -138,11 +138,13 @@ export function createPrefSync<Db>(ports: PrefSyncPorts<Db>): PrefSync {
     return restoring
   }
 
-  /** Read marks alone are left out: the next one makes up for them. */
+  /**
+   * Read marks too: their version is the device's alone by now. Another device's pin under the same
+   * one would never be taken over here, and the next change would take it away.
+   */
   function keepOwed(): void {
     const db = repository.getAccountDb()
-    const entries = [...owed.values()].filter(({ parts }) => parts.length > 0)
-    const list = entries.length > 0 ? JSON.stringify(entries) : ''
+    const list = owed.size > 0 ? JSON.stringify([...owed.values()]) : ''
     if (db === null || list === keptOwed) return
     keptOwed = list
     repository.writeCursor(db, OWED_SCOPE, list, serverTimeNow()).catch((error) => {
