@@ -1,3 +1,4 @@
+import { PERMANENT_UNTIL } from '@quorl/app-core/domains/group/services'
 import type { ServiceNetwork } from '@quorl/dev-network'
 import { expect } from 'vitest'
 import { allSignedIn, eventually } from './chats.ts'
@@ -107,6 +108,13 @@ export function managementOf({ desk, groupId }: Member, kind: Kind) {
       isPrivacy
         ? privacy.dissolvePrivacyGroupFlow(selfDid, groupId)
         : normal.dissolveGroup(groupId, selfDid),
+    /** Without a member: all but the owner. Privacy groups have no mutes. */
+    mute: (isMuted: boolean, did?: string) => {
+      const until = isMuted ? PERMANENT_UNTIL : 0
+      return did
+        ? normal.setGroupMuteMember(groupId, did, until)
+        : normal.setGroupMuteAll(groupId, until)
+    },
     /** Nobody can be added to a privacy group. */
     add: (did: string) => addMembers(groupId, [did]),
     remove: (member: Member) =>

@@ -5,9 +5,12 @@ import {
   isMediaPayload,
   mediaFrameItems,
   parseMedia,
+  parseReply,
 } from '@quorl/app-core/domains/message'
 import { listOf } from './chats.ts'
 import type { Desk } from './desk.ts'
+import { createChoices } from './random-days-choices.ts'
+import { createMembership } from './random-days-membership.ts'
 import type { Installation } from './random-days-people.ts'
 
 /** What somebody has written. Its text is its number, and that of its version. */
@@ -16,30 +19,27 @@ interface Written {
   readonly chat: string
   /** Whether a program has ever shown that it was sent. */
   isSent: boolean
-  /** Whether its writer was not in the group, or has left since: nobody need show it. */
-  isLate: boolean
+  /** Whether its writer was muted, not in the group, or has left since: nobody need show it. */
+  isVain: boolean
+  /** The text that it answers. */
+  readonly answers?: number
   /** How often it was edited, and the last edit that its writer has seen succeed. */
   versions: number
   edited: number
+  /** Who has ever had it, on any device. */
+  readonly hadBy: Set<string>
   /** Who had it when they marked its chat as read. */
   readonly seenBy: Set<string>
-  /** Whose reactions have succeeded. */
-  readonly reactions: Set<Installation>
+  /** Who has ever reacted to it. */
+  readonly reactors: Set<Installation>
 }
 
-/** Of somebody who came to a group later than the others, or has left it. */
-interface Place {
-  /** Unknown after an attempt that failed, or was cut off. */
-  readonly isIn?: boolean
-  isOpen?: boolean
-  /** The number of the next text. */
-  readonly since: number
-  /** The only one who is sure to know that they have gone. */
-  readonly removedBy?: Installation
-}
+export const wordsOf = ({ text }: Pick<ChatMessage, 'text'>): string =>
+  parseReply(text)?.text ?? parseMedia(text)?.caption ?? text
 
-const numberOf = ({ text }: ChatMessage): number => Number(/#(\d+)/.exec(text)?.[1])
-const versionOf = ({ text }: ChatMessage): number => Number(/#\d+\.(\d+)/.exec(text)?.[1])
+const numberIn = (words: string): number => Number(/#(\d+)/.exec(words)?.[1])
+const numberOf = (row: ChatMessage): number => numberIn(wordsOf(row))
+const versionOf = (row: ChatMessage): number => Number(/#\d+\.(\d+)/.exec(wordsOf(row))?.[1])
 
 const anchorOfRowId = (id: string): string => id.split('~', 1)[0]
 
@@ -81,23 +81,27 @@ export type Model = ReturnType<typeof createModel>
 /** Who should have what, kept without any knowledge of how it gets there. */
 export function createModel() {
   const written: Written[] = []
-  /** By person, chat and kind, as it was set last. Of two devices that set it, either can win. */
-  const marks = new Map<string, { readonly by?: Installation; readonly value?: boolean }>()
-  /** By group and DID. Whoever is not here is in it from the beginning. */
-  const places = new Map<string, Place>()
+  /** Of chats in people's lists, by person, chat and kind. */
+  const marks = createChoices()
+  /** By text and emoji. */
+  const reactions = createChoices()
+  /** By installation and text. */
+  const deletions = createChoices()
+  const { placeOf, isSteady, ...membership } = createMembership(() => written.length)
   /** From this text on, everybody knows who is in which group. */
   let settledAt = Number.POSITIVE_INFINITY
 
-  function noteSent(row: ChatMessage): void {
+  function noteShown(did: string, row: ChatMessage): void {
     const text = written[numberOf(row)]
+    text?.hadBy.add(did)
     if (text && ['sent', 'delivered', 'read'].includes(row.status ?? '')) text.isSent = true
   }
 
-  const isDue = ({ isSent, isLate }: Written): boolean => isSent && !isLate
+  const isDue = ({ isSent, isVain }: Written): boolean => isSent && !isVain
 
   /** Answers the numbers of the texts that somebody must have, and of those that they must not. */
-  function duties(chat: string, did: string, shown: readonly number[]) {
-    const { isIn = true, since, removedBy } = places.get(`${chat} ${did}`) ?? { since: 0 }
+  function duties(chat: string, { did, name }: Installation, shown: readonly number[]) {
+    const { isIn = true, since, by } = placeOf(chat, did)
     const numbers = [...written.keys()].filter((number) => written[number].chat === chat)
     const later = numbers.filter((number) => number >= since)
     /** Who has come later shares no key yet with some of the others, but then misses none. */
@@ -107,32 +111,49 @@ export function createModel() {
       later.some(
         (each) => each < number && written[each].by === written[number].by && shown.includes(each),
       )
+    const isKept = (number: number) => !deletions.get(`${name} ${number}`)
     return {
-      due: isIn ? later.filter((number) => isDue(written[number]) && isReached(number)) : [],
+      due: isIn
+        ? later.filter((number) => isDue(written[number]) && isReached(number) && isKept(number))
+        : [],
       secret: isIn
         ? []
-        : later.filter((number) => number >= settledAt || written[number].by === removedBy),
+        : later.filter((number) => number >= settledAt || written[number].by === by),
     }
   }
 
-  /** Changes reach those who were there all the time, from those who were. */
-  const isSteady = (chat: string, ...dids: readonly string[]): boolean =>
-    dids.every((did) => !places.has(`${chat} ${did}`))
-
-  /** A mark in a group means all texts of a device up to the last one that somebody has. */
-  const wasSeen = (number: number): boolean =>
-    written.some(({ by, chat, seenBy }, other) => {
-      const text = written[number]
-      const isCovered =
-        !chat.includes(' ') && other > number && by === text.by && chat === text.chat
-      return (other === number || isCovered) && seenBy.size > 0
-    })
-
-  function lacksReaction(row: ChatMessage, chat: string, reader: string): boolean {
-    const shown = Object.values(row.reactions ?? {}).flat()
-    return [...(written[numberOf(row)]?.reactions ?? [])].some(
-      ({ did, emoji }) => isSteady(chat, reader, did) && !shown.includes(emoji),
+  /**
+   * A mark means all that a device has written up to the last one that somebody has: in a group, and
+   * elsewhere for a file that was sent again. Only those who have come later mark what they lack.
+   */
+  function wasSeen(row: ChatMessage): boolean {
+    const number = numberOf(row)
+    const { by, chat, hadBy, seenBy } = written[number]
+    const later = written.filter(
+      (other, at) => at > number && other.by === by && other.chat === chat,
     )
+    const isCovered = !chat.includes(' ') || isMediaPayload(row.text)
+    const readers = isCovered ? later.flatMap((other) => [...other.seenBy]) : []
+    return seenBy.size > 0 || readers.some((did) => hadBy.has(did) || !isSteady(chat, did))
+  }
+
+  function hasWrongReactions(row: ChatMessage, chat: string, reader: string): boolean {
+    const number = numberOf(row)
+    const shown = Object.values(row.reactions ?? {}).flat()
+    return [...(written[number]?.reactors ?? [])].some(({ did, emoji }) => {
+      const { value } = reactions.get(`${number} ${emoji}`) ?? {}
+      return value !== undefined && isSteady(chat, reader, did) && shown.includes(emoji) !== value
+    })
+  }
+
+  /** An answer says what it answers, and leads there, whatever has become of that since. */
+  function hasWrongQuote(row: ChatMessage, rows: readonly ChatMessage[]): boolean {
+    const { answers } = written[numberOf(row)] ?? {}
+    const { quote } = parseReply(row.text) ?? {}
+    if (answers === undefined || !quote) return answers !== undefined || quote !== undefined
+    const answered = rows.find((each) => numberOf(each) === answers)
+    const isFound = !answered || anchorOfRowId(answered.id) === anchorOfRowId(quote.id)
+    return numberIn(quote.digest) !== answers || !isFound
   }
 
   function lacksEdit(row: ChatMessage, chat: string, reader: string): boolean {
@@ -141,12 +162,13 @@ export function createModel() {
   }
 
   /** What is wrong with the chat as one installation of somebody has it. */
-  function faultsIn(chat: string, did: string, all: readonly ChatMessage[]) {
+  function faultsIn(chat: string, who: Installation, all: readonly ChatMessage[]) {
+    const { did, name } = who
     const messages = all.filter(({ system }) => !system)
     const numbers = messages.map(numberOf)
     const rows = messages.filter(({ status }) => status !== 'failed')
     const shown = rows.map(numberOf)
-    const { due, secret } = duties(chat, did, shown)
+    const { due, secret } = duties(chat, who, shown)
     /** Files take their time, and pass nothing. */
     const texts = rows.filter(({ text }) => !isMediaPayload(text)).map(numberOf)
     /** Two devices can take one number in a private group: then nobody can tell which one is meant. */
@@ -172,22 +194,35 @@ export function createModel() {
         .filter((row) => lacksEdit(row, chat, did))
         .map(({ text }) => text),
       'shows as read, which nobody has': rows
-        .filter((row) => row.status === 'read' && !wasSeen(numberOf(row)))
+        .filter((row) => row.status === 'read' && !wasSeen(row))
         .map(numberOf),
-      'has without a reaction to': changeable
-        .filter((row) => lacksReaction(row, chat, did))
+      'has with wrong reactions': changeable
+        .filter((row) => hasWrongReactions(row, chat, did))
         .map(numberOf),
+      'has with a wrong quote': rows.filter((row) => hasWrongQuote(row, rows)).map(numberOf),
+      'has although it was deleted': numbers.filter(
+        (number) => deletions.get(`${name} ${number}`)?.value,
+      ),
     }
     return Object.entries(faults)
   }
 
   return {
+    ...membership,
+
     /** Answers the text to write. */
-    write(by: Installation, chat: string): string {
-      const isLate = !(places.get(`${chat} ${by.did}`) ?? { isIn: true }).isIn
-      const events = { seenBy: new Set<string>(), reactions: new Set<Installation>() }
-      const text = { by, chat, isSent: false, isLate, versions: 0, edited: 0, ...events }
-      return `#${written.push(text) - 1}.0`
+    write(by: Installation, chat: string, answered?: ChatMessage): string {
+      const isVain = !placeOf(chat, by.did).isIn || membership.isMuted(chat, by.did)
+      const answers = answered && numberOf(answered)
+      const people = {
+        hadBy: new Set<string>(),
+        seenBy: new Set<string>(),
+        reactors: new Set<Installation>(),
+      }
+      const text = { by, chat, isSent: false, isVain, answers, versions: 0, edited: 0, ...people }
+      const number = written.push(text) - 1
+      console.info(`${by.name} writes ${number}`)
+      return `#${number}.0`
     },
 
     /** Answers the text that takes its place, and what to call when it has. */
@@ -203,77 +238,69 @@ export function createModel() {
       }
     },
 
-    react(by: Installation, row: ChatMessage): void {
-      written[numberOf(row)]?.reactions.add(by)
+    async react(
+      who: Installation,
+      row: ChatMessage,
+      isAdded: boolean,
+      change: () => Promise<unknown>,
+    ): Promise<void> {
+      const number = numberOf(row)
+      written[number]?.reactors.add(who)
+      await reactions.set(who, `${number} ${who.emoji}`, isAdded, change)
     },
 
     /** Of a chat in somebody's list. */
-    async mark(
+    mark: (
       who: Installation,
       chat: string,
       mark: Mark,
       value: boolean,
-      change: () => Promise<void>,
-    ) {
-      const key = `${who.did} ${chat} ${mark}`
-      const { by } = marks.get(key) ?? { by: who }
-      marks.set(key, { by: by === who ? who : undefined })
-      await change()
-      if (marks.get(key)?.by === who) marks.set(key, { by: who, value })
-    },
+      change: () => Promise<unknown>,
+    ): Promise<void> => marks.set(who, `${who.did} ${chat} ${mark}`, value, change),
+
+    /** From one device. */
+    delete: (who: Installation, row: ChatMessage, change: () => Promise<unknown>): Promise<void> =>
+      deletions.set(who, `${who.name} ${numberOf(row)}`, true, change),
 
     read(did: string, rows: readonly ChatMessage[]): void {
       for (const row of rows) if (!row.fromMe) written[numberOf(row)]?.seenBy.add(did)
     },
 
-    /** Somebody comes to a group, or goes. Of two changes at once, either can be the last. */
-    async move(
-      groupId: string,
-      did: string,
-      isIn: boolean,
-      change: () => Promise<unknown>,
-      removedBy?: Installation,
-    ): Promise<void> {
-      const key = `${groupId} ${did}`
-      const isAlone = !places.get(key)?.isOpen
-      const attempt: Place = { isOpen: true, since: written.length }
-      places.set(key, attempt)
+    move(...change: Parameters<typeof membership.move>): Promise<void> {
+      const [groupId, did] = change
       for (const text of written) {
-        if (text.chat === groupId && text.by.did === did) text.isLate = true
+        if (text.chat === groupId && text.by.did === did) text.isVain = true
       }
-      try {
-        await change()
-        if (isAlone && places.get(key) === attempt) {
-          places.set(key, { isIn, since: written.length, removedBy })
-        }
-      } finally {
-        attempt.isOpen = false
-      }
+      return membership.move(...change)
     },
 
-    /** Everybody has heard by now how the attempts have ended that nobody has seen succeed. */
+    /** What has not left yet may be too late. */
+    mute(...change: Parameters<typeof membership.mute>): Promise<void> {
+      const muting = membership.mute(...change)
+      for (const text of written) {
+        if (!text.isSent && membership.isMuted(text.chat, text.by.did)) text.isVain = true
+      }
+      return muting
+    },
+
     settle(isMember: (groupId: string, did: string) => boolean): void {
       settledAt = written.length
-      for (const [key, place] of places) {
-        const [groupId, did] = key.split(' ')
-        if (place.isIn === undefined) {
-          places.set(key, { isIn: isMember(groupId, did), since: settledAt })
-        }
-      }
+      membership.settle(isMember)
     },
 
-    isIn: (groupId: string, did: string): boolean => places.get(`${groupId} ${did}`)?.isIn ?? true,
-
-    /** Remembers what this program ever shows as sent. */
-    watch(desk: Desk): void {
+    /** Remembers what this program of somebody ever shows. */
+    watch(did: string, desk: Desk): void {
       const { messages } = desk.core()
       messages.subscribe(() => {
-        for (const { messages: rows } of messages.snapshot()) rows.forEach(noteSent)
+        for (const { messages: rows } of messages.snapshot()) {
+          for (const row of rows) noteShown(did, row)
+        }
       })
     },
 
     /** What is wrong with what this installation has. */
-    async faultsOf({ name, did, desk }: Installation): Promise<string[]> {
+    async faultsOf(who: Installation): Promise<string[]> {
+      const { name, did, desk } = who
       const running = desk()
       if (!running) return [`${name} does not run`]
       const histories = await historiesOf(running)
@@ -293,13 +320,22 @@ export function createModel() {
             ({ status, text }) => status !== 'failed' && isMediaPayload(text),
           )
           const unopened = (await withoutFile(running, files)).map(numberOf)
-          return [...faultsIn(chat, did, rows), ['cannot open the files of', unopened]].filter(
+          return [...faultsIn(chat, who, rows), ['cannot open the files of', unopened]].filter(
             ([, which]) => which.length > 0,
           )
         }),
       )
-      const misplaced = histories.filter(hasWrongMark).map((each) => each.groupId ?? each.did)
-      if (misplaced.length > 0) faults.push([['has wrong marks in the list', misplaced]])
+      const namesOf = (chats: readonly Conversation[]) =>
+        chats.map((each) => each.groupId ?? each.did)
+      const misplaced = histories.filter(hasWrongMark)
+      if (misplaced.length > 0) faults.push([['has wrong marks in the list', namesOf(misplaced)]])
+      /** Whoever was removed keeps what was said; whoever leaves does not want it. */
+      const isLeft = ({ groupId = '' }: Conversation) => {
+        const { isIn, by } = placeOf(groupId, did)
+        return isIn === false && by?.did === did
+      }
+      const left = histories.filter(isLeft)
+      if (left.length > 0) faults.push([['still has what they left', namesOf(left)]])
       return faults.flat().map(([what, which]) => `${name} ${what}: ${which}`)
     },
   }

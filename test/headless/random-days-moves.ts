@@ -4,7 +4,9 @@ import { join } from 'node:path'
 import {
   type ChatMessage,
   type Conversation,
+  frameReply,
   isMediaPayload,
+  parseReply,
 } from '@quorl/app-core/domains/message'
 import { anchorFromLocalId } from '@quorl/app-core/lib'
 import { temporaryDirectory } from '../../packages/persistence/src/testing/database.ts'
@@ -12,7 +14,8 @@ import { listOf } from './chats.ts'
 import type { Desk } from './desk.ts'
 import { given } from './forms.ts'
 import { enter, type Kind, type Member, managementOf, memberOf } from './groups.ts'
-import { chatOf, type Model } from './random-days-model.ts'
+import { EVERYBODY } from './random-days-membership.ts'
+import { chatOf, type Model, wordsOf } from './random-days-model.ts'
 import type { Chance, Installation } from './random-days-people.ts'
 
 interface Scene {
@@ -21,6 +24,7 @@ interface Scene {
   readonly desk: Desk
   /** Somebody else. */
   readonly peer: Installation
+  readonly all: readonly Installation[]
   readonly chat: Conversation
   readonly chance: Chance
 }
@@ -41,6 +45,15 @@ async function stored({ desk }: Scene): Promise<void> {
 export const write: Move = async ({ model, who, desk, chat }) =>
   desk.data().actions?.sendText(chat.id, model.write(who, chatOf(who.did, chat)))
 
+const reply: Move = async (scene) => {
+  const { model, who, desk, chat, chance } = scene
+  const row = chance.pick(known(scene))
+  if (!row) return
+  const words = model.write(who, chatOf(who.did, chat), row)
+  const quote = { id: row.id, sender: '', digest: wordsOf(row) }
+  desk.data().actions?.sendText(chat.id, frameReply(words, quote))
+}
+
 const edit: Move = async (scene) => {
   const { model, desk, chat, chance } = scene
   const row = chance.pick(
@@ -48,22 +61,46 @@ const edit: Move = async (scene) => {
   )
   if (!row) return
   const { text, done } = model.edit(row)
-  await desk.data().actions?.edit(chat.id, row.id, text)
+  const { quote } = parseReply(row.text) ?? {}
+  await desk.data().actions?.edit(chat.id, row.id, quote ? frameReply(text, quote) : text)
   done()
 }
 
-/** Nobody takes one back: after a restart, a late message would show it again for a while. */
 const react: Move = async (scene) => {
   const { model, who, desk, chat, chance } = scene
   const row = chance.pick(known(scene))
   if (!row) return
-  await desk.data().actions?.react(chat.id, row.id, who.emoji, true)
-  model.react(who, row)
+  await model.react(who, row, true, async () =>
+    desk.data().actions?.react(chat.id, row.id, who.emoji, true),
+  )
 }
 
+const takeBack: Move = async (scene) => {
+  const { model, who, desk, chat, chance } = scene
+  const row = chance.pick(known(scene).filter(({ reactions }) => reactions?.me))
+  if (!row) return
+  await model.react(who, row, false, async () =>
+    desk.data().actions?.react(chat.id, row.id, who.emoji, false),
+  )
+}
+
+/** From this device alone. Without any row, the chat would leave the list. */
+const discard: Move = async (scene) => {
+  const { model, who, desk, chat, chance } = scene
+  const row = chance.pick(known(scene))
+  if (!row || chat.messages.length === 1) return
+  await model.delete(who, row, async () => {
+    desk.core().messages.deleteMessagesLocal(chat.id, [row.id])
+    await stored(scene)
+  })
+}
+
+/** Whoever looks at a group also learns who may write there. */
 const read: Move = async ({ model, who, desk, chat }) => {
-  model.read(who.did, chat.messages)
+  const { groupId, messages, unreadAbove = [] } = chat
+  model.read(who.did, [...unreadAbove, ...messages])
   desk.core().messages.markRead(chat.id)
+  if (groupId) await memberOf(desk, groupId).refresh()
 }
 
 const mark: Move = async (scene) => {
@@ -124,9 +161,51 @@ const remove: Move = (scene) =>
     await model.move(owner.groupId, peer.did, false, change, who)
   })
 
-/** The more often one stands here, the more often it is made. */
-export const MOVES: readonly Move[] = [
-  ...Array(10).fill(write),
-  ...[edit, edit, react, react, read, read],
-  ...[sendFile, mark, letIn, remove],
+/** Or lets them speak again: one, or all. */
+const mute: Move = (scene) =>
+  asOwner(scene, async (owner, kind) => {
+    const { model, who, peer, chance } = scene
+    const { groupId } = owner
+    if (kind === 'privacy' || !model.isIn(groupId, peer.did)) return
+    const did = chance.pick([peer.did, peer.did, undefined])
+    const isMuted = !model.isMuted(groupId, did ?? EVERYBODY)
+    console.info(`${who.name} ${isMuted ? 'mutes' : 'hears'} ${did ? peer.name : EVERYBODY}`)
+    const change = () => managementOf(owner, kind).mute(isMuted, did)
+    await model.mute(who, groupId, did ?? EVERYBODY, isMuted, change)
+  })
+
+const leave: Move = async ({ model, who, desk, chat: { groupId, kind } }) => {
+  if (!groupId || !kind || kind === 'direct') return
+  const member = memberOf(desk, groupId)
+  if (member.membership()?.role !== 'member') return
+  await model.move(groupId, who.did, false, managementOf(member, kind).leave, who)
+}
+
+const dissolve: Move = (scene) =>
+  asOwner(scene, async (owner, kind) => {
+    const { model, who, all } = scene
+    console.info(`${who.name} dissolves the ${kind}`)
+    const end = managementOf(owner, kind).dissolve()
+    const dids = new Set(all.map(({ did }) => did))
+    await Promise.all([...dids].map((did) => model.move(owner.groupId, did, false, () => end)))
+  })
+
+/** Of a hundred. */
+const OFTEN: readonly (readonly [Move, number])[] = [
+  [write, 30],
+  [reply, 8],
+  [edit, 9],
+  [react, 8],
+  [takeBack, 4],
+  [discard, 4],
+  [read, 10],
+  [sendFile, 4],
+  [mark, 4],
+  [letIn, 5],
+  [remove, 4],
+  [leave, 3],
+  [mute, 6],
+  [dissolve, 1],
 ]
+
+export const MOVES = OFTEN.flatMap(([move, times]) => Array<Move>(times).fill(move))

@@ -28,7 +28,7 @@ export async function install(
   name: string,
   emoji: string,
   phone: PhoneAccount,
-  onStart: (desk: Desk) => void,
+  onStart: (did: string, desk: Desk) => void,
 ) {
   const disk = createDisk()
   let running: { readonly desk: Desk; doom(life: Life): void; kill(): Promise<void> } | undefined
@@ -51,7 +51,7 @@ export async function install(
     const desk = await startDesk(net, machine)
     if (desk.account() === null) await desk.enroll(phone)
     await desk.data().ready
-    onStart(desk)
+    onStart(phone.did, desk)
     const doom = (life: Life) => {
       fate = life
     }

@@ -5,7 +5,7 @@ import type { ServiceNetwork } from '@quorl/dev-network'
 import { expect, it, vi } from 'vitest'
 import { connected, eventually, openNetwork, skipTime } from './chats.ts'
 import { DEADLINE, type Desk } from './desk.ts'
-import { found, groupsOf, join, memberOf } from './groups.ts'
+import { found, groupsOf, join, managementOf, memberOf } from './groups.ts'
 import { createModel, type Model } from './random-days-model.ts'
 import { MOVES, write } from './random-days-moves.ts'
 import { createChance, type Installation, install } from './random-days-people.ts'
@@ -88,6 +88,30 @@ const settleDown = (all: readonly Installation[]) =>
     { ...DEADLINE, interval: 500 },
   )
 
+/** Whoever is muted cannot write. Then the owner lets everybody speak again. */
+async function liftMutes({ state }: ServiceNetwork, all: readonly Installation[], groupId: string) {
+  const { owner, members, muteAllUntil, dissolved } = state.groups.get(groupId) ?? {}
+  if (!members || dissolved) return
+  const present = all.filter(({ did }) => members.get(did)?.status === 'MEMBER_STATUS_ACTIVE')
+
+  const maySpeak = (isAllowed: (did: string) => boolean) =>
+    eventually(async () => {
+      const views = present.map((who) => memberOf(running(who), groupId))
+      await Promise.all(views.map(({ refresh }) => refresh()))
+      expect(views.map(({ permission }) => permission().allowed)).toEqual(
+        present.map(({ did }) => isAllowed(did)),
+      )
+    })
+
+  const isMuted = (did: string) => Number(members.get(did)?.more.muteUntil ?? 0) > 0
+  await maySpeak((did) => !isMuted(did) && (did === owner || muteAllUntil === 0))
+  const [first] = present.filter(({ did }) => did === owner)
+  const { mute } = managementOf(memberOf(running(first), groupId), 'group')
+  await mute(false)
+  for (const { did } of present) if (isMuted(did)) await mute(false, did)
+  await maySpeak(() => true)
+}
+
 it.each(SEEDS)('loses nothing on the random day %i', { timeout: 180_000 }, async (seed) => {
   const net = await openNetwork()
   const model = createModel()
@@ -114,7 +138,7 @@ it.each(SEEDS)('loses nothing on the random day %i', { timeout: 180_000 }, async
       console.info(what)
       // Nobody waits for it: much fails, or ends with its program.
       if (chat) {
-        move({ model, who, desk, peer, chat, chance }).catch((error) =>
+        move({ model, who, desk, peer, all, chat, chance }).catch((error) =>
           console.info(`${what} failed:`, messageOf(error)),
         )
       }
@@ -132,12 +156,14 @@ it.each(SEEDS)('loses nothing on the random day %i', { timeout: 180_000 }, async
     }
   }
 
+  await liftMutes(net, all, groups[0])
   /** As the store knows it, where members of a privacy group are known by their keys. */
   function isMember(groupId: string, did: string): boolean {
-    const { members } = net.state.groups.get(groupId) ?? net.state.privacyGroups.get(groupId) ?? {}
+    const group = net.state.groups.get(groupId) ?? net.state.privacyGroups.get(groupId)
+    if (!group || group.dissolved) return false
     const devices = all.filter((each) => each.did === did)
     const keys = devices.map((each) => groupsOf(running(each)).facts.mySignPub(groupId) ?? did)
-    return keys.some((key) => members?.get(key)?.status === 'MEMBER_STATUS_ACTIVE')
+    return keys.some((key) => group.members.get(key)?.status === 'MEMBER_STATUS_ACTIVE')
   }
   // The first text of each one tells the others of what they may have missed.
   for (let round = 0; round < 2; round++) {
@@ -145,7 +171,15 @@ it.each(SEEDS)('loses nothing on the random day %i', { timeout: 180_000 }, async
     for (const who of all) {
       for (const chat of chatsOf(who)) {
         if (chat.groupId && !model.isIn(chat.groupId, who.did)) continue
-        const scene = { model, who, desk: running(who), peer: who, chat, chance: createChance(0) }
+        const scene = {
+          model,
+          who,
+          desk: running(who),
+          peer: who,
+          all,
+          chat,
+          chance: createChance(0),
+        }
         await eventually(() => write(scene))
       }
     }
