@@ -32,6 +32,7 @@ interface Subscription {
 type OnHandle = Extract<MessagesRequest, { handle: string }>
 
 const PUBLIC: readonly ErrorCode[] = [
+  'ERR_CAPABILITY_UNAVAILABLE',
   'ERR_IPC_ARGUMENT',
   'ERR_IPC_CALLER',
   'ERR_STALE_SESSION',
