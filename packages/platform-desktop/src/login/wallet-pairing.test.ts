@@ -5,7 +5,21 @@ import { createWalletConnect } from './index.ts'
 import { startSignClient } from './sign-client.ts'
 import { PROJECT, walletNetwork } from './testing/wallet-network.ts'
 
+/** After that long the library fails where somebody still waits for a wallet. */
+const CODE_EXPIRY_MS = 5 * 60_000
 const ADDRESS = '0x52908400098527886E0F7030069857D2E4169EE7'
+
+/** As the library does by itself, a second after its start, with what it has not finished. */
+function readTwice({ core }: Awaited<ReturnType<typeof startSignClient>>): void {
+  const { events } = core.relayer
+  const read = new Set<unknown>()
+  events.on('relayer_message', (message) => {
+    if (read.has(message)) return
+    read.add(message)
+    events.emit('relayer_message', message)
+  })
+}
+
 it('pairs with a wallet, has it sign, and says goodbye', async () => {
   const { startClient } = await walletNetwork()
   const wallet = await startClient({ ...PROJECT, customStoragePrefix: 'wallet' })
@@ -36,9 +50,25 @@ it('pairs with a wallet, has it sign, and says goodbye', async () => {
 
   const request = { method: 'personal_sign', params: ['0xab', ADDRESS] }
   expect(await session.provider.request(request)).toBe('signed 0xab on eip155:1')
+  readTwice(wallet)
   await connector.dispose()
   await left
   await expect(session.provider.request(request)).rejects.toThrow('ERR_WALLET_CANCELLED')
+})
+
+it('awaits nobody any more once the attempt is given up', async () => {
+  const { startClient } = await walletNetwork()
+  const connector = createWalletConnect(
+    { ...PROJECT, optionalChains: [] },
+    async () => (settings) => startClient({ ...settings, customStoragePrefix: 'given up' }),
+  )
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  onTestFinished(() => void vi.useRealTimers())
+  const { approval, cancel } = await connector.begin(new AbortController().signal)
+  const end = cancel()
+  expect(await approval).toEqual({ ok: false, reason: 'cancelled' })
+  await end
+  await vi.advanceTimersByTimeAsync(CODE_EXPIRY_MS)
 })
 
 it('asks a relay that hangs up no more than once at a time', async () => {
