@@ -1,7 +1,8 @@
-import type {
-  OutboxHoldInfo,
-  OutboxItem,
-  OutboxPayload,
+import {
+  LONGEST_WAIT_MS,
+  type OutboxHoldInfo,
+  type OutboxItem,
+  type OutboxPayload,
 } from '@quorl/app-core/domains/message/chat/outbox'
 import type { DbWrite, DesktopDatabase } from '../database/index.ts'
 
@@ -141,8 +142,9 @@ export function createOutboxDao({ dbWrite, serverTimeNow, decodeOutboxPayload }:
     async dueOutbox(db: DesktopDatabase, now: number, limit = 50): Promise<OutboxItem[]> {
       const rows = await dbWrite(() =>
         db.getAllAsync<OutboxRow>(
-          'SELECT * FROM outbox WHERE next_at <= ? ORDER BY created_at LIMIT ?',
+          'SELECT * FROM outbox WHERE next_at <= ? OR next_at > ? ORDER BY created_at LIMIT ?',
           now,
+          now + LONGEST_WAIT_MS,
           limit,
         ),
       )

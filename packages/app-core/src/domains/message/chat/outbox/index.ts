@@ -9,6 +9,7 @@ export type {
   OutboxMessages,
   OutboxStore,
 } from './ports.ts'
+export { LONGEST_WAIT_MS } from './schedule.ts'
 export {
   createMessageWireActions,
   type MessageWireActions,

@@ -103,6 +103,19 @@ it('tries a text again and again under its first number, and then says that it f
   expect(await db.getAllAsync('SELECT * FROM outbox')).toEqual([])
 })
 
+it.each([8 * 60, 365 * 24 * 60])(
+  'does not wait for a time that is over %i minutes away since the clock was corrected',
+  async (minutes) => {
+    const { outbox, sends, send } = run(await currentDatabase(), [])
+    await outbox.resume()
+    await send(text())
+    await outbox.fail('c', 'm1', 'ERR_WAKU_TIMEOUT')
+    vi.setSystemTime(START - minutes * MINUTE)
+    await vi.advanceTimersByTimeAsync(3_000)
+    expect(sends).toHaveLength(1)
+  },
+)
+
 it('holds up no text for good behind one whose attempt breaks off', async () => {
   const { outbox, here, send } = run(await currentDatabase(), [])
   await outbox.resume()

@@ -1,3 +1,5 @@
+import { LONGEST_WAIT_MS } from './schedule.ts'
+
 /** One timer for many deadlines, which are on the clock of `now`. */
 export function createWakeups(now: () => number, wake: () => void) {
   const deadlines = new Map<string, number>()
@@ -6,7 +8,8 @@ export function createWakeups(now: () => number, wake: () => void) {
   function arm(): void {
     clearTimeout(timer)
     if (deadlines.size === 0) return
-    timer = setTimeout(ring, Math.max(0, Math.min(...deadlines.values()) - now()))
+    const wait = Math.min(...deadlines.values()) - now()
+    timer = setTimeout(ring, Math.min(Math.max(0, wait), LONGEST_WAIT_MS))
   }
 
   function ring(): void {

@@ -53,7 +53,8 @@ export function retryDue(
 ): boolean {
   if (reason === HOPELESS) return false
   if (lastTry === null || tries <= 0 || !isCountable(reason)) return true
-  return now - lastTry >= Math.min(RETRY_BASE_MS * 2 ** (tries - 1), RETRY_MAX_MS)
+  // The clock may have been set back since.
+  return Math.abs(now - lastTry) >= Math.min(RETRY_BASE_MS * 2 ** (tries - 1), RETRY_MAX_MS)
 }
 
 export const isTerminal = (
