@@ -246,16 +246,20 @@ describe('reactions', () => {
   it('beyond the third row are out of sight and out of reach', async () => {
     const emojis = Array.from('😀😃😄😁😆😅🤣😂🙂😉😊😇🥰😍🤩😘😋😜🤪🤑🤗🤭🤔😐😏😒🙄😬😌😔😴😷')
     const reactions = emojis.map((emoji) => ({ emoji, count: 20, mine: true }))
-    const { page } = await open([message('1', { reactions })])
+    const words = Array.from('abcd', (letter) => letter.repeat(64))
+    const wide = words.map((emoji) => ({ emoji, count: 1, mine: true }))
+    const { page } = await open([message('1', { reactions }), message('2', { reactions: wide })])
     await frames(page)
-    const pills = page.locator('.message-reactions > *')
-    const live = await pills.evaluateAll((all) =>
-      all.filter((pill) => !(pill as HTMLElement).inert),
-    )
-    expect(live.length).toBeGreaterThan(9)
-    expect(live.length).toBeLessThan(24)
-    const rail = await page.locator('.message-reactions').boundingBox()
-    expect(rail?.height).toBe(80)
+    const rails = page.locator('.message-reactions')
+    const liveIn = (rail: number) =>
+      rails
+        .nth(rail)
+        .locator('> *')
+        .evaluateAll((all) => all.filter((pill) => !(pill as HTMLElement).inert).length)
+    expect(await liveIn(0)).toBeGreaterThan(9)
+    expect(await liveIn(0)).toBeLessThan(24)
+    expect(await liveIn(1)).toBe(3)
+    expect((await rails.first().boundingBox())?.height).toBe(80)
   })
 })
 
