@@ -3,8 +3,11 @@ export const OUTBOX_TICK_MS = 10_000
 export const KEY_WAIT_POLL_MS = 10_000
 export const KEY_WAIT_CAP_MS = 30 * 60_000
 
-/** No text waits longer: a later time comes from a clock that has been set back since. */
-export const LONGEST_WAIT_MS = Math.max(...STEPS_MS)
+/**
+ * Twice what any text waits, as the corrected clock may step back a little: a time further ahead comes
+ * from one that was wrong.
+ */
+export const LONGEST_WAIT_MS = 2 * Math.max(...STEPS_MS)
 
 /** How long a text waits after so many failures; undefined when it is given up. */
 export const backoffMs = (retry: number): number | undefined => STEPS_MS[retry]
