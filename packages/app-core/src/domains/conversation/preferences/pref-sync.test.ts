@@ -118,7 +118,8 @@ it('sends a pin that had not arrived when the program ended', async () => {
   await first.stop()
   down.lift()
   second.setMuted(SESSION, true)
-  await holds({ pinned: false, muted: true })
+  second.advanceReadWatermark(SESSION, 90) // the store's version is the higher one then
+  await holds({ pinned: false, muted: true, readWm: '90' })
 
   const again = await device(first.installation)
   await again.syncConvPrefs()

@@ -47,6 +47,17 @@ interface Owed {
 const isSamePart = (part: Part, a: Marks, b: Marks): boolean =>
   PARTS[part].every((field) => a[field] === b[field])
 
+/** The preference with these parts of another one. */
+const withParts = (
+  pref: ConversationPreference,
+  { pinned, pinnedAt, muted, muteUntil }: Marks,
+  parts: readonly Part[],
+): ConversationPreference => ({
+  ...pref,
+  ...(parts.includes('pin') && { pinned, pinnedAt }),
+  ...(parts.includes('mute') && { muted, muteUntil }),
+})
+
 const isOwed = (value: unknown): value is Owed => {
   const { ownerDid, pref, parts } = asRecord(value)
   const { sessionId } = asRecord(pref)
@@ -192,9 +203,7 @@ export function createPrefSync<Db>(ports: PrefSyncPorts<Db>): PrefSync {
         }
       : pref
     const merged: ConversationPreference = {
-      ...base,
-      ...(parts.includes('pin') && { pinned: pref.pinned, pinnedAt: pref.pinnedAt }),
-      ...(parts.includes('mute') && { muted: pref.muted, muteUntil: pref.muteUntil }),
+      ...withParts(base, pref, parts),
       version: Math.max(stored?.version ?? 0, pref.version) + 1,
       updatedAt: serverTimeNow(),
     }
@@ -251,6 +260,7 @@ export function createPrefSync<Db>(ports: PrefSyncPorts<Db>): PrefSync {
   return {
     async pullConvPrefs(readLocal, writeLocal, ownerDid, applyGroupNotes) {
       const isLive = liveness()
+      await restore()
       const cursor = await readOwnerSeq()
       if (!isLive()) return { applied: 0, skipped: 0, maxOwnerSeq: cursor }
       const listed = await ports.listAllConvPrefs(cursor, undefined, undefined, ownerDid)
@@ -267,7 +277,9 @@ export function createPrefSync<Db>(ports: PrefSyncPorts<Db>): PrefSync {
           const local = adopted.get(id) ?? readLocal(id)
           const outcome = mergeRemote(local, toRemotePref(pref), defaultPref(id))
           if (outcome.action === 'apply') {
-            adopted.set(id, outcome.pref)
+            // What has not arrived there yet is sent again on top of it.
+            const merged = outcome.pref
+            adopted.set(id, local ? withParts(merged, local, partsOf(local, [], ownerDid)) : merged)
             applied++
           } else skipped++
         }
