@@ -1,7 +1,7 @@
 import { expect, it, onTestFinished, vi } from 'vitest'
 import { eventually, openNetwork, restart, signedIn, skipTime } from './chats.ts'
 import type { Desk } from './desk.ts'
-import { agree, found, join, managementOf, memberOf } from './groups.ts'
+import { agree, enter, found, groupsOf, join, managementOf, memberOf } from './groups.ts'
 
 const KINDS = ['group', 'privacy'] as const
 const MINUTE_MS = 60_000
@@ -31,6 +31,29 @@ it.each(KINDS)('lets another device of its owner manage a group of the kind "%s"
   expect(also.texts()).toEqual(['from here', 'hello'])
   expect(bob.texts()).toEqual(['early', 'from here'])
   expect(carol.name()).toBe('Ours')
+})
+
+it('hears both devices of a member who was removed and let in again on one of them', async () => {
+  const net = await openNetwork()
+  const [{ desk: owner }, { desk: first, phone }] = [await signedIn(net), await signedIn(net)]
+  const { desk: second } = await signedIn(net, phone)
+  const alice = await found(owner, 'privacy')
+  const bob = await join(alice, first, 'privacy')
+  const also = memberOf(second, alice.groupId)
+  await eventually(() => expect(also.membership()).toBeDefined())
+  await also.canWrite()
+  also.write('early')
+  await alice.shows('early')
+
+  await managementOf(alice, 'privacy').remove(bob)
+  await enter(alice, first, 'privacy')
+  also.write('before the other device has told it')
+  const keyOf = (desk: Desk) => groupsOf(desk).facts.mySignPub(alice.groupId)
+  await eventually(() => expect(keyOf(second)).toBe(keyOf(first)))
+  await also.canWrite()
+  also.write('late')
+  const texts = ['early', 'before the other device has told it', 'late']
+  for (const member of [alice, also]) await member.shows(...texts)
 })
 
 /** Its disk has lost what it knew of the groups' keys. */

@@ -35,6 +35,7 @@ export interface GroupRuntimePorts {
 export type RestoreHost = Pick<
   SocialRestorePorts,
   | 'addGroupConversation'
+  | 'checkPrivacyMembership'
   | 'deleteMyGroupRef'
   | 'getConversations'
   | 'listMyGroups'

@@ -52,7 +52,7 @@ export interface GroupSurroundings
     AccountPorts,
     Pick<GroupKindPorts, 'conversationKind'>,
     Pick<NormalGroupPorts, 'broadcastGroupSystemMessage' | 'memberLabel'>,
-    Pick<PrivacyGroupPorts, 'notifyPrivacyLeave'> {}
+    Pick<PrivacyGroupPorts, 'notifyPrivacyLeave' | 'repeatUnheard'> {}
 
 export interface GroupServicesPorts {
   readonly database: AccountDb

@@ -81,6 +81,12 @@ export function createAccountGroups(
     authSnapshot: () => ({ loggedIn: !isStopped, did: accountDid, gen: Number(isStopped) }),
     broadcastGroupSystemMessage: (groupId, text) =>
       inBackground(messages.traffic.broadcastGroupSystem(groupId, text)),
+    repeatUnheard(convId, signPub, since) {
+      for (const row of core.messages.getConversation(convId)?.messages ?? []) {
+        const isUnheard = row.status === 'sent' && row.sentDev !== signPub && row.ts >= since
+        if (isUnheard) inBackground(core.messages.resend(convId, row.id))
+      }
+    },
     notifyPrivacyLeave: (...leave) => runtime().sendPrivacyLeave(...leave),
   }
   const group = createDesktopGroupServices({
@@ -123,6 +129,7 @@ export function createAccountGroups(
 
   const restore = groups.restoreWith({
     ...deferred(texts, 'addGroupConversation', 'removeGroupConversationIfEmpty'),
+    checkPrivacyMembership: groupState.reconcilePrivacyMembership,
     deleteMyGroupRef: group.relayPorts.deleteMyGroupRef,
     listMyGroups: group.relayPorts.listMyGroups,
     listMyPrivacyGroups: group.relayPorts.listMyPrivacyGroups,

@@ -49,18 +49,14 @@ export function createMemberCommands(ports: NormalGroupPorts) {
       return { added, announcement: names ? `群主添加了 ${names}` : null }
     },
 
-    /**
-     * Answers the epoch that needs a new key now. There is none for a member who was out already: the
-     * store's may have got its key from another own device.
-     */
-    async removeGroupMember(groupId: string, memberDid: string): Promise<number | undefined> {
+    /** Answers the epoch that this began: the present one, for a member who was out already. */
+    async removeGroupMember(groupId: string, memberDid: string): Promise<number> {
       const did = normalizeDid(memberDid)
       const label = memberLabel(did)
-      const { isMember } = await gateway.checkGroupMember(groupId, did)
       const { updatedEpoch } = await gateway.updateMembership(groupId, did, 'remove')
       ports.removeGroupMember(groupId, did)
       ports.broadcastGroupSystemMessage(groupId, `群主移除了 ${label}`)
-      return isMember ? updatedEpoch : undefined
+      return updatedEpoch
     },
 
     async setGroupMuteAll(groupId: string, until: number): Promise<void> {

@@ -37,7 +37,6 @@ it('tells members of a new name, and those who were removed that they are out', 
   expect(bob.getMyGroup(groupId)).toBe(known)
 
   expect(epoch).toBeGreaterThan(0)
-  expect(await alice.normal.removeGroupMember(groupId, carol.did)).toBeUndefined()
   expect(await carol.normal.refreshGroupState(groupId, carol.did)).toEqual({ verdict: 'gone' })
   expect([carol.getMyGroup(groupId), carol.chatOf(groupId)?.name]).toEqual([undefined, 'walks'])
 })

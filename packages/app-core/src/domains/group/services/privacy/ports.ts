@@ -43,6 +43,11 @@ export interface PrivacyGroupPorts
     Pick<RemarkKeyStore, 'loadRemarkPdk'> {
   kvSet: Kv['set']
   kvRemove: Kv['remove']
+  /**
+   * Sends again what this device wrote to a conversation since then under another key than this one,
+   * which nobody took from it any more.
+   */
+  repeatUnheard(convId: string, signPub: string, since: number): void
   /** Tells the account's other devices that it has left. */
   notifyPrivacyLeave(did: string, groupId: string, admissionId: string): Promise<unknown>
   readonly gateway: PrivacyServiceGateway

@@ -17,23 +17,29 @@ export function createPrivacyRestore(
   { amIStillMember }: PrivacyMembershipReads,
   refreshPrivacyGroupState: (groupId: string) => Promise<void>,
 ) {
-  /** The index may be older than what is here: an identity that is a member's is not replaced. */
+  /**
+   * The index may be older than what is here: an identity that is a member's is not replaced. Answers
+   * nothing then.
+   */
   async function takeIdentity(
     selfDid: string,
     groupId: string,
     { gk, ownerAnon }: ReturnType<typeof openMyGk>,
     isWanted: () => boolean,
-  ): Promise<boolean> {
+  ): Promise<'known' | 'new' | undefined> {
     const known = await ports.loadGk(selfDid, groupId)
     const isKnown = known !== undefined && signPubOf(known) === signPubOf(gk)
-    if (known && !isKnown && (await amIStillMember(groupId, known))) return false
-    if (!isWanted()) return false
-    if (!isKnown) await ports.putGk(selfDid, groupId, gk)
+    if (known && !isKnown && (await amIStillMember(groupId, known))) return
+    if (!isWanted()) return
+    if (!isKnown) {
+      await ports.putGk(selfDid, groupId, gk)
+      await ports.loadGk(selfDid, groupId) // for those who cannot wait for it
+    }
     const owner = bytesToHex(ownerAnon)
     if ((await ports.getGroupOwnerAnon(selfDid, groupId)) !== owner) {
       await ports.putGroupOwnerAnon(selfDid, groupId, owner)
     }
-    return isWanted()
+    if (isWanted()) return isKnown ? 'known' : 'new'
   }
 
   async function restore(
@@ -47,11 +53,16 @@ export function createPrivacyRestore(
     const isWanted = () => ports.authSnapshot().gen === gen && ports.getMyGroup(groupId) === row
     try {
       const opened = openMyGk(pdk, hexToBytes(myGkEnc), groupId)
-      if (!(await takeIdentity(selfDid, groupId, opened, isWanted))) return false
+      const identity = await takeIdentity(selfDid, groupId, opened, isWanted)
+      if (!identity) return false
       const isOwner = bytesToHex(opened.ownerAnon) === signPubOf(opened.gk)
       const { muted } = row ?? {}
       ports.upsertMyGroup({ groupId, role: isOwner ? 'owner' : 'member', joinedAt, muted })
-      ports.addGroupConversation(groupId, NAMELESS, 'privacy')
+      const convId = ports.addGroupConversation(groupId, NAMELESS, 'privacy')
+      // Another device was let in again, and this one has only heard of it now.
+      if (identity === 'new' && joinedAt > 0) {
+        ports.repeatUnheard(convId, signPubOf(opened.gk), joinedAt)
+      }
       return true
     } catch (error) {
       const group = `group=${groupId.slice(0, 8)}`

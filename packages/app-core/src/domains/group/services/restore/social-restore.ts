@@ -35,10 +35,12 @@ export interface SocialRestorePorts
       PrivacyGroupService,
       'verifyPrivacyMembership' | 'restorePrivacyGroupRef' | 'restoreMyPrivacyGroups'
     >,
-    Pick<PrivacyGk, 'getGk' | 'readGkState'>,
+    Pick<PrivacyGk, 'getGk' | 'getMySignPubHex' | 'readGkState'>,
     Pick<ReturnType<typeof createGroupVisibleFrom>, 'setGroupVisibleFrom'>,
     Pick<ContactsSync, 'restoreContactsFromStore'>,
     Pick<ServerClock, 'serverTimeNow'> {
+  /** Drops the privacy groups that the account was removed from. */
+  checkPrivacyMembership(): Promise<unknown>
   /** Null once the account's groups are closed. */
   loadDeviceSession(): Promise<Pick<DeviceSession, 'did'> | null>
   getConversations(): readonly Conversation[]
@@ -209,6 +211,13 @@ export function createSocialRestore(ports: SocialRestorePorts) {
       ports.listMyGroups(did),
       ports.listMyPrivacyGroups(did),
     ])
+    if (!(await isCurrent())) return
+    // The account was removed, and has come back on another device before this one has noticed.
+    const isReplaced = privacy.some(({ groupId, signPub }) => {
+      const own = isLocalGroup(groupId) ? ports.getMySignPubHex(did, groupId) : undefined
+      return own !== undefined && own !== signPub
+    })
+    if (isReplaced) await ports.checkPrivacyMembership()
     if (!(await isCurrent())) return
     const entries = [...asEntry('normal', normal), ...asEntry('privacy', privacy)]
     const fresh = entries.filter(

@@ -122,6 +122,7 @@ export async function groupServices() {
       kvSet: kv.set,
       kvRemove: kv.remove,
       memberLabel: shortDid,
+      repeatUnheard() {},
       broadcastGroupSystemMessage: (_: string, text: string) => void told.push(text),
       async notifyPrivacyLeave(_: string, groupId: string, admissionId: string) {
         notices.push(`${groupId}/${admissionId}`)
@@ -148,6 +149,7 @@ export async function groupServices() {
       restoreContactsFromStore: nothing,
       hydrateMyProfileFromServer: nothing,
       hydratePrivacyPrefs: nothing,
+      checkPrivacyMembership: nothing,
       relayService: { refreshGroupSubs() {}, recoverRestoredGroupKeys() {}, pullGroupNow() {} },
     })
 
