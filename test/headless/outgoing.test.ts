@@ -1,5 +1,5 @@
 import { describe, expect, it } from 'vitest'
-import { immortal, mortal } from '../../packages/app-core/src/storage/testing/life.ts'
+import { immortal, type Life, mortal } from '../../packages/app-core/src/storage/testing/life.ts'
 import { eventually, fillDisk } from './conversation.ts'
 import { BOBS_DEVICE, fromBob, type HeldChat, heldChat, restart, START } from './held-relay.ts'
 
@@ -9,6 +9,21 @@ const GIVEN_UP = 'ERR_CALL_NOT_ALLOWED'
 const AHEAD = {
   ...fromBob(1, 'hi'),
   order: { l: START + 60_000, c: 4, dev: BOBS_DEVICE, seq: 1 },
+}
+
+/** Her program starts again, and can make so many more writes once it is doomed. */
+async function doomed(before: HeldChat, writes: number) {
+  const { life: end, death } = mortal(writes)
+  let fate = immortal
+  const life: Life = {
+    read: (make) => fate.read(make),
+    write: (...write) => fate.write(...write),
+  }
+  const dying = await restart(before, { life })
+  const doom = () => {
+    fate = end
+  }
+  return { dying, doom, death }
 }
 
 const statuses = ({ lines }: HeldChat) => lines().map(([, , status]) => status)
@@ -109,18 +124,31 @@ describe('a text', () => {
     )
   })
 
+  it('is confirmed by its receipt, wherever the program died while it left', async () => {
+    let last = await heldChat()
+    for (let writes = 0, hasDied = true; hasDied; writes++) {
+      const { dying, doom, death } = await doomed(last, writes)
+      doom()
+      dying.sendMessage(dying.convId, 'hello')
+      const written = dying.attempt(0).then(dying.data.messages.flushWrites)
+      hasDied = await Promise.race([death.then(() => true), written.then(() => false)])
+      await dying.kill()
+
+      last = await restart(dying, { firstScreen: new Promise(() => {}) })
+      if (dying.tried().length > 0) {
+        const { seq } = await dying.attempt(0)
+        last.markSentDelivered(last.bob, [{ deviceHex: last.deviceId, seq }])
+        expect(statuses(last), `after ${writes} writes`).toEqual(['delivered'])
+      }
+      for (const { id } of last.rows()) last.deleteMessageLocal(last.convId, id)
+    }
+  })
+
   it('survives a program that ends after the first write of its acknowledgement', async () => {
-    const { life: end, death } = mortal(1)
-    let fate = immortal
-    const alice = await heldChat({
-      life: {
-        read: (make) => fate.read(make),
-        write: (...write) => fate.write(...write),
-      },
-    })
+    const { dying: alice, doom, death } = await doomed(await heldChat(), 1)
     alice.sendMessage(alice.convId, 'hello')
     const { seq, ack } = await alice.attempt(0)
-    fate = end
+    doom()
     ack()
     await death
     await alice.kill()

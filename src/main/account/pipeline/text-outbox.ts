@@ -110,9 +110,10 @@ export function createTextOutbox(state: MessageState, data: OutboxData, ports: T
     enqueue: (...text) => queue.enqueue(...text),
     turnOf: (...text) => queue.turnOf(...text),
     done: (...text) => queue.done(...text),
+    /** The row first: a receipt finds it by its number even where the program ends right after. */
     async rememberSeq(rowId, seq) {
-      await queue.rememberSeq(rowId, seq)
       noteNumber(rowId, seq)
+      await queue.rememberSeq(rowId, seq)
     },
     /** An interrupted text is not tried again: the interruption marks it as failed. */
     async fail(...failure) {
