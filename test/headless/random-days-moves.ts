@@ -84,11 +84,11 @@ const takeBack: Move = async (scene) => {
   )
 }
 
-/** From this device alone. Without any row, the chat would leave the list. */
+/** From this device alone. With nothing but notices, the chat would leave the list. */
 const discard: Move = async (scene) => {
   const { model, who, desk, chat, chance } = scene
   const row = chance.pick(known(scene))
-  if (!row || chat.messages.length === 1) return
+  if (!row || chat.messages.filter(({ system }) => !system).length === 1) return
   await model.delete(who, row, async () => {
     desk.core().messages.deleteMessagesLocal(chat.id, [row.id])
     await stored(scene)
