@@ -40,6 +40,8 @@ export function createAccountLogin(options: AccountLoginOptions) {
     external: { phase: 'idle' },
   })
   let hasShownCode = false
+  /** Chosen ways that are not yet under way. Until they are, what ends is an earlier one. */
+  let beginning = 0
   let isClosed = false
 
   const pair = bindPairLogin(pairLogin, (next) => {
@@ -56,7 +58,7 @@ export function createAccountLogin(options: AccountLoginOptions) {
     view.update({ external: next })
     if (!channel || isClosed) return
     if (next.phase === 'completed') onComplete()
-    if (next.phase === 'idle' && before.phase !== 'idle') onDropped()
+    if (next.phase === 'idle' && before.phase !== 'idle' && beginning === 0) onDropped()
   })
 
   async function showCode(): Promise<void> {
@@ -113,8 +115,10 @@ export function createAccountLogin(options: AccountLoginOptions) {
 
     async choose(channel: LoginChannel): Promise<void> {
       pair.suspend()
-      view.update({ channel })
+      view.update({ channel, external: { phase: 'idle' } })
+      beginning++
       const isUnderWay = await external.start(channel)
+      beginning--
       if (!isUnderWay && !isClosed) await fail('ERR_LOGIN_START')
     },
 

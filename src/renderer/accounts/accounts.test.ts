@@ -147,3 +147,23 @@ it('cancels another try that begins only after the user has gone back to the cod
   await retried
   expect(asked).toEqual(['start google', 'cancel external-1', 'cancel external-2'])
 })
+
+it('takes another way although the last one begins, and ends, only after that was chosen', async () => {
+  const { add, view, program, showList } = await openAccounts()
+  const { client, asked } = program.externalLogin
+  await add('settings')
+  const { login } = view.get()
+  const { promise: isFree, resolve: free } = Promise.withResolvers<void>()
+  const { start } = client
+  client.start = (input) => isFree.then(() => start(input))
+
+  const first = login?.choose('google')
+  const back = login?.showCode()
+  const second = login?.choose('apple')
+  free()
+  await Promise.all([first, back, second])
+
+  await vi.waitFor(() => expect(asked).toContain('cancel external-1'))
+  expect(showList).not.toHaveBeenCalled()
+  expect(view.get().login?.view.get().channel).toBe('apple')
+})
