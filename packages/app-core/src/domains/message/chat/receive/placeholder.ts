@@ -1,5 +1,5 @@
-import type { MessageOrder } from '../../../../lib/index.ts'
-import { decodeMessage } from '../../../../lib/proto/index.ts'
+import { bytesToHex, type MessageOrder } from '../../../../lib/index.ts'
+import { decodeMessage, MSG_TYPE } from '../../../../lib/proto/index.ts'
 import type { PendingInboundItem } from '../dependencies.ts'
 import type { ReceiptLedger } from '../receipts/index.ts'
 import { wantsPlaceholder } from './journal-policy.ts'
@@ -21,8 +21,18 @@ function whenSent({ wire, firstSeen }: PendingInboundItem): { ts: number; order?
   }
 }
 
-const isOwed = ({ peerDid, messageType }: PendingInboundItem): boolean =>
-  peerDid !== '' && wantsPlaceholder(messageType)
+/** An account's devices tell each other so what it has left. It never has a row. */
+function isOwnNotice({ messageType, senderHex, wire }: PendingInboundItem): boolean {
+  if (messageType !== MSG_TYPE.SYSTEM) return false
+  try {
+    return bytesToHex(decodeMessage(wire).receiver) === senderHex
+  } catch {
+    return false
+  }
+}
+
+const isOwed = (row: PendingInboundItem): boolean =>
+  row.peerDid !== '' && wantsPlaceholder(row.messageType) && !isOwnNotice(row)
 
 /** Later ones had opened when it came: it has been shown before, and the user has deleted it since. */
 const isCopy = ({ plaintext, gen }: PendingInboundItem): boolean => plaintext === null && gen < 0

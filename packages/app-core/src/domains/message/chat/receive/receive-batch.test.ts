@@ -90,6 +90,22 @@ it('knows again what it has shown, even if it forgot how far it had come', async
   expect(await sessions.loadSessionGen(selfDidHex, selfDevKeys.deviceId)).toBe(0)
 })
 
+it('misses no notice between the devices of an account, even if it forgot that it had come', async () => {
+  const { world, alice, alicesAccount, a } = await aliceAndBob()
+  const disk = await diskOf(alicesAccount)
+  const phone = await start(world, disk)
+  const notice = await a.send(alice, 'left a group', { messageType: MSG_TYPE.SYSTEM })
+  await phone.hear(notice)
+  const { kv } = phone.storage
+  await kv.removeMany(await kv.keysWithPrefix('dr.'))
+
+  const again = await start(world, disk)
+  await again.hear(notice)
+  await again.hear(await a.send(alice, 'left another', { messageType: MSG_TYPE.SYSTEM }))
+  await again.pullPeer(alice)
+  expect(again.log.missing).toEqual([])
+})
+
 it('lets a call pass the messages that it overtook, and shows both once', async () => {
   const { alice, bob, a, b } = await aliceAndBob()
   const texts = [await a.send(bob, '1'), await a.send(bob, '2')]
