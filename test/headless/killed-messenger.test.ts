@@ -8,6 +8,7 @@ import {
   boot,
   comeBack,
   eventually,
+  fillDisk,
   handshakes,
   type Messenger,
 } from './conversation.ts'
@@ -153,3 +154,25 @@ it('shows a message as everybody else does, wherever the process dies that chang
       }),
   )
 }, 300_000)
+
+it('takes a reaction back for good that a full disk had refused', async () => {
+  const { net, alice, bob } = await aliceAndBob()
+  alice.write(bob.did, 'hello')
+  await areAll(alice, bob, 'delivered', ['hello'])
+  const [{ id, messages }] = alice.messages.snapshot()
+  const react = async (isAdded: boolean) => {
+    await alice.data.actions?.react(id, messages[0].id, '👍', isAdded)
+    await alice.data.messages.flushWrites()
+  }
+  const { makeRoom } = await fillDisk(alice.data, 'message')
+  await react(true)
+  await makeRoom()
+  await react(false)
+  await alice.stop()
+
+  const back = await comeBack(net, alice)
+  back.write(bob.did, 'that was all')
+  await arrive(bob, alice, ['hello', 'that was all'])
+  const reactions = [back, bob].map((each) => each.messages.snapshot()[0].messages[0].reactions)
+  expect(reactions).toEqual([undefined, undefined])
+})

@@ -49,6 +49,8 @@ export function createBegunChanges(
   const { database, messages, serverTimeNow } = data
   const { readCursor, writeCursor } = createConvPrefDao(database.dbWrite)
   let changes: readonly BegunChange[] = []
+  /** Those that show here, and are not known to be on the disk. */
+  let shown: readonly BegunChange[] = []
   /** Those of an earlier run. */
   let reading: Promise<readonly BegunChange[]> | undefined
   let isStopped = false
@@ -74,11 +76,16 @@ export function createBegunChanges(
   const logFailure = (error: unknown): void =>
     console.warn('[chat] begun changes not stored:', messageOf(error))
 
-  const forget = (change: BegunChange): Promise<void> =>
-    keep(changes.filter((each) => each !== change)).catch(logFailure)
+  const forget = (...made: readonly BegunChange[]): Promise<void> =>
+    keep(changes.filter((change) => !made.includes(change))).catch(logFailure)
 
+  /** With those before it that a full disk had refused: made again, one could undo a later one. */
   async function forgetOnceStored(change: BegunChange): Promise<void> {
-    if (await messages.flushWrites()) await forget(change)
+    shown = [...shown, change]
+    const made = shown
+    if (!(await messages.flushWrites())) return
+    shown = shown.filter((each) => !made.includes(each))
+    await forget(...made)
   }
 
   const make = ({ conversationId, messageId, kind, value }: BegunChange): Promise<void> =>
