@@ -42,6 +42,7 @@ export function createMessagePipeline(options: MessagePipelineOptions) {
     work,
     noteReceiptState: engine.noteReceiptState,
     isForeground: () => core.appState() === 'active',
+    isConnected: () => transport.state === 'connected',
     maySendReadReceipts: (): boolean => lifecycle.isSteady(),
     pullConversation: ({ did, groupId }): void =>
       void (groupId ? runtime.pullGroupNow(groupId) : runtime.pullPeerNow(did)),

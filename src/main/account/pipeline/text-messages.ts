@@ -68,6 +68,7 @@ export interface TextMessagePorts
   readonly senders: Readonly<Senders>
   readonly work: AccountTransferWork
   isForeground(): boolean
+  isConnected(): boolean
   /** While it is false, read receipts are held until `sendHeldReadReceipts`. */
   maySendReadReceipts(): boolean
 }
@@ -111,6 +112,7 @@ export function createTextMessages(
     ...delivery,
     work,
     media: ports.media,
+    isConnected: ports.isConnected,
     signPub: ports.groupRules.signPub,
     conversationIdForGroup: timeline.conversationIdForGroup,
   })

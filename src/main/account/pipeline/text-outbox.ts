@@ -19,6 +19,7 @@ export type OutboxData = Pick<ConversationData, 'chats' | 'deviceId' | 'messages
 export interface TextOutboxPorts extends Omit<DeliveryPorts, 'outbox'> {
   readonly work: AccountTransferWork
   readonly media: OutboxMedia<DesktopDatabase, ChatMessage>
+  isConnected(): boolean
   conversationIdForGroup(groupId: string): string | undefined
   /** The key that signs for the account in a privacy group. */
   signPub(groupId: string): string | undefined
@@ -83,6 +84,7 @@ export function createTextOutbox(state: MessageState, data: OutboxData, ports: T
 
   const queue = createOutbox({
     serverTimeNow: state.serverTimeNow,
+    connected: ports.isConnected,
     store: {
       current: messages.persistable,
       enqueue: outboxRows.enqueueOutbox,

@@ -98,6 +98,7 @@ async function enter(stored: Stored) {
     work: createAccountTransferWork(),
     ...PLAIN,
     isForeground: () => false,
+    isConnected: () => false,
     maySendReadReceipts: () => false,
     noteReceiptState: nothing,
     pullConversation: nothing,

@@ -27,12 +27,13 @@ function run(db: DesktopDatabase, rows: Row[], reason = 'ERR_WAKU_TIMEOUT') {
   const dao = createOutboxDao({ dbWrite, serverTimeNow: Date.now, decodeOutboxPayload })
   const sends: { at: number; id: string; reuseSeq?: number }[] = []
   const failures: string[] = []
-  const here = { db: db as DesktopDatabase | null, reason, breaksOff: false }
+  const here = { db: db as DesktopDatabase | null, reason, breaksOff: false, connected: true }
   const message = (_: string, id: string) => rows.find((row) => row.id === id)
   const change = (id: string, fields: Partial<Row>) => Object.assign(message('', id) ?? {}, fields)
 
   const outbox = createOutbox<DesktopDatabase, Row>({
     serverTimeNow: Date.now,
+    connected: () => here.connected,
     store: {
       current: () => here.db,
       enqueue: dao.enqueueOutbox,
@@ -101,6 +102,23 @@ it('tries a text again and again under its first number, and then says that it f
   expect(new Set(sends.map(({ reuseSeq }) => reuseSeq))).toEqual(new Set([7]))
   expect([failures, row.status]).toEqual([['ERR_WAKU_TIMEOUT'], 'failed'])
   expect(await db.getAllAsync('SELECT * FROM outbox')).toEqual([])
+})
+
+it('tries a text once there is a connection again, at the cost of none of its attempts', async () => {
+  const db = await currentDatabase()
+  const { outbox, here, sends, send } = run(db, [])
+  await outbox.resume()
+  here.connected = false
+  await send(text())
+  await outbox.fail('c', 'm1', 'ERR_WAKU_CLOSED')
+  await vi.advanceTimersByTimeAsync(90_000)
+  const ownAttempts = sends.length
+
+  here.connected = true
+  await vi.advanceTimersByTimeAsync(60_000)
+  expect(sends.slice(ownAttempts)).toHaveLength(1)
+  const own = { retry: ownAttempts + 1, next_at: START + 380_000 }
+  expect(await db.getAllAsync('SELECT * FROM outbox')).toMatchObject([own])
 })
 
 it.each([8 * 60, 365 * 24 * 60])(

@@ -13,6 +13,7 @@ import {
   isPermanent,
   KEY_WAIT_CAP_MS,
   KEY_WAIT_POLL_MS,
+  LONGEST_WAIT_MS,
   OUTBOX_TICK_MS,
 } from './schedule.ts'
 import { createWakeups } from './wakeups.ts'
@@ -22,6 +23,8 @@ export interface OutboxPorts<Db, Message extends OutboxMessage> {
   messages: OutboxMessages<Message>
   media: OutboxMedia<Db, Message>
   serverTimeNow(): number
+  /** Whether anything could leave now. */
+  connected(): boolean
 }
 
 interface Attempt<Db> {
@@ -29,7 +32,7 @@ interface Attempt<Db> {
   readonly db: Db | null
   /** With the reason of the failure where the text goes on waiting, else with nothing. */
   readonly end: PromiseWithResolvers<string | undefined>
-  /** Of an attempt that a later text has asked for: when the text's own next one is due. */
+  /** Of an attempt that comes before its time: when the text's own next one is due. */
   readonly earlyFor?: number
   /** Fails where the text could not be queued. */
   stored?: Promise<void>
@@ -52,12 +55,15 @@ export function createOutbox<Db, Message extends OutboxMessage>({
   messages,
   media,
   serverTimeNow,
+  connected,
 }: OutboxPorts<Db, Message>) {
   const inFlight = new Map<string, Attempt<Db>>()
   /** The conversation of each text that this run has queued, the oldest first. */
   const queued = new Map<string, string>()
   /** What earlier runs have queued and is still there. Unknown until the queue is resumed. */
   let leftOver: Set<string> | undefined
+  /** What failed for want of a connection, and need not wait once there is one. */
+  const cutOff = new Set<string>()
   const wakeups = createWakeups(serverTimeNow, () => void tick())
   let ticking: ReturnType<typeof setInterval> | undefined
   let generation = 0
@@ -80,6 +86,7 @@ export function createOutbox<Db, Message extends OutboxMessage>({
   async function remove(db: Db | null, msgId: string): Promise<void> {
     queued.delete(msgId)
     leftOver?.delete(msgId)
+    cutOff.delete(msgId)
     if (db) await store.remove(db, msgId)
   }
 
@@ -93,6 +100,7 @@ export function createOutbox<Db, Message extends OutboxMessage>({
   async function putOff(convId: string, msgId: string, reason: string): Promise<boolean> {
     const db = store.current()
     if (!db || isPermanent(reason)) return giveUp(db, convId, msgId, reason)
+    if (!connected()) cutOff.add(msgId)
     const isCurrent = watch(db)
     const earlyFor = inFlight.get(msgId)?.earlyFor
     if (earlyFor !== undefined) {
@@ -168,10 +176,15 @@ export function createOutbox<Db, Message extends OutboxMessage>({
     const db = store.current()
     if (!db) return
     const isCurrent = watch(db)
-    const due = (await store.due(db, serverTimeNow()).catch(logFailure)) ?? []
-    for (const item of due) {
+    const now = serverTimeNow()
+    const isBack = cutOff.size > 0 && connected()
+    const latest = isBack ? now + LONGEST_WAIT_MS : now
+    for (const item of (await store.due(db, latest).catch(logFailure)) ?? []) {
       if (!isCurrent()) return
-      await sendAgain(db, item).catch(logFailure)
+      const isEarly = item.nextAt > now && item.nextAt <= latest
+      if (cutOff.delete(item.id) || !isEarly) {
+        await sendAgain(db, item, isEarly ? item.nextAt : undefined).catch(logFailure)
+      }
     }
   }
 
