@@ -1,6 +1,7 @@
 import { readdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, it, vi } from 'vitest'
+import { immortal, mortal } from '../../../../packages/app-core/src/storage/testing/life.ts'
 import {
   aliceAndBob,
   alone,
@@ -93,6 +94,34 @@ it('brings a deleted conversation back with the next message, and with that alon
   const entry = { unread: 1, preview: { text: 'again' } }
   await eventually(async () => expect(await listOf(bob.desk)).toMatchObject([entry]))
   expect((await entryOf(bob.desk)).draftText).toBeUndefined()
+})
+
+it('never hides what it has not deleted, wherever the program dies', async () => {
+  const { net, bob } = await aliceAndBob()
+  const { conversationId } = bob.chat
+  await bob.desk.stop()
+  for (let writes = 0, isListed = true; isListed; writes++) {
+    const { life, death } = mortal(writes)
+    let fate = immortal
+    const machine = createMachine({
+      disk: bob.desk.disk,
+      life: { read: (make) => fate.read(make), write: (...write) => fate.write(...write) },
+    })
+    const dying = await startDesk(net, machine)
+    await dying.data().ready
+    await eventually(() => expect(dying.data().connection()).toBe('connected'))
+    fate = life
+    void perform(dying, conversationId, { action: 'delete' })
+    await death
+    await machine.kill()
+
+    const again = await startDesk(net, createMachine(dying))
+    await again.data().ready
+    const chats = again.core().messages.snapshot()
+    isListed = (await listOf(again)).length > 0
+    expect(chats, `after ${writes} writes`).toHaveLength(isListed ? 1 : 0)
+    await again.stop()
+  }
 })
 
 it('tells the page what the user has written, once that is done', async () => {

@@ -122,9 +122,10 @@ export function createConversations(
         prefs.setHidden(sessionId, true)
         break
       case 'delete':
+        // Its messages first: if the program ended between the two, the next one would bring them back.
+        messages.removeConversation(id)
         prefs.clearDraft(sessionId)
         prefs.setDeleted(sessionId, true)
-        messages.removeConversation(id)
     }
   }
 
