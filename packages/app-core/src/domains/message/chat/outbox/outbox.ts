@@ -63,7 +63,7 @@ export function createOutbox<Db, Message extends OutboxMessage>({
   /** What earlier runs have queued and is still there. Unknown until the queue is resumed. */
   let leftOver: Set<string> | undefined
   /** What failed for want of a connection, and need not wait once there is one. */
-  const cutOff = new Set<string>()
+  let cutOff = new Set<string>()
   const wakeups = createWakeups(serverTimeNow, () => void tick())
   let ticking: ReturnType<typeof setInterval> | undefined
   let generation = 0
@@ -177,12 +177,13 @@ export function createOutbox<Db, Message extends OutboxMessage>({
     if (!db) return
     const isCurrent = watch(db)
     const now = serverTimeNow()
-    const isBack = cutOff.size > 0 && connected()
-    const latest = isBack ? now + LONGEST_WAIT_MS : now
+    let back = new Set<string>()
+    if (connected()) [back, cutOff] = [cutOff, back]
+    const latest = back.size > 0 ? now + LONGEST_WAIT_MS : now
     for (const item of (await store.due(db, latest).catch(logFailure)) ?? []) {
       if (!isCurrent()) return
       const isEarly = item.nextAt > now && item.nextAt <= latest
-      if (cutOff.delete(item.id) || !isEarly) {
+      if (!isEarly || back.has(item.id)) {
         await sendAgain(db, item, isEarly ? item.nextAt : undefined).catch(logFailure)
       }
     }
