@@ -86,7 +86,11 @@ export function createCallTerminalStoreModule({
           insert(meetingId, at)
         }
       }
-      if (prune(serverTimeNow())) await save(did).catch(() => {}) // logged; they expire anyway
+      if (!prune(serverTimeNow())) return
+      // They expire anyway.
+      await save(did).catch((error) =>
+        console.warn('[call-terminal] pruning save failed:', messageOf(error)),
+      )
     },
 
     has(did: string, meetingId: string, now = serverTimeNow()): boolean {
