@@ -209,8 +209,8 @@ export function createGroupChatThread(options: ChatThreadOptions, language?: str
   function mentionsOf({ sessionId }: OpenConversation): readonly ComposerMention[] | undefined {
     const { draft } = data.prefs.getPref(sessionId)
     const { text, mentions = [] } = draft ? restoreDraft(draft) : {}
-    if (!text || mentions.length === 0) return undefined
-    const named = projectDraftMentions(text, mentions, leases.names())
+    const named = text ? projectDraftMentions(text, mentions, leases.names()) : []
+    if (named.length === 0) return undefined
     return named.map(({ key, start, end, label }) => ({ key, start, end, label }))
   }
 
