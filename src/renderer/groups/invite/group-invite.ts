@@ -52,6 +52,8 @@ export function createGroupInvite({ open, scope, labels, onClose, onError }: Gro
       onClose()
     },
   })
+  /** What the draft is about to be. */
+  let chosen: InviteExpiryChoice | undefined
   const send = (command: GroupInviteCommand) => void flow.send(command)
   const openEditor = () => {
     const editor = flow.view.get().data?.expiryEditor
@@ -71,15 +73,19 @@ export function createGroupInvite({ open, scope, labels, onClose, onError }: Gro
       return found ?? ({ ok: false, error: { code: 'ERR_STALE_SESSION' } } as const)
     },
 
-    choose(expiry: InviteExpiryChoice): void {
+    async choose(expiry: InviteExpiryChoice): Promise<void> {
       const editor = openEditor()
-      if (editor && !sameChoice(editor.draft, expiry)) send({ action: 'set-expiry-draft', expiry })
+      if (!editor || sameChoice(chosen ?? editor.draft, expiry)) return
+      chosen = expiry
+      await flow.send({ action: 'set-expiry-draft', expiry })
+      if (chosen === expiry) chosen = undefined
     },
     /** The days that are left already are no change. */
     saveExpiry(): void {
       const editor = openEditor()
       if (!editor) return
-      send({ action: sameChoice(editor.current, editor.draft) ? 'cancel-expiry' : 'save-expiry' })
+      const isSame = sameChoice(editor.current, chosen ?? editor.draft)
+      send({ action: isSame ? 'cancel-expiry' : 'save-expiry' })
     },
 
     close: flow.close,

@@ -3,6 +3,7 @@ import { expect, it, onTestFinished, vi } from 'vitest'
 import type { GroupJoinState } from '../../../bridge/groups/index.ts'
 import { browserForTests } from '../../testing/browser-for-tests.ts'
 import { fakeMessage } from '../../testing/fake-chat.ts'
+import { fakeGroupInvites } from '../../testing/fake-group-invites.ts'
 import { keyboardOf } from '../../testing/keyboard.ts'
 import { openChat } from '../../testing/open-chat.ts'
 import { openGroupPanel } from '../../testing/open-group-panel.ts'
@@ -78,6 +79,38 @@ it('leads back to where an invitation was opened, also from its dialog for other
   await press('Escape')
   await page.getByRole('dialog').waitFor({ state: 'detached' })
   expect(await row('invite').evaluate((element) => element === document.activeElement)).toBe(true)
+})
+
+it('saves how long a link holds although the choice has only just been made', async () => {
+  const session = { account: ACCOUNT, generation: 1 }
+  const { open, commands, change } = fakeGroupInvites(session)
+  const current = { kind: 'days', days: 6, expiresAt: Date.now() } as const
+  change({ expiryEditor: { status: 'editing', current, draft: current } })
+  const control = createGroupInvite({
+    async open(scope) {
+      const opened = await open.invite(scope)
+      if (!opened.ok) return opened
+      const { execute, ...handle } = opened.value
+      const later: typeof execute = async (input) => {
+        await Promise.resolve()
+        return execute(input)
+      }
+      return { ok: true, value: { ...handle, execute: later } }
+    },
+    scope: { session, conversationId: '4' },
+    labels: { qrSaved: '', saveFailed: '' },
+    onClose() {},
+    onError() {},
+  })
+  onTestFinished(control.close)
+  await vi.waitFor(() => expect(control.view.get().data).toBeDefined())
+
+  const expiry = { kind: 'permanent' } as const
+  void control.choose(expiry)
+  control.saveExpiry()
+  await vi.waitFor(() =>
+    expect(commands).toEqual([{ action: 'set-expiry-draft', expiry }, { action: 'save-expiry' }]),
+  )
 })
 
 it('tells the log in its own words why an invitation cannot be shown', async () => {
