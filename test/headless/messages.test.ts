@@ -101,6 +101,22 @@ describe('a relay that', () => {
     expect(await bob.received(alice.did)).toHaveLength(2)
   })
 
+  it('gets a text twice brings it back to nobody who has deleted it meanwhile', async () => {
+    const { net, alice, bob } = await aliceAndBob()
+    alice.write(bob.did, '1')
+    await arrive(bob, alice, ['1'])
+    net.faults.on({ push: true, account: alice.did, times: 1 }, 'cut-after-applying')
+    alice.write(bob.did, '2')
+    await arrive(bob, alice, ['1', '2'])
+    const [{ id, messages }] = bob.messages.snapshot()
+    bob.messages.deleteMessagesLocal(id, [messages[1].id])
+
+    await alice.retryNow()
+    alice.write(bob.did, '3')
+    await areAll(alice, bob, 'delivered', ['1', '2', '3'])
+    await arrive(bob, alice, ['1', '3'])
+  })
+
   it('goes away and comes back loses nothing, and doubles nothing', async () => {
     const { net, alice, bob } = await aliceAndBob()
     alice.write(bob.did, '1')

@@ -44,6 +44,7 @@ export function createHostPorts(around: EngineSurroundings): HostPorts {
     ...services.device,
     isPersistReady: data.messages.isPersistReady,
     flushWrites: data.messages.flushWrites,
+    wasDeleted: data.messages.wasDeleted,
     beginMergeBatch: messages.beginMergeBatch,
     endMergeBatch: messages.endMergeBatch,
     conversationDids: () => messages.conversationDids().filter((did) => did !== ''),

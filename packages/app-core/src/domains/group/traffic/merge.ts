@@ -124,7 +124,7 @@ export function createGroupMerge(ports: GroupTrafficPorts, parts: MergeParts) {
     source: MessageSource,
   ): Promise<void> {
     const name = suffixedRowId(message)
-    if (source === 'store' && (shownLive.delete(name) || (await ports.wasDeleted(name)))) return
+    if (source === 'store' && (shownLive.delete(name) || (await ports.wasDeleted(message)))) return
     await round.findRows([item.id])
     ports.appendIncomingGroupMessage(item.rawGroupId, message, undefined, round.storedRow)
     if (source === 'store' || !ports.isPersistReady()) return

@@ -44,10 +44,7 @@ export function createMessageResends(state: MessageState, ports: DeliveryPorts) 
     if (rows.length === 0) return
     for (const { id, fromMe } of rows) if (fromMe) outbox.done(id)
     dropRows(state, convId, new Set(rowIds))
-    // Groups give their messages more than once.
-    for (const row of rows) {
-      deleteMessage(row.id, conversation?.groupId ? suffixedRowId(row) : undefined)
-    }
+    for (const row of rows) deleteMessage(row.id, suffixedRowId(row))
     state.persistConversation(convId)
   }
 

@@ -269,7 +269,8 @@ export function createMessageStorage<Db>(state: MessageState, ports: MessageStor
       if (name) readDeletedNames().then((names) => names.add(name), logWriteFailure)
     },
 
-    wasDeleted: async (name: string): Promise<boolean> => (await readDeletedNames()).has(name),
+    wasDeleted: async (row: Pick<ChatMessage, 'id' | 'text'>): Promise<boolean> =>
+      (await readDeletedNames()).has(suffixedRowId(row)),
 
     async loadChatForDid(did: string): Promise<void> {
       const current = ++generation

@@ -63,6 +63,8 @@ export interface DispatcherPorts
     Pick<ConversationClocks, 'advanceRecvHlc'>,
     Pick<ReceiptLedger, 'recordAccepted' | 'recordRejected'>,
     Pick<MessageDeps, 'chatDiag'> {
+  /** On this device, by its user. */
+  wasDeleted(row: Pick<IncomingRow, 'id' | 'text'>): Promise<boolean>
   /** Answers what the host's rules say about the sender. */
   appendIncomingMessage(
     peerDid: string,
@@ -214,6 +216,8 @@ export function createMessageDispatcher(ports: DispatcherPorts) {
       console.warn('[merge] 对端时钟不采纳:', messageOf(error))
     })
     const row = { id, text: decodeText(body), ...whenShown(message) }
+    // Whoever does not know that it has arrived sends it again.
+    if (await ports.wasDeleted(row)) return
     if (fromMe) return ports.appendSyncedSent(peerDid, { ...row, seq })
 
     const verdict = ports.appendIncomingMessage(peerDid, { ...row, ref: refOf(message) })

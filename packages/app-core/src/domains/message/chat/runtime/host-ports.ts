@@ -10,6 +10,7 @@ export interface TimelinePorts
       DispatcherPorts,
       | 'appendIncomingMessage'
       | 'appendSyncedSent'
+      | 'wasDeleted'
       | 'applyIncomingReaction'
       | 'applyIncomingEditByPeer'
       | 'markSentRead'
