@@ -190,21 +190,21 @@ const dissolve: Move = (scene) =>
     await Promise.all([...dids].map((did) => model.move(owner.groupId, did, false, () => end)))
   })
 
-/** Of a hundred. */
+/** How often each is made, beside the others. */
 const OFTEN: readonly (readonly [Move, number])[] = [
-  [write, 30],
-  [reply, 8],
-  [edit, 9],
-  [react, 8],
-  [takeBack, 4],
-  [discard, 4],
-  [read, 10],
-  [sendFile, 4],
-  [mark, 4],
-  [letIn, 5],
-  [remove, 4],
-  [leave, 3],
-  [mute, 6],
+  [write, 60],
+  [reply, 16],
+  [edit, 18],
+  [react, 16],
+  [takeBack, 8],
+  [discard, 8],
+  [read, 20],
+  [sendFile, 8],
+  [mark, 8],
+  [letIn, 12],
+  [remove, 8],
+  [leave, 6],
+  [mute, 20],
   [dissolve, 1],
 ]
 
