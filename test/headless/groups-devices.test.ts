@@ -1,7 +1,17 @@
+import type { ServiceNetwork } from '@quorl/dev-network'
 import { expect, it, onTestFinished, vi } from 'vitest'
 import { eventually, openNetwork, restart, signedIn, skipTime } from './chats.ts'
 import type { Desk } from './desk.ts'
-import { agree, enter, found, groupsOf, join, managementOf, memberOf } from './groups.ts'
+import {
+  agree,
+  enter,
+  found,
+  groupsOf,
+  join,
+  type Member,
+  managementOf,
+  memberOf,
+} from './groups.ts'
 
 const KINDS = ['group', 'privacy'] as const
 const MINUTE_MS = 60_000
@@ -33,8 +43,8 @@ it.each(KINDS)('lets another device of its owner manage a group of the kind "%s"
   expect(carol.name()).toBe('Ours')
 })
 
-it('hears both devices of a member who was removed and let in again on one of them', async () => {
-  const net = await openNetwork()
+/** Bob has two devices, and is in a privacy group of Alice's. */
+async function bobTwice(net: ServiceNetwork) {
   const [{ desk: owner }, { desk: first, phone }] = [await signedIn(net), await signedIn(net)]
   const { desk: second } = await signedIn(net, phone)
   const alice = await found(owner, 'privacy')
@@ -44,16 +54,42 @@ it('hears both devices of a member who was removed and let in again on one of th
   await also.canWrite()
   also.write('early')
   await alice.shows('early')
+  return { alice, bob, also }
+}
 
+const areTheSame = (...members: readonly Member[]) =>
+  eventually(() => {
+    const keys = members.map(({ desk, groupId }) => groupsOf(desk).facts.mySignPub(groupId))
+    expect(new Set(keys).size).toBe(1)
+  })
+
+it('hears both devices of a member who was removed and let in again on one of them', async () => {
+  const { alice, bob, also } = await bobTwice(await openNetwork())
   await managementOf(alice, 'privacy').remove(bob)
-  await enter(alice, first, 'privacy')
+  await enter(alice, bob.desk, 'privacy')
   also.write('before the other device has told it')
-  const keyOf = (desk: Desk) => groupsOf(desk).facts.mySignPub(alice.groupId)
-  await eventually(() => expect(keyOf(second)).toBe(keyOf(first)))
+  await areTheSame(bob, also)
   await also.canWrite()
   also.write('late')
   const texts = ['early', 'before the other device has told it', 'late']
   for (const member of [alice, also]) await member.shows(...texts)
+})
+
+it('asks for the key that a device has passed over while it knew nothing of being let in', async () => {
+  const net = await openNetwork()
+  const { alice, bob, also } = await bobTwice(net)
+  await managementOf(alice, 'privacy').remove(bob)
+  const untold = net.faults.on({ path: '/v1/my-groups/list' }, 'cut')
+  await join(alice, bob.desk, 'privacy')
+  await also.desk.core().messages.syncOffline({ afterCurrent: true })
+  untold.lift()
+
+  const later = memberOf(await restart(net, also.desk), alice.groupId)
+  await areTheSame(bob, later)
+  await later.canWrite()
+  skipTime(MINUTE_MS) // Alice has only just answered the other device
+  later.write('late')
+  await alice.shows('early', 'late')
 })
 
 /** Its disk has lost what it knew of the groups' keys. */

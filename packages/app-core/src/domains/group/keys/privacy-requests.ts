@@ -18,8 +18,9 @@ const PRIVACY_KEY_REQ_MEMBER_WAIT_MS = 1_000
 const PRIVACY_KEY_REQ_MEMBER_JITTER_MS = 3_000
 const MAX_ANSWERED = 512
 
-const requestId = (groupId: string, signPub: string, seq: number): string =>
-  `${groupId}:${signPub}:${seq}`
+/** An account's devices share the key, and can take the same number. */
+const requestId = (groupId: string, signPub: string, sentAt: number): string =>
+  `${groupId}:${signPub}:${sentAt}`
 
 /** Members of a privacy group ask the whole group for its keys, and one of those who have them answers. */
 export function createPrivacyRequests(
@@ -46,7 +47,7 @@ export function createPrivacyRequests(
       const member = await memberOf(groupId)
       const send = member && (await nextSend(member))
       if (!send) return
-      isNew(requestId(groupId, member.signPub, send.seq))
+      isNew(requestId(groupId, member.signPub, send.ts))
       await ports.wire.publishPrivacyKeyReq(send)
       console.log(`[relay-service] ↗ 已发隐私群补钥请求信标 ${group}`)
     } catch (error) {
@@ -125,10 +126,10 @@ export function createPrivacyRequests(
     maybeSendPrivacyKeyReq,
 
     answerPrivacyKeyReq(message: Message, request: PrivacyKeyReq, isLive: boolean): void {
-      const { messageId, serverTimestamp = 0, timestamp } = message
+      const { serverTimestamp = 0, timestamp } = message
       const sentAt = serverTimestamp || timestamp
       if (!isLive && serverTimeNow() - sentAt > PRIVACY_KEY_REQ_FRESH_MS) return
-      if (!isNew(requestId(request.gid, request.signPubHex, messageId?.senderSeq ?? 0))) return
+      if (!isNew(requestId(request.gid, request.signPubHex, timestamp))) return
       answer(request).catch((error) =>
         console.warn('[privacy] key reply failed:', messageOf(error)),
       )

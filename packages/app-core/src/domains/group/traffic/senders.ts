@@ -99,8 +99,11 @@ export function createGroupSenders(ports: GroupTrafficPorts, refreshGroupSubs: (
     if (!gk) throw new Error(`本地无该隐私群匿名身份(gk),无法${what}`)
     await ports.shutOutRemoved(groupId, 'privacy')
     const current = await ports.currentGroupKey(self.did, groupId)
-    // The outbox knows this text, and lets the message wait.
-    if (!current) throw new Error('隐私群钥未就绪(等群主封钥)')
+    if (!current) {
+      ports.maybeSendPrivacyKeyReq(groupId) // nothing else does while nobody writes there
+      // The outbox knows this text, and lets the message wait.
+      throw new Error('隐私群钥未就绪(等群主封钥)')
+    }
     return { gk, key: { epoch: current.keyEpoch, key: current.key } }
   }
 
