@@ -79,7 +79,10 @@ export function createCardShare<Input>(ports: CardSharePorts, frame: (input: Inp
 
       function refresh(sent?: SentText): void {
         if (current?.forward !== forward) return
+        const before = forward.view().status
         forward.refresh(sent)
+        // What had failed has left in its chat: no request waits for it here.
+        if (before === 'partial-failure' && forward.view().status === 'closed') close()
         changed()
       }
       const releases = [

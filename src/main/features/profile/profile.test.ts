@@ -153,3 +153,23 @@ it('sends its card to a chat, and saves a code that reads back', async () => {
     expect((await bob.chat.rows()).at(-1)?.body).toMatchObject({ kind: 'contact', name: 'Ann' }),
   )
 })
+
+it('offers the card again after one that had failed was sent from its chat', async () => {
+  const { net, alice } = await aliceAndBob()
+  const settings = await settingsOf(alice.desk)
+  const statusIs = (status: string) =>
+    eventually(async () => expect((await settings.view()).share.status).toBe(status))
+  await settings.run({ action: 'begin-share-card' })
+  await settings.targets({ source: 'recent', query: '', cursor: null })
+  const refusal = { code: 'ERR_CALL_NOT_ALLOWED' }
+  const fault = net.faults.on({ push: true, account: alice.did }, refusal)
+  await settings.run({ action: 'submit-share-card', targetIds: [alice.chat.conversationId] })
+  await statusIs('partial-failure')
+  fault.lift()
+
+  const messageId = (await alice.chat.rows()).at(-1)?.id ?? ''
+  await alice.chat.run({ action: 'retry-message', messageId })
+  await statusIs('closed')
+  await settings.run({ action: 'begin-share-card' })
+  await statusIs('choosing')
+})
