@@ -5,7 +5,6 @@ import type { DeviceSession } from '../../identity/device/index.ts'
 import { createLaterTries } from '../../message/chat/runtime/index.ts'
 import { chainPosition } from '../key-chain.ts'
 import type { GroupKey } from '../membership.ts'
-import { GroupKeyConflictError } from '../records/index.ts'
 import { EVERYONE, type KeyDebtBook, type NotedMember } from './key-debts.ts'
 import type { GroupKeyPorts } from './ports.ts'
 import { joinEpochsOf, type KeyServing, membershipOf } from './serving.ts'
@@ -225,10 +224,13 @@ export function createKeyDistribution(
       await settleDebts(self, groupId)
     },
 
-    /** After the store has removed a member, which began `newEpoch` if they were still in. */
+    /**
+     * After the store has removed a member, and has answered `newEpoch`. That gets no key: another own
+     * device may remove them at the same moment, and of two keys for one epoch, members have only one.
+     */
     async rotateGroupKeyAfterKick(
       groupId: string,
-      newEpoch: number | undefined,
+      newEpoch: number,
       removedDid: string,
     ): Promise<void> {
       const self = ports.session()
@@ -237,30 +239,22 @@ export function createKeyDistribution(
       const findNotes = async () =>
         [...(await debts.read(self.did, groupId)).removed].filter(([did]) => did === removed)
       if ((await findNotes()).length === 0) await debts.noteRemoval(self.did, groupId, removed)
-      if (newEpoch === undefined) {
-        // The note stands for a key that is to be replaced, whoever has made it.
-        await settleDebts(self, groupId)
-        return
-      }
       const done = await findNotes()
+      const isDone = async () => !(await debts.hasOpen(self.did, groupId, done))
+      let failure: unknown
       try {
         await replacing(placeOf(self, groupId), async () => {
           // A text that was written meanwhile has had the key replaced.
-          if (!(await debts.hasOpen(self.did, groupId, done))) return
-          const epoch = newEpoch < 2 ? await raiseEpoch(groupId, newEpoch) : newEpoch
-          await putFreshKey(self, groupId, epoch, done)
+          if (await isDone()) return
+          await putFreshKey(self, groupId, await raiseEpoch(groupId, newEpoch), done)
         })
       } catch (error) {
-        // Of a member who was out already, the store answers an epoch that may have its key by now.
-        // The note is still there, so that key is replaced with the other debts.
-        if (!(error instanceof GroupKeyConflictError)) {
-          if (newEpoch >= 2) throw error
-          // Better than the old key until the next sync raises the epoch.
-          console.warn('[relay-service] 群钥代次未能再升(下次同步重试):', messageOf(error))
-          await putFreshKey(self, groupId, newEpoch)
-        }
+        // The group may have gone on. The note is still there: the key is replaced with the other debts.
+        console.warn('[relay-service] 群钥代次未能再升:', messageOf(error))
+        failure = error
       }
       await settleDebts(self, groupId)
+      if (failure && !(await isDone())) throw failure
     },
 
     /** For want of any key. Of several devices that try, one succeeds. Never fails. */

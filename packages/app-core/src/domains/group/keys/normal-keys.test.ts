@@ -1,12 +1,12 @@
 import { beforeEach, expect, it, onTestFinished, vi } from 'vitest'
 import { newGroupKey } from '../../../crypto/index.ts'
-import { didKey } from '../../../lib/index.ts'
+import { bytesToHex, didKey } from '../../../lib/index.ts'
 import { MSG_TYPE } from '../../../lib/proto/index.ts'
 import { mortal } from '../../../storage/testing/life.ts'
 import { quiet as silence } from '../../message/chat/receive/testing/scenes.ts'
 import { stepChain } from '../key-chain.ts'
-import { encodeKeyDistFrame } from '../traffic/index.ts'
-import { type Device, groupPeople, reachesIn } from './testing/members.ts'
+import { decodeKeyDistFrame, encodeKeyDistFrame } from '../traffic/index.ts'
+import { type Device, groupPeople, partMoments, reachesIn } from './testing/members.ts'
 
 beforeEach(silence)
 
@@ -26,9 +26,8 @@ async function makeGroup(owner: Device, ...members: Device[]): Promise<string> {
 
 async function remove(owner: Device, groupId: string, did: string): Promise<void> {
   await owner.noteMemberRemoval(groupId, did)
-  const { isMember } = await owner.checkGroupMember(groupId, did)
   const { updatedEpoch } = await owner.updateMembership(groupId, did, 'remove')
-  await owner.rotateGroupKeyAfterKick(groupId, isMember ? updatedEpoch : undefined, did)
+  await owner.rotateGroupKeyAfterKick(groupId, updatedEpoch, did)
 }
 
 async function add(owner: Device, groupId: string, did: string): Promise<void> {
@@ -212,7 +211,8 @@ it("takes the owner's key in place of what a member made of it, and so do those 
 })
 
 it('agrees on one key although two devices of the owner remove somebody at once', async () => {
-  const { start, quiet } = await groupPeople()
+  const { start, quiet, sent } = await groupPeople()
+  partMoments()
   const [alice, bob, carol] = [start(), start(), start()]
   const second = start(alice.account, undefined, undefined, 'ee'.repeat(16))
   const groupId = await makeGroup(alice, bob, carol)
@@ -225,6 +225,13 @@ it('agrees on one key although two devices of the owner remove somebody at once'
     expect([await newest(second, groupId), await newest(carol, groupId)]).toEqual([key, key])
   })
   expect(await reaches(bob, groupId, alice)).toBe(false)
+
+  // Somebody may have written with any that went out.
+  const given = sent
+    .filter(({ messageType }) => messageType === MSG_TYPE.GROUP_KEY_DIST)
+    .map(({ body }) => decodeKeyDistFrame(body))
+    .map(({ keyEpoch, key }) => [keyEpoch, bytesToHex(key)] as const)
+  expect(new Set(given.map(String)).size).toBe(new Map(given).size)
 })
 
 it('leaves the key of another own device as it is when somebody is removed once more', async () => {

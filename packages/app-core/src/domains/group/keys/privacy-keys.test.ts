@@ -5,7 +5,7 @@ import { MSG_TYPE } from '../../../lib/proto/index.ts'
 import { mortal } from '../../../storage/testing/life.ts'
 import { quiet as silence } from '../../message/chat/receive/testing/scenes.ts'
 import type { PrivacyGroupIdentity } from '../membership.ts'
-import { type Device, groupPeople, reachesIn } from './testing/members.ts'
+import { type Device, groupPeople, partMoments, reachesIn } from './testing/members.ts'
 
 beforeEach(silence)
 
@@ -251,13 +251,14 @@ it("takes the owner's key in place of what a member made of it", async () => {
 })
 
 it('agrees on one key although two devices of the owner remove somebody at once', async () => {
-  const { start, quiet } = await groupPeople()
+  const { start, quiet, heard } = await groupPeople()
+  partMoments()
   const [alice, bob, carol] = [start(), start(), start()]
   const second = start(alice.account, undefined, undefined, 'ee'.repeat(16))
   const { groupId, ownerGk, ownerAnon, join } = await makeGroup(alice)
   await settleIn(second, groupId, ownerGk, ownerAnon)
   const target = bytesToHex((await join(bob)).sign.publicKey)
-  await join(carol)
+  const { box } = await join(carol)
   await sync(alice, groupId)
   await quiet()
   await Promise.all([alice, second].map((each) => each.kickAndRotatePrivacyGroup(groupId, target)))
@@ -267,6 +268,15 @@ it('agrees on one key although two devices of the owner remove somebody at once'
   )
   expect(new Set(newest).size).toBe(1)
   expect(await reaches(bob, groupId, alice)).toBe(false)
+
+  // Somebody may have written with any that went out.
+  const given = heard
+    .filter(({ messageType }) => messageType === MSG_TYPE.PRIVACY_KEY_UPDATE)
+    .map((update) => carol.wire.claimKeyUpdate(update, box, ownerGk.sign.publicKey))
+    .flatMap((claim) =>
+      claim.status === 'ok' ? [[claim.keyEpoch, bytesToHex(claim.key)] as const] : [],
+    )
+  expect(new Set(given.map(String)).size).toBe(new Map(given).size)
 })
 
 it('leaves the key of another own device as it is when somebody is removed once more', async () => {

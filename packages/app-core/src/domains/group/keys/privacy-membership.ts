@@ -1,7 +1,6 @@
 import { bytesToHex, didKey, hexToBytes, messageOf } from '../../../lib/index.ts'
 import type { DeviceSession } from '../../identity/device/index.ts'
 import { pendingGroupWork } from '../pending-group-work.ts'
-import { GroupKeyConflictError } from '../records/index.ts'
 import { wasPrivacyMemberAtDissolution } from '../traffic/index.ts'
 import type { KeyDebtBook } from './key-debts.ts'
 import type { GroupKeyPorts } from './ports.ts'
@@ -23,7 +22,7 @@ type KickCheck = 'skipped' | 'failed' | 'active' | 'removed'
 export function createPrivacyMembershipChecks(
   ports: GroupKeyPorts,
   debts: KeyDebtBook,
-  { isStill, isOwner, memberOf, keepFreshKey, forgetStep }: PrivacyMemberships,
+  { isStill, isOwner, memberOf, rekey, forgetStep }: PrivacyMemberships,
   { distributePrivacyGroupKey, forgetSealed }: PrivacyKeys,
 ) {
   const { serverTimeNow } = ports
@@ -170,27 +169,19 @@ export function createPrivacyMembershipChecks(
       const target = bytesToHex(hexToBytes(targetSignPubHex))
       // If the program dies after the store's answer, the next sync still gives out a new key.
       await debts.noteRemoval(self.did, groupId, target)
-      const { status } = await ports.checkPrivacyMember(groupId, hexToBytes(target))
-      const { updatedEpoch } = await ports.removePrivacyMember(groupId, hexToBytes(target), gk)
+      await ports.removePrivacyMember(groupId, hexToBytes(target), gk)
       if (!(await isStill(member))) return
       const { removed } = await debts.read(self.did, groupId)
+      // The epoch that the removal began gets no key: another own device may remove them at the same
+      // moment, and of two keys for one epoch, members have only one.
       const notes = [...removed].filter(([key]) => key === target)
-      // Of a member who was out already, the store answers an epoch that may have its key by now. The
-      // note is still there: what is owed to the others replaces that key, now or at the next sync.
-      const replaceLater = () =>
-        distributePrivacyGroupKey(groupId).catch((failure) =>
-          console.warn('[privacy] key after a repeated removal:', messageOf(failure)),
-        )
-      if (status !== 'active') return replaceLater()
-      try {
-        await keepFreshKey(member, updatedEpoch, notes)
-      } catch (error) {
-        if (!(error instanceof GroupKeyConflictError)) throw error
-        return replaceLater()
-      }
+      await rekey(member, notes).catch((failure) =>
+        console.warn('[privacy] key after a removal:', messageOf(failure)),
+      )
+      // Where that failed, the note is still there, and this replaces the key.
       await distributePrivacyGroupKey(groupId, undefined, true)
       void ports.resealAnnouncementIfNeeded(self.did, groupId, true).catch(() => {})
-      const what = `group=${groupId.slice(0, 8)} target=${target.slice(0, 8)} epoch=${updatedEpoch}`
+      const what = `group=${groupId.slice(0, 8)} target=${target.slice(0, 8)}`
       console.log(`[relay-service] ✓ 隐私群踢人+轮换 ${what}`)
     },
   }

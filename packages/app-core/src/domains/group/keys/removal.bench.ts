@@ -67,6 +67,7 @@ async function createOwner() {
     connected: () => true,
     transport: () => ({ state: 'connected', async publish() {} }),
     announcementKeyToShare: async () => undefined,
+    rekeyGroup: async (_: string, epoch: number) => ({ newEpoch: epoch + 1 }),
     listMembers: async () =>
       others.map(({ did }) => ({
         groupId: GROUP,

@@ -59,6 +59,16 @@ export const reachesIn =
     )
   }
 
+/**
+ * For two devices of one account that do the same at once: within one millisecond, their requests
+ * would be the same, and the store would take the second for the first one sent again.
+ */
+export function partMoments(): void {
+  let last = Date.now()
+  const clock = vi.spyOn(Date, 'now').mockImplementation(() => ++last)
+  onTestFinished(() => clock.mockRestore())
+}
+
 /** People over one service network, whose messages arrive at once, or when their device is there. */
 export async function groupPeople() {
   const net = await testNetwork()
