@@ -159,3 +159,19 @@ it.each(KINDS)(
     expect(memberOf(again, bob.groupId).texts()).toEqual(['stays'])
   },
 )
+
+it('takes in a group that the account has joined elsewhere once the store answers again', async () => {
+  const net = await openNetwork()
+  const [{ desk: owner }, { desk: first, phone }] = [await signedIn(net), await signedIn(net)]
+  const { desk: second } = await signedIn(net, phone)
+  const alice = await found(owner, 'privacy')
+  await groupsOf(second).restore()
+  const outage = net.faults.on({ path: '/v1/my-groups/list' }, 'cut')
+  const bob = await join(alice, first, 'privacy')
+  alice.write('welcome')
+  await bob.shows('welcome')
+  await eventually(() => expect(outage.hits).toBeGreaterThan(0))
+  outage.lift()
+  await groupsOf(second).restore() // as when it has connected again
+  await memberOf(second, alice.groupId).shows('welcome')
+})

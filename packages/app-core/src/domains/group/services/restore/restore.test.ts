@@ -99,3 +99,25 @@ it('brings a second device in line with the first', async () => {
     groups.filter((group) => group.muted).map(({ groupId }) => groupId)
   expect([index.length, muted(index), muted(known)]).toEqual([2, [walks.groupId], [walks.groupId]])
 })
+
+it('reads the index again for a notice that comes while an answer is on its way', async () => {
+  const { net, start } = await groupServices()
+  const bob = start()
+  const other = start(bob.account)
+  const walks = { ownerDid: bob.did, name: 'walks', memberDids: [] }
+  const { groupId } = await bob.normal.createGroup(walks)
+  await expect.poll(() => bob.gateway.listMyGroups(bob.did)).toHaveLength(1)
+  let second: Promise<void> | undefined
+  const late = net.faults.on(
+    { path: '/v1/my-groups/list', times: 2 }, // of both kinds
+    {
+      reply(reply) {
+        second = other.restore.syncGroupsFromIndex(bob.did)
+        return { ...reply, normal: [] }
+      },
+    },
+  )
+  await other.restore.syncGroupsFromIndex(bob.did)
+  await second
+  expect([late.hits, other.getMyGroupIds()]).toEqual([2, [groupId]])
+})

@@ -79,6 +79,10 @@ export function createSocialRestore(ports: SocialRestorePorts) {
   const { relayService, serverTimeNow } = ports
   const index = createGroupIndex()
   const syncOnce = pendingGroupWork<string, void>()
+  /** By account: what another device told of, until the index has been read after that. */
+  const notices = new Map<string, { readonly since: number }>()
+  /** From when on a group shows what was said, where that is not the moment when it is taken in. */
+  const shownSince = new Map<string, number>()
 
   const isLocalGroup = (groupId: string): boolean => ports.getMyGroupIds().includes(groupId)
 
@@ -100,12 +104,7 @@ export function createSocialRestore(ports: SocialRestorePorts) {
     }
   }
 
-  /** `since`: from when on the groups that are taken in show what was said. */
-  function groupIndexDeps(
-    did: string,
-    isCurrent: IsCurrentAccount,
-    since?: number,
-  ): GroupIndexSteps {
+  function groupIndexDeps(did: string, isCurrent: IsCurrentAccount): GroupIndexSteps {
     return {
       isLocalGroup,
 
@@ -119,8 +118,10 @@ export function createSocialRestore(ports: SocialRestorePorts) {
       async adopt({ kind, ref }, name = '') {
         const { groupId } = ref
         if (!(await isCurrent())) return
-        await ports.setGroupVisibleFrom(did, groupId, since ?? serverTimeNow())
+        const since = shownSince.get(groupId) ?? notices.get(did)?.since ?? serverTimeNow()
+        await ports.setGroupVisibleFrom(did, groupId, since)
         if (!(await isCurrent())) return
+        shownSince.delete(groupId)
         if (kind === 'privacy') return ports.restorePrivacyGroupRef(did, ref)
         const { role, joinedAt, muted } = ref
         ports.upsertMyGroup({ groupId, role, joinedAt, muted })
@@ -131,6 +132,7 @@ export function createSocialRestore(ports: SocialRestorePorts) {
 
       async deleteRef({ kind: groupType, ref: { groupId, rev: expectRev } }) {
         if (!(await isCurrent())) return false
+        shownSince.delete(groupId)
         return ports.deleteMyGroupRef({ ownerDid: did, groupId, groupType, expectRev })
       },
 
@@ -203,28 +205,17 @@ export function createSocialRestore(ports: SocialRestorePorts) {
     })
   }
 
-  async function syncIndex(did: string, since: number | undefined): Promise<void> {
-    const isCurrent = isSignedIn(did)
-    if (!(await isCurrent()) || !(await ports.waitForLocalAccountData(did))) return
-    if (!(await isCurrent())) return
-    const [normal, privacy] = await Promise.all([
-      ports.listMyGroups(did),
-      ports.listMyPrivacyGroups(did),
-    ])
-    if (!(await isCurrent())) return
-    // The account was removed, and has come back on another device before this one has noticed.
-    const isReplaced = privacy.some(({ groupId, signPub }) => {
-      const own = isLocalGroup(groupId) ? ports.getMySignPubHex(did, groupId) : undefined
-      return own !== undefined && own !== signPub
-    })
-    if (isReplaced) await ports.checkPrivacyMembership()
-    if (!(await isCurrent())) return
-    const entries = [...asEntry('normal', normal), ...asEntry('privacy', privacy)]
-    const fresh = entries.filter(
-      (entry) => !isLocalGroup(entry.ref.groupId) && !index.isPendingIndexEntry(did, entry),
-    )
+  async function takeIn(
+    did: string,
+    entries: readonly GroupIndexEntry[],
+    since: number,
+    isCurrent: IsCurrentAccount,
+  ): Promise<void> {
+    const missing = entries.filter(({ ref }) => !isLocalGroup(ref.groupId))
+    for (const { ref } of missing) shownSince.set(ref.groupId, since)
+    const fresh = missing.filter((entry) => !index.isPendingIndexEntry(did, entry))
     if (fresh.length === 0) return
-    await index.reconcileIndexEntries(did, fresh, groupIndexDeps(did, isCurrent, since))
+    await index.reconcileIndexEntries(did, fresh, groupIndexDeps(did, isCurrent))
     const added = idsOf(fresh.map(({ ref }) => ref)).filter(isLocalGroup)
     if (added.length === 0 || !(await isCurrent())) return
     const names = added.map((groupId) => groupId.slice(0, 8)).join(',')
@@ -233,6 +224,31 @@ export function createSocialRestore(ports: SocialRestorePorts) {
     for (const groupId of added) {
       inBackground('group-index', () => relayService.pullGroupNow(groupId))
     }
+  }
+
+  async function syncIndex(did: string): Promise<void> {
+    const isCurrent = isSignedIn(did)
+    if (!(await isCurrent()) || !(await ports.waitForLocalAccountData(did))) return
+    if (!(await isCurrent())) return
+    const notice = notices.get(did)
+    if (!notice) return
+    const [normal, privacy] = await Promise.all([
+      ports.listMyGroups(did),
+      ports.listMyPrivacyGroups(did),
+    ])
+    if (!(await isCurrent())) return
+    if (notices.get(did) === notice) notices.delete(did)
+    // The account was removed, and has come back on another device before this one has noticed.
+    const isReplaced = privacy.some(({ groupId, signPub }) => {
+      const own = isLocalGroup(groupId) ? ports.getMySignPubHex(did, groupId) : undefined
+      return own !== undefined && own !== signPub
+    })
+    if (isReplaced) await ports.checkPrivacyMembership()
+    if (!(await isCurrent())) return
+    const entries = [...asEntry('normal', normal), ...asEntry('privacy', privacy)]
+    await takeIn(did, entries, notice.since, isCurrent)
+    // What was told of meanwhile may have been missing in that answer.
+    if (notices.has(did)) await syncIndex(did)
   }
 
   return {
@@ -265,12 +281,21 @@ export function createSocialRestore(ports: SocialRestorePorts) {
       if (await isCurrent()) relayService.refreshGroupSubs()
     },
 
-    /** Takes in at once what another device has joined. Fails where the index cannot be read. */
-    syncGroupsFromIndex: (did: string, since?: number): Promise<void> =>
-      syncOnce(did, () => syncIndex(did, since)),
+    /**
+     * Takes in at once what another device has joined since then, with what was said there. Fails
+     * where the index cannot be read, which the next round does again.
+     */
+    syncGroupsFromIndex(did: string, since = serverTimeNow()): Promise<void> {
+      notices.set(did, { since: Math.min(since, notices.get(did)?.since ?? since) })
+      return syncOnce(did, () => syncIndex(did))
+    },
 
     /** One round for the groups of which nobody could tell. */
-    retryPendingGroupIndex: (did: string): Promise<void> =>
-      index.retryPendingIndexEntries(did, groupIndexDeps(did, isSignedIn(did))),
+    async retryPendingGroupIndex(did: string): Promise<void> {
+      await Promise.all([
+        notices.has(did) && syncOnce(did, () => syncIndex(did)),
+        index.retryPendingIndexEntries(did, groupIndexDeps(did, isSignedIn(did))),
+      ])
+    },
   }
 }
