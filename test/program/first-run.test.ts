@@ -68,8 +68,8 @@ it('invites newcomers to a group, and answers each message with one of its kind'
   const group = memberOf(desk, card.groupId)
   await group.canWrite()
   group.write('hello')
-  const answer = expect.stringMatching(/^You wrote “hello”/)
-  await eventually(() => expect(group.texts()).toContainEqual(answer))
+  const answers = [expect.stringMatching(/^You wrote “hello”/), 'That makes 5 letters.']
+  await eventually(() => expect(group.texts()).toEqual(expect.arrayContaining(answers)))
 
   async function stage(bytes: Uint8Array, sendAs: 'file' | 'image'): Promise<string> {
     const path = join(dir, randomUUID())
