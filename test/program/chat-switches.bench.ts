@@ -22,6 +22,12 @@ const switchChats = (page: Page, times: number): Promise<void> =>
     }
   }, times)
 
+async function type(page: Page, keys: number): Promise<void> {
+  for (let done = 0; done < keys; done++) {
+    await page.keyboard.press(done % 100 === 99 ? 'Control+Backspace' : 'a')
+  }
+}
+
 /** The parts of the engine's own picture of its memory that are read here. */
 interface HeapPicture {
   readonly snapshot: {
@@ -62,7 +68,7 @@ export default async function chatSwitches(): Promise<BenchRow[]> {
   const onEnd = (close: () => unknown) => closers.unshift(close)
   const net = await startServiceNetwork()
   onEnd(net.close)
-  const { account, page } = await seat(net, onEnd)
+  const { account, page, composer } = await seat(net, onEnd)
   for (const text of ['first', 'second']) {
     await writeFirst(net, net.phone.createAccount(), account.did, text)
   }
@@ -72,16 +78,28 @@ export default async function chatSwitches(): Promise<BenchRow[]> {
   const floor = await heapOf(page)
   await switchChats(page, MANY - FEW)
   const figure = await heapOf(page)
+
+  await composer.focus()
+  await type(page, FEW)
+  const afterFew = await heapOf(page)
+  await type(page, MANY - FEW)
+  const afterMany = await heapOf(page)
   for (const close of closers) await close()
 
+  const row = { noticed: 'memory', unit: 'MiB', target: 1.1 } as const
+  const many = MANY.toLocaleString('en')
   return [
     {
-      measured: `the page's memory after ${MANY.toLocaleString('en')} changes of the chat, beside ${FEW}`,
-      noticed: 'memory',
+      ...row,
+      measured: `the page's memory after ${many} changes of the chat, beside ${FEW}`,
       figure,
       floor,
-      unit: 'MiB',
-      target: 1.1,
+    },
+    {
+      ...row,
+      measured: `the page's memory after ${many} keys, beside ${FEW}`,
+      figure: afterMany,
+      floor: afterFew,
     },
   ]
 }

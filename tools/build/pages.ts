@@ -34,6 +34,9 @@ const documentOf = (page: string): string => `<!doctype html>
 </html>
 `
 
+/** What every bundle of React takes in place of the engine's globals. */
+export const INJECTED = [join(root, 'src/renderer/start/set-immediate.ts')]
+
 /** Each page has one script and one stylesheet of its name: the program lets it load no others. */
 export async function buildPages(folder: string): Promise<void> {
   const pages = {
@@ -51,6 +54,7 @@ export async function buildPages(folder: string): Promise<void> {
       charset: 'utf8', // most languages would grow to twice their size
       define: { 'process.env.NODE_ENV': '"production"' },
       plugins: [packedTexts],
+      inject: INJECTED,
       // They lie beside the page.
       external: ['*.svg', '*.png', '*.ttf'],
       logLevel: 'warning',

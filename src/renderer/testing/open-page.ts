@@ -5,7 +5,7 @@ import { pathToFileURL } from 'node:url'
 import { build } from 'esbuild'
 import { type BrowserContextOptions, chromium } from 'playwright-core'
 import { packTexts } from '../../../tools/build/packed-texts.ts'
-import { buildPages } from '../../../tools/build/pages.ts'
+import { buildPages, INJECTED } from '../../../tools/build/pages.ts'
 
 const SIZES = {
   usual: { width: 1280, height: 832 },
@@ -41,6 +41,7 @@ export async function openBrowser({ entry = PAGE, measures = false, languages }:
     jsx: 'automatic',
     charset: 'utf8', // as in the program
     plugins: [packTexts(languages)],
+    inject: INJECTED,
     external: ['*.svg', '*.png', '*.ttf'],
     logLevel: 'warning',
     ...(measures && { minify: true, define: { 'process.env.NODE_ENV': '"production"' } }),
