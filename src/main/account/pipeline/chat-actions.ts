@@ -71,7 +71,9 @@ export function createChatActions(
       const editor = editorOf(conversation, messageId)
       const send = orFail(senders.edit, 'ERR_OFFLINE')
       await timeline.changeInTurn(messageId, async () => {
-        const editedAt = serverTimeNow()
+        const before = rowOf(messages.getConversation(conversationId), messageId) ?? row
+        // What was written last counts, also where the clock was set back since the last edit.
+        const editedAt = Math.max(serverTimeNow(), (before.editedAt ?? 0) + 1)
         await send(routeOf(conversation), messageId, text, anchorClockOf(conversation, row))
         timeline.applyIncomingEdit(conversationId, messageId, text, editedAt, editor)
       })
