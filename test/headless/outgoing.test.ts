@@ -11,13 +11,13 @@ const AHEAD = {
   order: { l: START + 60_000, c: 4, dev: BOBS_DEVICE, seq: 1 },
 }
 
-/** Her program starts again, and can make so many more writes once it is doomed. */
+/** Her program starts again, and can write so many more rows once it is doomed. */
 async function doomed(before: HeldChat, writes: number) {
   const { life: end, death } = mortal(writes)
   let fate = immortal
   const life: Life = {
     read: (make) => fate.read(make),
-    write: (...write) => fate.write(...write),
+    write: (what, make) => (what === 'rows' ? fate.write(what, make) : fate.read(make)),
   }
   const dying = await restart(before, { life })
   const doom = () => {
@@ -129,16 +129,20 @@ describe('a text', () => {
     for (let writes = 0, hasDied = true; hasDied; writes++) {
       const { dying, doom, death } = await doomed(last, writes)
       doom()
+      hasDied = false
+      const ended = death.then(() => {
+        hasDied = true
+      })
       dying.sendMessage(dying.convId, 'hello')
-      const written = dying.attempt(0).then(dying.data.messages.flushWrites)
-      hasDied = await Promise.race([death.then(() => true), written.then(() => false)])
+      await eventually(async () => expect(hasDied || dying.tried().length > 0).toBe(true))
+      await Promise.race([ended, dying.data.messages.flushWrites()])
       await dying.kill()
 
       last = await restart(dying, { firstScreen: new Promise(() => {}) })
       if (dying.tried().length > 0) {
         const { seq } = await dying.attempt(0)
         last.markSentDelivered(last.bob, [{ deviceHex: last.deviceId, seq }])
-        expect(statuses(last), `after ${writes} writes`).toEqual(['delivered'])
+        expect(statuses(last), `after ${writes} rows`).toEqual(['delivered'])
       }
       for (const { id } of last.rows()) last.deleteMessageLocal(last.convId, id)
     }
