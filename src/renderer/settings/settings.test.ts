@@ -74,6 +74,13 @@ it('leads out of the settings step by step, and never past an editor that stays 
   expect(await page.evaluate(() => program.pairLogin.get().phase)).toBe('idle')
   await press('Escape')
   await page.getByRole('dialog').waitFor({ state: 'detached' })
+
+  // Whoever has come from the menu beside the chats is in the settings all the same.
+  await page.getByTestId('nav-accounts').click()
+  await page.getByRole('menuitem', { name: 'Add Identity' }).click()
+  await title('Add Identity')
+  await category('My card')
+  await title('My card')
 }, 60_000)
 
 it('goes to another account from the menu beside the chats, and removes one in the settings', async () => {

@@ -13,12 +13,14 @@ export const createSettingsPlace = () =>
 interface SettingsOptions extends OwnProfileOptions {
   place: SettingsPlace
   accounts: Accounts
+  /** Keeps the settings open that only a way to another account has brought up. */
+  keepOpen: () => void
 }
 
 export type Settings = ReturnType<typeof createSettings>
 
 /** The open settings, and the ways through them. */
-export function createSettings({ place, accounts, ...options }: SettingsOptions) {
+export function createSettings({ place, accounts, keepOpen, ...options }: SettingsOptions) {
   const { toasts, onClose } = options
   const profile = createOwnProfile(options)
 
@@ -28,6 +30,7 @@ export function createSettings({ place, accounts, ...options }: SettingsOptions)
   async function choose(section: SettingsSection): Promise<void> {
     if (isEditing() && !(await profile.cancelEdit())) return
     place.update({ section })
+    keepOpen()
     accounts.closeLogin()
   }
 

@@ -27,7 +27,7 @@ const labelsOf = (locale: UiLocale, accounts: AccountsText) => ({
 
 /** The settings, for as long as they are open. */
 export function WorkspaceSettings({
-  workspace: { bridge, session, locale },
+  workspace: { bridge, session, locale, openSettings },
   place,
   accounts,
   accountsLabels,
@@ -44,6 +44,7 @@ export function WorkspaceSettings({
       toasts,
       place,
       accounts,
+      keepOpen: openSettings,
       onClose,
     }),
   )
