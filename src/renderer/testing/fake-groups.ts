@@ -188,6 +188,7 @@ export function fakeGroups(session: DesktopSession, chat: ReturnType<typeof fake
     ok: true,
     value: {
       async candidates({ query }) {
+        fake.asked.push(query)
         const items = fake.people.filter(
           (each) => each.kind === 'member' && each.name.includes(query),
         )
@@ -206,6 +207,8 @@ export function fakeGroups(session: DesktopSession, chat: ReturnType<typeof fake
     management: { media, mentions },
     /** Those whom a draft can name. */
     people: PEOPLE,
+    /** What they were looked for by. */
+    asked: [] as string[],
     /** The message to which whatever is looked for leads. Without it, all are gone. */
     located: undefined as string | undefined,
     view: (conversationId: string): GroupThreadSnapshot =>

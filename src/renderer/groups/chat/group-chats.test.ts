@@ -61,6 +61,16 @@ it('offers somebody by the name that came in while the list is open', async () =
   expect(await input.inputValue()).toBe('@Ada ')
 })
 
+it('asks once for each key who could be named', async () => {
+  const { page, input, sent } = await open(/徒步/)
+  for (const text of ['@', '@L', '@Li']) {
+    await input.press(text.slice(-1))
+    await expect.poll(async () => (await sent()).at(-1)).toMatchObject({ text })
+    await page.getByRole('option').first().waitFor()
+  }
+  expect(await page.evaluate(() => program.groups.asked)).toEqual(['', 'L', 'Li'])
+})
+
 it('marks a message also by a click on who wrote it', async () => {
   const messages = ['0', '2'].map((id) => fakeMessage({ id, actions: ['select'] }))
   const { page } = await open(/徒步/, messages)

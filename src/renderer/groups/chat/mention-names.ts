@@ -42,12 +42,14 @@ export function createMentionNames({ api, scope, thread, onError }: MentionNames
   const names = createPagedSearch<MentionCandidate>((input) =>
     ask('candidates_failed', ({ candidates }) => candidates(input)),
   )
-  // A name that comes in, or is changed, while the list is open brings a new state of the chat.
+  // A name that comes in, or is changed, while the list is open brings a new state of the chat. So
+  // does each key, for which the names have just been asked.
   let { page } = thread.view.get()
   const leave = thread.view.subscribe(() => {
     const before = page
     page = thread.view.get().page
-    if (page && page !== before) void names.refresh()
+    const isTyped = page?.composer.text !== before?.composer.text
+    if (page && page !== before && !isTyped) void names.refresh()
   })
   names.view.subscribe(() => view.update({ candidates: names.view.get().rows }))
 
