@@ -98,3 +98,31 @@ it('seals again what only the earlier members can read, before others come', asy
   expect(alice.announcementEnvelopeVersion(groupId)).toBe(2)
   expect((await alice.refreshAnnouncement(alice.did, groupId, false)).plain).toEqual(plain)
 })
+
+it('never seals an announcement again in place of one that was written meanwhile', async () => {
+  const { net, start } = await groupServices()
+  const alice = start()
+  const group = { ownerDid: alice.did, name: 'walks', memberDids: [] }
+  const { groupId } = await alice.normal.createGroup(group)
+  const place = { selfDid: alice.did, groupId, isPrivacy: false }
+  await alice.writeAnnouncement({ ...place, text: 'at 8' })
+  const key = newGroupKey()
+  await alice.putGroupKey(alice.did, groupId, 1, key)
+
+  const later = bytesToB64(sealAnnouncement(key, 1, groupId, { ...plain, text: 'at 9' }))
+  const reads = net.faults.on(
+    { path: '/v1/groups/get' },
+    {
+      before() {
+        const about = net.state.groups.get(groupId)?.about
+        if (reads.hits !== 2 || !about) return
+        about.announcementEnc = later
+        about.metaVersion = Number(about.metaVersion) + 1
+      },
+    },
+  )
+  await alice.resealAnnouncementIfNeeded(alice.did, groupId, false)
+
+  const { plain: shown } = await alice.refreshAnnouncement(alice.did, groupId, false)
+  expect(shown?.text).toBe('at 9')
+})

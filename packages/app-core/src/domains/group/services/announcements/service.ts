@@ -13,6 +13,7 @@ import type { AnnouncedGroup, AnnouncementReader } from './reader.ts'
 interface AnnouncementPatch {
   /** Base64; empty to take the announcement away. */
   readonly announcementEnc: string
+  readonly metaVersion?: number
 }
 
 export interface AnnouncementServicePorts
@@ -48,15 +49,14 @@ export function createAnnouncementService(ports: AnnouncementServicePorts) {
 
   async function publish(
     { selfDid, groupId, isPrivacy }: Place,
-    announcementEnc: string,
+    patch: AnnouncementPatch,
     /** Of the record that is changed. */
     { metaVersion }: Pick<GroupAnnouncement, 'metaVersion'>,
   ): Promise<void> {
-    const patch = { announcementEnc }
     await (isPrivacy
       ? ports.updatePrivacyGroupMeta(selfDid, groupId, patch)
       : ports.updateGroupMeta(groupId, patch))
-    await applyAnnouncement(selfDid, groupId, { announcementEnc, metaVersion: metaVersion + 1 })
+    await applyAnnouncement(selfDid, groupId, { ...patch, metaVersion: metaVersion + 1 })
   }
 
   async function newestKey({ selfDid, groupId }: Place): Promise<GroupKey | undefined> {
@@ -91,7 +91,9 @@ export function createAnnouncementService(ports: AnnouncementServicePorts) {
     const newest = await newestKey(place)
     if (!newest || isDone(newest.epoch)) return
     const { epoch, key } = newest
-    await publish(place, bytesToB64(sealAnnouncement(key, epoch, place.groupId, plain)), view)
+    const announcementEnc = bytesToB64(sealAnnouncement(key, epoch, place.groupId, plain))
+    // Refused where somebody has written meanwhile: the earlier text would replace theirs.
+    await publish(place, { announcementEnc, metaVersion: view.metaVersion + 1 }, view)
     console.log(`[announce] 已重封公告 group=${place.groupId.slice(0, 8)} epoch=${epoch}`)
   }
 
@@ -108,14 +110,14 @@ export function createAnnouncementService(ports: AnnouncementServicePorts) {
       const { selfDid, groupId, isPrivacy } = announcement
       const text = announcement.text.trim()
       const view = getAnnouncement(groupId)
-      if (!text) return await publish(announcement, '', view)
+      if (!text) return await publish(announcement, { announcementEnc: '' }, view)
 
       const newest = await newestKey(announcement)
       if (!newest) throw new Error('本机没有本群群钥,无法加密公告')
       const by = isPrivacy ? '' : didHex(selfDid)
       const plain: AnnouncementText = { text, by, at: ports.serverTimeNow() }
       const sealed = sealAnnouncement(newest.key, newest.epoch, groupId, plain)
-      await publish(announcement, bytesToB64(sealed), view)
+      await publish(announcement, { announcementEnc: bytesToB64(sealed) }, view)
     },
 
     /** After a new key, so that whoever joins from now on can read it. Never fails. */

@@ -24,6 +24,8 @@ export interface GroupMetaPatch {
   readonly avatarRef?: string
   readonly confirmJoin?: boolean
   readonly announcementEnc?: string
+  /** Where the record may only follow the one that was read. */
+  readonly metaVersion?: number
 }
 
 const FIRST_EPOCH = 0
@@ -104,7 +106,7 @@ export function createNormalGroupService(ports: NormalGroupPorts) {
         confirmJoin: patch.confirmJoin ?? group.confirmJoin ?? false,
         announcementEnc: patch.announcementEnc ?? group.announcementEnc,
         descriptionEnc: group.descriptionEnc,
-        metaVersion: group.metaVersion + 1,
+        metaVersion: patch.metaVersion ?? group.metaVersion + 1,
       })
       if (patch.name && patch.name !== group.name) {
         ports.broadcastGroupSystemMessage(groupId, `群主把群名改为「${patch.name}」`)

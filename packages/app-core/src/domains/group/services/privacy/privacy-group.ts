@@ -14,6 +14,8 @@ export interface PrivacyMetaPatch {
   readonly name?: string
   readonly avatarRef?: string
   readonly announcementEnc?: string
+  /** Where the record may only follow the one that was read. */
+  readonly metaVersion?: number
 }
 
 export type PrivacyGroupService = ReturnType<typeof createPrivacyGroupService>
@@ -84,7 +86,7 @@ export function createPrivacyGroupService(ports: PrivacyGroupPorts) {
         avatarUrl: avatarRef,
         announcementEnc: patch.announcementEnc ?? group.announcementEnc,
         descriptionEnc: group.descriptionEnc,
-        metaVersion: group.metaVersion + 1,
+        metaVersion: patch.metaVersion ?? group.metaVersion + 1,
       }
       await gateway.updatePrivacyGroup(about, gk)
       renameGroupConversation(ports, groupId, patch.name)
