@@ -83,7 +83,12 @@ it('keeps what is not at the store yet, over what another device writes meanwhil
   await other.sync()
 
   const restarted = deviceOf(store, disk)
+  store.isDown.now = true
   await restarted.notes.resumePendingGroupNotes(ALICE, [GROUP])
+  await expect(restarted.sync()).rejects.toThrow('offline')
+  await restarted.notes.hydrateGroupNote(ALICE, GROUP)
+  expect(restarted.note()).toBe('mine')
+  store.isDown.now = false
   await restarted.sync()
   await other.sync()
   expect([restarted.note(), other.note()]).toEqual(['mine', 'mine'])

@@ -90,10 +90,12 @@ export function createGroupNotes(storage: SecretStore, remote: GroupDescriptionR
     listeners.emit()
   }
 
+  /** Whoever reads it first shows it, also where the store does not answer after that. */
   async function load(entry: Entry): Promise<SavedNote> {
     if (entry.saved) return entry.saved
     const saved = await readNote(storage, entry.storageKey)
     entry.saved = saved
+    if (!entry.shown) show(entry, saved.text)
     return saved
   }
 
@@ -158,7 +160,7 @@ export function createGroupNotes(storage: SecretStore, remote: GroupDescriptionR
       const entry = entryOf(ownerDid, groupId)
       try {
         await inTurn(entry.storageKey, async () => {
-          if (!entry.saved && isLive(entry)) show(entry, (await load(entry)).text)
+          if (isLive(entry)) await load(entry)
         })
       } catch (error) {
         warn('local read failed')(error)
