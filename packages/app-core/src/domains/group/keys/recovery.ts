@@ -28,8 +28,9 @@ export async function missingSince(
 ): Promise<number> {
   const key = recoverSinceKey(groupId)
   const stored = await chatKv().get(key)
-  if (typeof stored === 'number') return stored
   const now = serverTimeNow()
+  // A later one comes from a clock that was ahead.
+  if (typeof stored === 'number' && stored <= now) return stored
   void chatKv()
     .set(key, now)
     .catch(() => {})
