@@ -7,6 +7,7 @@ import {
   expectStoreAgrees,
   listedSigners,
 } from '../../packages/app-core/src/domains/identity/device/testing/listed-devices.ts'
+import { testNetwork } from '../../packages/app-core/src/gateways/testing/network.ts'
 import { createMachine } from './machine.ts'
 import { type Program, startProgram } from './program.ts'
 
@@ -47,6 +48,15 @@ it('is signed in by a phone, and stays so', async () => {
   const opks = expect.any(Array)
   expect(await stateOf(again)).toEqual({ did, device: { ...device, opks }, saved: [did] })
   expect(await createRemarkKey(again.storage.secureStorage).loadRemarkPdk(did)).toHaveLength(32)
+})
+
+it('is signed in by a phone although its clock is ten minutes behind', async () => {
+  const late = await testNetwork({ routed: true, now: () => Date.now() + 600_000 })
+  const program = await startProgram(late)
+  // A phone would refuse that code. By now the relays have told the time.
+  await expect(program.signInByCode(() => {})).rejects.toThrow('expired')
+  await program.signIn(late.phone.createAccount())
+  expect(program.account()).not.toBeNull()
 })
 
 it('is one of several devices of an account', async () => {

@@ -34,6 +34,8 @@ export interface PairingPorts
   readonly device: DeviceSessionManager
   serverTimeNow(): number
   connectedTransport(): Promise<PairTransport>
+  /** Asks all relays how they are, and so learns what time it is. */
+  prewarmRelays(): void
 }
 
 export interface PairOfferSecrets {
@@ -123,6 +125,8 @@ export function createPairing(
     },
 
     async listen({ channelId }, receive) {
+      // A phone takes no code of a clock that is behind, and before the sign-in nothing else asks.
+      ports.prewarmRelays()
       const receiver = new PairReceiver({
         sharedTransport: connectedTransport,
         temporaryTransport() {

@@ -79,6 +79,14 @@ it('shows a code until it has expired, and another one to whoever knows of that'
   ])
 })
 
+it('takes a code back that has expired while the computer slept', async () => {
+  const { login, states } = openPairLogin()
+  await login.start()
+  vi.setSystemTime(Date.now() + LIFETIME_MS) // no timer runs any earlier for it
+  await vi.advanceTimersByTimeAsync(1_000)
+  expect(states.at(-1)).toBe('expired')
+})
+
 it('takes the first answer only, and lets nobody cut the sign-in off', async () => {
   const accept = vi.fn(async () => ({}) as Verified)
   const { login, phones, done, activating } = openPairLogin({ accept })

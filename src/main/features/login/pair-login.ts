@@ -21,6 +21,7 @@ interface Attempt extends PairOfferSecrets {
 }
 
 const LISTEN_AGAIN_MS = 5_000
+const EXPIRY_CHECK_MS = 1_000
 
 const warn = (event: string, code: string) => console.warn(`[desktop-pair] ${event}`, { code })
 
@@ -90,6 +91,17 @@ export function createPairLogin(deps: PairLoginDeps) {
     attempt.controller.abort()
     publish({ phase: 'expired', attemptId: attempt.id })
     void retire(attempt)
+  }
+
+  /**
+   * Looks at the clock again and again: it may be corrected meanwhile, and no timer runs while the
+   * computer sleeps. A phone would refuse the code.
+   */
+  function watchExpiry(attempt: Attempt, leftMs: number): void {
+    const left = Math.min(leftMs, attempt.offer.expiry - deps.now())
+    const pause = Math.min(left, EXPIRY_CHECK_MS)
+    if (left <= 0) expire(attempt)
+    else attempt.expiry = setTimeout(watchExpiry, pause, attempt, left - pause)
   }
 
   /** Tries again after a failure: the code stays on screen, and would be scanned in vain. */
@@ -193,8 +205,7 @@ export function createPairLogin(deps: PairLoginDeps) {
     active = attempt
     const { qr, offer } = secrets
     publish({ phase: 'waiting-scan', attemptId: id, qr, expiresAt: offer.expiry })
-    const left = Math.max(0, offer.expiry - deps.now())
-    attempt.expiry = setTimeout(expire, left, attempt)
+    watchExpiry(attempt, offer.expiry - deps.now())
     void listen(attempt)
     return { attemptId: id }
   }
