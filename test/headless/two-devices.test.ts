@@ -112,6 +112,32 @@ it('has read what another device read before this one had it', async () => {
   await shows(await restart(net, second), { preview: { text: 'hello' }, unread: 0 })
 })
 
+it('shows what another device has reacted to, though the message comes after the reaction', async () => {
+  const { net, first, second, peerChat } = await twoDesks()
+  await second.stop()
+  await peerChat.write('again')
+  const rowOf = (desk: Desk) => {
+    const [{ id: convId, messages }] = desk.core().messages.snapshot()
+    return { convId, ...messages.find(({ text }) => text === 'again') }
+  }
+  const { convId, id } = await eventually(() => {
+    const { id = '', ...row } = rowOf(first)
+    expect(id).not.toBe('')
+    return { id, ...row }
+  })
+  const unread = net.faults.on({ path: '/v1/messages' }, 'cut')
+  const later = await restart(net, second)
+  await connected(later)
+  await first.data().actions?.react(convId, id, '👍', true)
+  const { messages } = later.core()
+  await eventually(() => expect(unread.hits).toBeGreaterThan(0))
+  unread.lift()
+  await eventually(async () => {
+    await messages.syncOffline({ afterCurrent: true })
+    expect(rowOf(later).reactions).toEqual({ me: ['👍'] })
+  })
+})
+
 /** Takes messages of contacts only; the desktops learn of the setting as they sign in. */
 function takeContactsOnly({ state }: ServiceNetwork, { did }: PhoneAccount): void {
   const account = state.accounts.get(did)

@@ -22,6 +22,7 @@ function chatOf(text: string, { sent = Promise.resolve(), now = (): number => 2 
     allowsIncoming: () => true,
     writeMessage: nothing,
     changeStoredRows: nothing,
+    findStoredRows: async () => [],
     editSender: () => edit,
     reactionSender: () => null,
     applyReactionLocal: nothing,

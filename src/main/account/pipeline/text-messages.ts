@@ -164,6 +164,7 @@ export function createTextMessages(
     allowsIncoming,
     writeMessage,
     changeStoredRows,
+    findStoredRows: messages.findStoredRows,
     editSender: () => senders.edit,
     reactionSender: () => senders.reaction,
     applyReactionLocal: incoming.applyReactionLocal,

@@ -27,6 +27,7 @@ it('brings the peer the preview of a page, which nobody else fetches', async () 
     allowsIncoming: () => true,
     writeMessage() {},
     changeStoredRows() {},
+    findStoredRows: async () => [],
     editSender: () => editSender,
     reactionSender: () => null,
     applyReactionLocal() {},

@@ -55,7 +55,7 @@ export type ReactionSender = (
 ) => Promise<void>
 
 /** What is changed while a sender is missing stays on this device. */
-export interface MutationPorts extends Pick<MessageStorage, 'changeStoredRows'> {
+export interface MutationPorts extends Pick<MessageStorage, 'changeStoredRows' | 'findStoredRows'> {
   /** Empty while nobody is signed in. */
   accountDid(): string
   /** Somebody whose messages are refused puts no words on the screen by changing old ones. */
@@ -212,6 +212,16 @@ export function createMessageMutations(state: MessageState, ports: MutationPorts
           ? conversation.messages.find((row) => anchorOfRowId(row.id) === targetId && isTheirs(row))
           : undefined
       applyIncomingEdit(conversation.id, beside?.id ?? rowIdFor(conversation, targetId), ...edit)
+    },
+
+    /** Also while it is still on its way. Nobody can tell before the conversations are loaded. */
+    async lacksMessage(peerDid: string, targetId: string): Promise<boolean> {
+      if (!state.loaded) return false
+      const conversation = conversationWith(state, peerDid)
+      if (!conversation) return true
+      const id = rowIdFor(conversation, targetId)
+      if (rowOf(conversation, id)) return false
+      return (await ports.findStoredRows(conversation.id, [id])).length === 0
     },
 
     applyIncomingReaction(

@@ -100,6 +100,7 @@ export async function createGroupDevice(surroundings: Surroundings) {
     ...rows,
     ...createSystemRecords(state, { ...writing, meetingRecordPreview: () => '群会议已结束' }),
     ...createMessageMutations(state, {
+      ...storage,
       ...writing,
       accountDid: () => self.did,
       allowsIncoming: () => true,

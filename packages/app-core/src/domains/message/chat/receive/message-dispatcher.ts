@@ -72,6 +72,8 @@ export interface DispatcherPorts
   ): 'accepted' | 'rejected'
   /** What the account sent from another device. */
   appendSyncedSent(peerDid: string, row: IncomingRow & { readonly seq: number }): void
+  /** Which may come later. */
+  lacksMessage(peerDid: string, targetId: string): Promise<boolean>
   applyIncomingReaction(
     peerDid: string,
     targetId: string,
@@ -178,23 +180,40 @@ export function createMessageDispatcher(ports: DispatcherPorts) {
     })
   }
 
-  function mergeReaction(message: ReceivedMessage, body: Uint8Array, self16: Uint8Array): void {
+  /** What fails here is tried again with the next pulls, which bring the message. */
+  async function awaitMessage(peerDid: string, targetId: string): Promise<void> {
+    if (await ports.lacksMessage(peerDid, targetId)) throw new Error('its message is not here yet')
+  }
+
+  async function mergeReaction(
+    message: ReceivedMessage,
+    body: Uint8Array,
+    self16: Uint8Array,
+  ): Promise<void> {
     const peerDid = conversationPeer(message, self16)
     const { reaction } = readEnvelope('REACTION', body)
     if (!reaction || reaction.targetMsgId.length === 0) return
     const reactor = isFrom(message, self16) ? 'me' : peerDid
     const op = reaction.op === REACTION_OP.REMOVE ? 'remove' : 'add'
     const target = decodeText(reaction.targetMsgId)
+    await awaitMessage(peerDid, target)
     ports.applyIncomingReaction(peerDid, target, reactor, reaction.emoji, op, orderOf(message))
   }
 
-  function mergeEdit(message: ReceivedMessage, body: Uint8Array, self16: Uint8Array): void {
+  async function mergeEdit(
+    message: ReceivedMessage,
+    body: Uint8Array,
+    self16: Uint8Array,
+  ): Promise<void> {
     const { anchorMsgId, bodyInline = '', linkPreview } = readEnvelope('EDIT', body)
     if (!anchorMsgId || anchorMsgId.senderDeviceId.length === 0) return
     const { senderDeviceId: deviceId, senderSeq: seq } = anchorMsgId
+    const peerDid = conversationPeer(message, self16)
+    const target = messageIdOf({ deviceId, seq })
+    await awaitMessage(peerDid, target)
     ports.applyIncomingEditByPeer(
-      conversationPeer(message, self16),
-      messageIdOf({ deviceId, seq }),
+      peerDid,
+      target,
       bodyInline,
       displayTime(message),
       { did: bytesToDid(message.sender), deviceHex: bytesToHex(message.deviceId) },

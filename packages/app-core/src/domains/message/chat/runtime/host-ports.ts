@@ -11,6 +11,7 @@ export interface TimelinePorts
       | 'appendIncomingMessage'
       | 'appendSyncedSent'
       | 'wasDeleted'
+      | 'lacksMessage'
       | 'applyIncomingReaction'
       | 'applyIncomingEditByPeer'
       | 'markSentRead'
