@@ -40,12 +40,15 @@ export function createGroupOpening(ports: GroupTrafficPorts) {
     (self: DeviceSession, round: Round, selfSignPubHex: string): AdoptKey =>
     async (groupId, keyEpoch, opens, authorHex) => {
       const held = await ports.heldGroupKeys(self.did, groupId)
-      const chain = adoptByProof(held, keyEpoch, 'privacy', groupId, opens)
+      // An owner may have made a later one. Nobody gives them what they lack before it: the store need
+      // not list them among the members.
+      const earlier = held.filter(({ epoch }) => epoch < keyEpoch)
+      const chain = adoptByProof(earlier, keyEpoch, 'privacy', groupId, opens)
       // Without an answer, the message waits for its key like any other.
       if (!chain || !(await round.mayBringKey(authorHex, keyEpoch).catch(() => false))) return
       if (!(await privacyIdentityMatches(self, groupId, selfSignPubHex))) return
       await ports.putGroupKeys(self.did, groupId, chain)
-      await ports.markPrivacyKeyStep(groupId, keyEpoch)
+      if (earlier.length === held.length) await ports.markPrivacyKeyStep(groupId, keyEpoch)
       ports.setGroupRecovering(groupId, false)
       ports.flushOutboxForGroup(groupId).catch((error) => {
         console.warn('[privacy] waiting texts not sent:', messageOf(error))

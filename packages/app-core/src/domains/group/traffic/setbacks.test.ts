@@ -162,6 +162,25 @@ it.each(KINDS)(
   },
 )
 
+it('reaches a key of a privacy group from an earlier one, though the owner has made a later one', async () => {
+  const { alice, bob, makePrivacyGroup } = await aliceAndBob()
+  const groupId = await makePrivacyGroup(alice, bob)
+  const gk = (await alice.getGk(alice.did, groupId)) ?? genGk()
+  const newest = (await bob.heldGroupKeys(bob.did, groupId)).at(-1) ?? { epoch: 0, key: keyOf(0) }
+  alice.goOffline()
+  // As when somebody joins.
+  const { updatedEpoch: joined } = await alice.rekeyPrivacyGroup(groupId, newest.epoch, gk)
+  const steps = stepChain(newest.key, newest.epoch, joined, groupId)
+  await bob.putGroupKeys(bob.did, groupId, steps)
+  await bob.sendPrivacyGroup(groupId, 'hello')
+
+  const { updatedEpoch } = await alice.rekeyPrivacyGroup(groupId, joined, gk)
+  await alice.putGroupKey(alice.did, groupId, updatedEpoch, keyOf(9))
+  await alice.comeBack()
+  await alice.pullGroup(groupId)
+  expect(alice.texts(groupId)).toEqual(['hello'])
+})
+
 describe('a mute', () => {
   it('holds for what is written after a member knows of it, and while it lasts', async () => {
     const { alice, bob, groupId, clock, quiet } = await aliceAndBob()
