@@ -38,7 +38,7 @@ it.each(KINDS)('lets another device of its owner manage a group of the kind "%s"
   const carol = await join(also, newcomer, kind)
   carol.write('hello')
   await alice.shows('early', 'from here', 'hello')
-  expect(also.texts()).toEqual(['from here', 'hello'])
+  await also.shows('from here', 'hello')
   expect(bob.texts()).toEqual(['early', 'from here'])
   expect(carol.name()).toBe('Ours')
 })

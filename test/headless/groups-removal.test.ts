@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest'
-import { allSignedIn, eventually, openNetwork } from './chats.ts'
+import { allSignedIn, eventually, openNetwork, restart } from './chats.ts'
 import { type Desk, startDesk } from './desk.ts'
 import { startDoomable } from './doomable.ts'
 import {
@@ -12,6 +12,7 @@ import {
   type Member,
   managementOf,
   memberOf,
+  threeIn,
 } from './groups.ts'
 import { createMachine } from './machine.ts'
 
@@ -87,6 +88,27 @@ it.each(['group', 'privacy'] as const)(
     await carol.shows('he is gone')
     expect(rekey.hits).toBeGreaterThan(0)
     expect(hisKeys).not.toContain((await keysOf(carol)).at(-1))
+    await bob.desk.core().messages.syncOffline({ afterCurrent: true })
+    expect(bob.texts()).toEqual([])
+  },
+)
+
+it.each(['group', 'privacy'] as const)(
+  'has whoever was away write nothing that a removed member can read, in a group of the kind "%s"',
+  async (kind) => {
+    const net = await openNetwork()
+    const { alice, bob, carol, people } = await threeIn(net, kind)
+    await carol.desk.stop()
+    // He goes on listening: nobody tells him.
+    net.faults.on({ path: '/v1/groups/get', account: people[1].did }, 'cut')
+    await managementOf(alice, kind).remove(bob)
+
+    // The text is written before the new key is here.
+    net.faults.on({ path: '/v1/messages', account: people[2].did }, { delay: 2000 })
+    const back = memberOf(await restart(net, carol.desk), alice.groupId)
+    await back.canWrite()
+    back.write('he is gone')
+    await alice.shows('he is gone')
     await bob.desk.core().messages.syncOffline({ afterCurrent: true })
     expect(bob.texts()).toEqual([])
   },

@@ -39,7 +39,14 @@ export function createGroupKeys(ports: GroupKeyPorts) {
     memberships,
     privacyKeys,
   )
-  const newcomers = createNewcomerWatch(ports, distribution, memberships, privacyKeys)
+  const newcomers = createNewcomerWatch(
+    ports,
+    debts,
+    distribution,
+    memberships,
+    privacyKeys,
+    privacyRequests,
+  )
 
   return {
     shutOutRemoved,

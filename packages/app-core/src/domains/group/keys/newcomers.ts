@@ -4,23 +4,28 @@ import { chainPosition } from '../key-chain.ts'
 import type { GroupKind } from '../membership.ts'
 import { pendingGroupWork } from '../pending-group-work.ts'
 import type { KeyDistribution } from './distribution.ts'
+import type { KeyDebtBook } from './key-debts.ts'
 import type { GroupKeyPorts } from './ports.ts'
 import type { PrivacyKeys } from './privacy-keys.ts'
 import type { PrivacyMemberships } from './privacy-member.ts'
+import type { createPrivacyRequests } from './privacy-requests.ts'
 
 /** Then the text goes out as it is. */
 const PATIENCE_MS = 10_000
 const RETRY_MS = 500
 
 /**
- * What is sealed with a key from before they joined, newcomers can never read. Whoever was away does
- * not know of them, and would write just that until the first pull has told.
+ * What is sealed with a key from before they joined, newcomers can never read, and whoever was removed
+ * can read what is sealed with the last key that they had. Whoever was away knows of neither, and would
+ * write just that until the first pull has told.
  */
 export function createNewcomerWatch(
   ports: GroupKeyPorts,
+  debts: KeyDebtBook,
   { followLastJoin }: KeyDistribution,
   { memberOf }: PrivacyMemberships,
   { distributePrivacyGroupKey }: PrivacyKeys,
+  { maybeSendPrivacyKeyReq }: ReturnType<typeof createPrivacyRequests>,
 ) {
   const lookOnce = pendingGroupWork<string, void>()
   const followed = new Set<string>()
@@ -30,7 +35,19 @@ export function createNewcomerWatch(
     return newest && chainPosition(kind, newest.epoch)
   }
 
-  /** Whether this device has the key of whoever joined last. */
+  /** An epoch that nobody's joining began is that of a removal: its key is on the way. */
+  async function hasReached(
+    self: DeviceSession,
+    groupId: string,
+    kind: GroupKind,
+    epoch: number,
+  ): Promise<boolean> {
+    if (((await newestPlace(self, groupId, kind)) ?? 0) >= epoch) return true
+    // Or this device has yet to make it, before it seals anything.
+    return (await debts.read(self.did, groupId)).removed.size > 0
+  }
+
+  /** Whether this device has the group's newest key. */
   async function followPrivacyJoins(self: DeviceSession, groupId: string): Promise<boolean> {
     const member = await memberOf(groupId)
     const newest = await newestPlace(self, groupId, 'privacy')
@@ -45,14 +62,17 @@ export function createNewcomerWatch(
       .cachedPrivacyRoster(groupId, gk)
       .filter(({ status }) => status === 'active')
     const reached = (await newestPlace(self, groupId, 'privacy')) ?? 0
-    return active.every(({ joinedEpoch }) => joinedEpoch <= reached)
+    if (active.some(({ joinedEpoch }) => joinedEpoch > reached)) return false
+    return hasReached(self, groupId, 'privacy', keyEpoch)
   }
 
   async function followNormalJoins(self: DeviceSession, groupId: string): Promise<boolean> {
     const newest = await newestPlace(self, groupId, 'normal')
     if (newest === undefined) return true
     const group = await ports.getGroup(groupId)
-    return !group || group.keyEpoch <= newest || followLastJoin(self, groupId)
+    if (!group || group.keyEpoch <= newest) return true
+    if (!(await followLastJoin(self, groupId))) return false
+    return hasReached(self, groupId, 'normal', group.keyEpoch)
   }
 
   async function look(groupId: string, kind: GroupKind): Promise<void> {
@@ -62,6 +82,7 @@ export function createNewcomerWatch(
     while (self && ports.sameAccount(self) && performance.now() < giveUpAt) {
       if (await follow(self, groupId).catch(() => false)) return
       await sleep(RETRY_MS)
+      if (kind === 'privacy') maybeSendPrivacyKeyReq(groupId)
     }
   }
 
