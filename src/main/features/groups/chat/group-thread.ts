@@ -184,7 +184,7 @@ export function createGroupChatThread(options: ChatThreadOptions, language?: str
   /** There from the moment that the chat is open until it is closed. */
   let chat: ThreadPorts | undefined
   const leases = createMentionLeases(
-    () => openMentions({ data, group, authors, everyone: everyoneLabel(language) }),
+    () => openMentions({ data, group, authors, everyone: () => everyoneLabel(language) }),
     () => chat?.notify(),
   )
 

@@ -36,7 +36,7 @@ interface MentionNamesPorts {
   readonly group: ChatGroup
   readonly authors: Authors
   /** What the page's language calls all members. */
-  readonly everyone: string
+  everyone(): string
 }
 
 export type MentionNames = ReturnType<typeof openMentions>
@@ -89,7 +89,7 @@ export function openMentions({ data, group, authors, everyone }: MentionNamesPor
   }
 
   function labelOf(did: string): string {
-    if (did === MENTION_ALL) return everyone
+    if (did === MENTION_ALL) return everyone()
     const name = nameOf(authors.authorOf(did))
     if (isAnonymous && !isCode(name)) throw new DesktopSessionError('ERR_GROUP_ROSTER')
     return name
