@@ -1,6 +1,12 @@
 import { asRecord, type JsonRecord } from '@quorl/app-core/lib'
 import { expect, it, vi } from 'vitest'
-import { eventually, openNetwork, refused, signedIn } from '../../../../../test/headless/chats.ts'
+import {
+  eventually,
+  openNetwork,
+  refused,
+  restart,
+  signedIn,
+} from '../../../../../test/headless/chats.ts'
 import { accountSession, given, openForm } from '../../../../../test/headless/forms.ts'
 import {
   found,
@@ -8,6 +14,7 @@ import {
   type Kind,
   type Member,
   managementOf,
+  memberOf,
 } from '../../../../../test/headless/groups.ts'
 
 vi.setConfig({ testTimeout: 60_000 })
@@ -156,3 +163,20 @@ it.each(['group', 'privacy'] as const)(
     expect(await read.run({ action: 'refresh' })).toEqual(refused('ERR_NOT_MEMBER'))
   },
 )
+
+it('does not take an announcement for none that could not be read since the start', async () => {
+  const { net, alice, bob } = await start('group')
+  await managementOf(alice, 'group').announce('We meet on Monday')
+  const before = await notesOf(bob)
+  await bob.refresh()
+  await before.shows({ banner: { visible: true } })
+
+  const silence = net.faults.on({ path: '/v1/groups/get' }, 'cut')
+  const desk = await restart(net, bob.desk)
+  const notes = await notesOf(memberOf(desk, bob.groupId))
+  expect(await notes.run({ action: 'refresh' })).toEqual(accepted)
+  await notes.shows({ banner: { visible: true }, announcement: { status: 'failed' } })
+  silence.lift()
+  await notes.run({ action: 'refresh' })
+  await notes.shows({ announcement: { value: { text: 'We meet on Monday' } } })
+})

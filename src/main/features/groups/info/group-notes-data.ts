@@ -84,9 +84,11 @@ export async function openGroupNotesData(ports: GroupNotesPorts) {
     }
   }
 
+  /** There can be one although its text is not here: sealed, or not read since the start. */
   function announcement(): GroupNotesState['announcement'] {
     const { hasEnc, plain } = announcements.getAnnouncement(groupId)
-    if (hasEnc && !plain) return { status: 'failed', error: { code: REFRESH_ERROR } }
+    const isThere = hasEnc || banner().visible
+    if (isThere && !plain) return { status: 'failed', error: { code: REFRESH_ERROR } }
     return { status: 'ready', value: plain && shown(plain) }
   }
 
