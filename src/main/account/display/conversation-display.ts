@@ -129,8 +129,17 @@ export function createConversationDisplay(ports: ConversationDisplayPorts) {
     lookAgain()
   }
 
+  let wasConnected = false
+  /** An outage further away than the next router is no news of the system's. */
+  function noteConnection(): void {
+    const isConnected = data.connection() === 'connected'
+    if (isConnected && !wasConnected) cache.retryVisible()
+    wasConnected = isConnected
+  }
+
   const releases = [
     messages.subscribe(follow),
+    data.subscribeStatus(noteConnection),
     prefs.subscribeConvPrefs((isWriting) => isWriting || lookAgain()),
     data.subscribeStatus(tell), // whoever could not be asked for may be now
     contacts.subscribe(tell),

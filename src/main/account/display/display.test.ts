@@ -2,6 +2,7 @@ import { readdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { frameContactCard } from '@quorl/app-core/domains/message'
 import { shortDid } from '@quorl/app-core/lib'
+import { lengthen } from '@quorl/dev-network'
 import { builtinAvatarIdFor } from '@quorl/ui-shared/assets/avatars'
 import sharp from 'sharp'
 import { expect, it, vi } from 'vitest'
@@ -131,4 +132,21 @@ it('serves only what is shown, only to its account, and leaves nothing of one th
   expect(readdirSync(join(desk.disk.avatars, 'documents/avatar-cache'))).toEqual([])
   await desk.owner.switchAccount(null)
   expect(await desk.avatar(url)).toEqual({ status: 404 })
+})
+
+it('fetches a picture in the end that could not be had before the connection was back', async () => {
+  const { net, desk, bob } = await stranger()
+  const tooLong = { bytes: lengthen(30 * 2 ** 20) } // that alone ends the download at once
+  const fault = net.faults.on({ path: 'GET /objects/' }, tooLong)
+  net.phone.present(bob, { avatar: await picture(10, 10) })
+  receive(desk, bob.did, 1)
+  await eventually(async () => {
+    await entryOf(desk)
+    expect(fault.hits).toBe(1)
+  })
+  fault.lift()
+  for (const result of ['fail', 'ok'] as const) desk.data().noteNetStep('waku', result)
+  await eventually(async () =>
+    expect(await entryOf(desk)).toMatchObject({ avatarUrl: expect.stringContaining('avatar%2F') }),
+  )
 })
