@@ -137,12 +137,17 @@ export function createModel() {
     return seenBy.size > 0 || readers.some((did) => hadBy.has(did) || !isSteady(chat, did))
   }
 
-  function hasWrongReactions(row: ChatMessage, chat: string, reader: string): boolean {
+  /**
+   * One that was taken back need only stay away where that was done. Others may have heard of it before
+   * they hear of the reaction itself, and forget that with a restart.
+   */
+  function hasWrongReactions(row: ChatMessage, chat: string, reader: Installation): boolean {
     const number = numberOf(row)
     const shown = Object.values(row.reactions ?? {}).flat()
     return [...(written[number]?.reactors ?? [])].some(({ did, emoji }) => {
-      const { value } = reactions.get(`${number} ${emoji}`) ?? {}
-      return value !== undefined && isSteady(chat, reader, did) && shown.includes(emoji) !== value
+      const { by, value } = reactions.get(`${number} ${emoji}`) ?? {}
+      const isSure = value === false ? by === reader : isSteady(chat, reader.did, did)
+      return value !== undefined && isSure && shown.includes(emoji) !== value
     })
   }
 
@@ -197,7 +202,7 @@ export function createModel() {
         .filter((row) => row.status === 'read' && !wasSeen(row))
         .map(numberOf),
       'has with wrong reactions': changeable
-        .filter((row) => hasWrongReactions(row, chat, did))
+        .filter((row) => hasWrongReactions(row, chat, who))
         .map(numberOf),
       'has with a wrong quote': rows.filter((row) => hasWrongQuote(row, rows)).map(numberOf),
       'has although it was deleted': numbers.filter(
@@ -258,9 +263,12 @@ export function createModel() {
       change: () => Promise<unknown>,
     ): Promise<void> => marks.set(who, `${who.did} ${chat} ${mark}`, value, change),
 
-    /** From one device. */
-    delete: (who: Installation, row: ChatMessage, change: () => Promise<unknown>): Promise<void> =>
-      deletions.set(who, `${who.name} ${numberOf(row)}`, true, change),
+    /** From one device. Whoever does that has seen it. */
+    delete(who: Installation, row: ChatMessage, change: () => Promise<unknown>): Promise<void> {
+      const number = numberOf(row)
+      written[number]?.seenBy.add(who.did)
+      return deletions.set(who, `${who.name} ${number}`, true, change)
+    },
 
     read(did: string, rows: readonly ChatMessage[]): void {
       for (const row of rows) if (!row.fromMe) written[numberOf(row)]?.seenBy.add(did)
