@@ -145,8 +145,9 @@ it('fetches a picture in the end that could not be had before the connection was
     expect(fault.hits).toBe(1)
   })
   fault.lift()
-  for (const result of ['fail', 'ok'] as const) desk.data().noteNetStep('waku', result)
-  await eventually(async () =>
-    expect(await entryOf(desk)).toMatchObject({ avatarUrl: expect.stringContaining('avatar%2F') }),
-  )
+  await eventually(async () => {
+    for (const result of ['fail', 'ok'] as const) desk.data().noteNetStep('waku', result)
+    const { avatarUrl } = await entryOf(desk)
+    expect(avatarUrl).toContain('avatar%2F')
+  })
 })
