@@ -209,7 +209,7 @@ export function createPipelineLifecycle(ports: PipelineLifecyclePorts) {
       return
     }
     if (awaySince === undefined || core.state !== 'started') return
-    const away = serverTimeNow() - awaySince
+    const away = Math.abs(serverTimeNow() - awaySince)
     awaySince = undefined
     const isLost = transport.state === 'reconnecting' || transport.state === 'closed'
     if (!starting || away > AWAY_MS || isLost) {

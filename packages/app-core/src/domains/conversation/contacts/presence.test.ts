@@ -33,8 +33,11 @@ it('asks about many at once, and not again while the answer is fresh', async () 
   expect(await loadPresenceMany([ANNE, BOB])).toBe(0)
   vi.advanceTimersByTime(1)
   expect(await loadPresenceMany([ANNE])).toBe(1)
+  vi.setSystemTime(Date.now() - 3_600_000) // the clock was wrong, and is put right
+  expect(await loadPresenceMany([ANNE])).toBe(1)
   expect(batchGetPresence.mock.calls).toEqual([
     ['store', [ANNE, BOB]],
+    ['store', [ANNE]],
     ['store', [ANNE]],
   ])
 })

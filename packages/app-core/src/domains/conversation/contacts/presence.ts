@@ -42,7 +42,7 @@ export function createPeerPresence(ports: PeerPresencePorts) {
 
   function isFresh(did: string, now: number): boolean {
     const known = seen.get(did)
-    return known !== undefined && now - known.at < FRESH_MS
+    return known !== undefined && Math.abs(now - known.at) < FRESH_MS
   }
 
   const noted = ({ coarseSeen: coarse, visible }: PresenceView): Seen => ({

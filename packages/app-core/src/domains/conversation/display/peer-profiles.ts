@@ -45,7 +45,7 @@ export function createPeerProfiles(ports: PeerProfilesPorts) {
   function isDue(did: string, now = serverTimeNow()): boolean {
     const key = didKey(did)
     const asked = askedAt.get(key)
-    return !inFlight.has(key) && (asked === undefined || now - asked >= FRESH_MS)
+    return !inFlight.has(key) && (asked === undefined || Math.abs(now - asked) >= FRESH_MS)
   }
 
   function takeIn(found: ReadonlyMap<string, PeerCard>): void {

@@ -223,7 +223,7 @@ export function createPrivacyKeys(
     const key = `${didKey(self.did)}:${groupId}:${requester ?? (forceAll ? 'all' : '*')}`
     await distributeOnce(key, async () => {
       const last = requester ? repliedAt.get(key) : undefined
-      if (last !== undefined && ports.serverTimeNow() - last < REPLY_SPACING_MS) return
+      if (last !== undefined && Math.abs(ports.serverTimeNow() - last) < REPLY_SPACING_MS) return
       const hasPublished = await sendPrivacyKeys(groupId, { requester, forceAll })
       if (!hasPublished || !ports.sameAccount(self)) return
       makeRoom(repliedAt, MAX_REPLIES_NOTED)

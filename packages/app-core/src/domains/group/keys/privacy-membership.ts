@@ -136,7 +136,8 @@ export function createPrivacyMembershipChecks(
       const key = `${didKey(member.self.did)}:${groupId}:${member.signPub}:${keyEpoch}`
       const known = privacyKickChecks.get(key)
       if (typeof known === 'object') return known
-      if (known !== undefined && serverTimeNow() - known < GROUP_KEY_RECOVERY_RETRY_MS) return
+      const age = known === undefined ? Number.POSITIVE_INFINITY : serverTimeNow() - known
+      if (Math.abs(age) < GROUP_KEY_RECOVERY_RETRY_MS) return
       makeRoom(privacyKickChecks, MAX_KICK_CHECKS)
       const check = checkOnce(key, groupId, keyEpoch)
       privacyKickChecks.set(key, check)

@@ -57,8 +57,8 @@ export function createPrivacyRequests(
 
   function maybeSendPrivacyKeyReq(groupId: string): void {
     const now = serverTimeNow()
-    const age = now - (requestedAt.get(groupId) ?? Number.NEGATIVE_INFINITY)
-    if (age >= 0 && age < REQUEST_SPACING_MS) return
+    const last = requestedAt.get(groupId)
+    if (last !== undefined && Math.abs(now - last) < REQUEST_SPACING_MS) return
     requestedAt.set(groupId, now)
     void sendPrivacyKeyReq(groupId)
   }

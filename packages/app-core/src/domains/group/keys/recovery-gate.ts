@@ -20,9 +20,9 @@ export function createRecoveryGate(
       const current = running.get(key)
       if (current !== undefined) return current
       const now = serverTimeNow()
-      const age = now - (startedAt.get(key) ?? Number.NEGATIVE_INFINITY)
-      // Below 0, the clock was set back since: that holds nothing up.
-      if (age >= 0 && age < retryMs) return
+      const last = startedAt.get(key) ?? Number.NEGATIVE_INFINITY
+      // A clock that was set back holds nothing up.
+      if (Math.abs(now - last) < retryMs) return
       startedAt.set(key, now)
       const run = Promise.resolve()
         .then(recover)

@@ -61,7 +61,7 @@ export function createReactionReconciliation(ports: ReactionPorts) {
   function forgetOldChecks(): void {
     const now = serverTimeNow()
     for (const [key, at] of checkedAt) {
-      if (now - at >= REACTION_RECHECK_MS) checkedAt.delete(key)
+      if (Math.abs(now - at) >= REACTION_RECHECK_MS) checkedAt.delete(key)
     }
   }
 
