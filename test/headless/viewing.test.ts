@@ -86,3 +86,24 @@ it('offers a download again that has failed', async () => {
     refused('ERR_INVALID_STATE'),
   )
 })
+
+it('gives the small picture of a message another address after an outage', async () => {
+  const { chat, bob, net, make, choose } = await choosing()
+  make('0.png', await photo(1))
+  await choose()
+  const outage = net.faults.on({ path: 'GET /objects/' }, 'cut')
+  await chat.run({ action: 'submit-attachments' })
+  const fetchTile = async () => {
+    const body = (await bob.chat.rows()).at(-1)?.body
+    const url = body?.kind === 'image' ? body.asset.displayUrl : undefined
+    if (!url) throw new Error('no picture has come')
+    return bob.desk.chatFiles.resource(url)
+  }
+  await eventually(() => expect(fetchTile()).rejects.toThrow('ECONNRESET'))
+  outage.lift()
+  for (const result of ['fail', 'ok'] as const) {
+    bob.desk.data().noteNetStep('waku', result)
+    await bob.chat.view()
+  }
+  expect(await fetchTile()).toMatchObject({ mime: 'image/jpeg' })
+})

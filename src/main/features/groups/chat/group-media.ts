@@ -89,7 +89,7 @@ export function createGroupMedia(ports: GroupMediaPorts): GroupMediaFlow {
   const { scope, window, data } = chat()
   const tokens = createTokens()
   const state = createFlowState(scope.session, FIRST, emit)
-  const tileOf = createTiles(files, { scope, window })
+  const tileOf = createTiles(files, { data, scope, window })
   /** Whose entries the page has, by tab and key. */
   let entries: Partial<Record<Tab, ReadonlyMap<string, Entry>>> = {}
   let tiles = new Map<string, NonNullable<Tile>>()

@@ -67,7 +67,10 @@ export const createMediaBody =
         body: bodyOf(frame.mediaType, shown, frame.caption),
         ...(upload && { upload }),
         isStale: () =>
-          awaited.length > 0 && local?.version() !== seen && awaited.some((own) => local?.has(own)),
+          tiles.some((tile) => tile?.isStale()) ||
+          (awaited.length > 0 &&
+            local?.version() !== seen &&
+            awaited.some((own) => local?.has(own))),
         release() {
           for (const tile of tiles) tile?.release()
         },
