@@ -24,7 +24,7 @@ export interface GroupMetaPatch {
   readonly avatarRef?: string
   readonly confirmJoin?: boolean
   readonly announcementEnc?: string
-  /** Where the record may only follow the one that was read. */
+  /** At most this one, which the store refuses where somebody else has written since it was read. */
   readonly metaVersion?: number
 }
 
@@ -106,7 +106,7 @@ export function createNormalGroupService(ports: NormalGroupPorts) {
         confirmJoin: patch.confirmJoin ?? group.confirmJoin ?? false,
         announcementEnc: patch.announcementEnc ?? group.announcementEnc,
         descriptionEnc: group.descriptionEnc,
-        metaVersion: patch.metaVersion ?? group.metaVersion + 1,
+        metaVersion: Math.min(group.metaVersion + 1, patch.metaVersion ?? Number.POSITIVE_INFINITY),
       })
       if (patch.name && patch.name !== group.name) {
         ports.broadcastGroupSystemMessage(groupId, `群主把群名改为「${patch.name}」`)

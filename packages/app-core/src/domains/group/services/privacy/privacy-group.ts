@@ -14,7 +14,7 @@ export interface PrivacyMetaPatch {
   readonly name?: string
   readonly avatarRef?: string
   readonly announcementEnc?: string
-  /** Where the record may only follow the one that was read. */
+  /** At most this one, which the store refuses where somebody else has written since it was read. */
   readonly metaVersion?: number
 }
 
@@ -86,7 +86,7 @@ export function createPrivacyGroupService(ports: PrivacyGroupPorts) {
         avatarUrl: avatarRef,
         announcementEnc: patch.announcementEnc ?? group.announcementEnc,
         descriptionEnc: group.descriptionEnc,
-        metaVersion: patch.metaVersion ?? group.metaVersion + 1,
+        metaVersion: Math.min(group.metaVersion + 1, patch.metaVersion ?? Number.POSITIVE_INFINITY),
       }
       await gateway.updatePrivacyGroup(about, gk)
       renameGroupConversation(ports, groupId, patch.name)
