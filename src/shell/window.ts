@@ -41,10 +41,12 @@ export class ProgramWindow extends EventEmitter<WindowEvents> implements ShellWi
   constructor(options: WindowOptions, { engine, adoptWindow, ...ports }: WindowPorts) {
     super()
     this.#engine = engine
+    const scale = scaleOf(engine)
+    scale.catch(() => {}) // nobody asks for it where the program ends while it starts
     this.#native = adoptWindow({
       pid: engine.pid,
       look: options,
-      scale: scaleOf(engine),
+      scale,
       onState: (state) => this.#follow(state),
       signal: this.#life.signal,
     })
