@@ -64,15 +64,20 @@ const areTheSame = (...members: readonly Member[]) =>
   })
 
 it('hears both devices of a member who was removed and let in again on one of them', async () => {
-  const { alice, bob, also } = await bobTwice(await openNetwork())
+  const net = await openNetwork()
+  const { alice, bob, also } = await bobTwice(net)
+  const carol = await join(alice, (await signedIn(net)).desk, 'privacy')
+  await carol.desk.stop()
   await managementOf(alice, 'privacy').remove(bob)
   await enter(alice, bob.desk, 'privacy')
   also.write('before the other device has told it')
   await areTheSame(bob, also)
   await also.canWrite()
   also.write('late')
-  const texts = ['early', 'before the other device has told it', 'late']
-  for (const member of [alice, also]) await member.shows(...texts)
+  const texts = ['before the other device has told it', 'late']
+  for (const member of [alice, also]) await member.shows('early', ...texts)
+  // Whoever was away finds the first one there twice, under either key.
+  await memberOf(await restart(net, carol.desk), alice.groupId).shows(...texts)
 })
 
 it('asks for the key that a device has passed over while it knew nothing of being let in', async () => {

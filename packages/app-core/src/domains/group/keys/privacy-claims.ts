@@ -88,9 +88,10 @@ export function createPrivacyClaims(
     member: PrivacyMember,
     { isOwner }: Signer,
     { epoch, key }: GroupKey,
+    givenAt: number | undefined,
   ): Promise<void> {
     const { self, groupId } = member
-    if (isOwner) await ports.putOwnersGroupKey(self.did, groupId, { epoch, key })
+    if (isOwner) await ports.putOwnersGroupKey(self.did, groupId, { epoch, key }, givenAt)
     else await ports.putGroupKeys(self.did, groupId, [{ epoch, key }])
     ports.clearKeyRecovery(groupId)
     const roster = await rosterOf(member)
@@ -157,7 +158,7 @@ export function createPrivacyClaims(
       if (isAllowed === 'wait') return 'wait'
       if (!isAllowed || !(await isStill(member))) return
 
-      await keep(member, signer, { epoch, key: claim.key })
+      await keep(member, signer, { epoch, key: claim.key }, message.serverTimestamp)
       if (repull) void ports.pullGroup(groupId).catch(() => {})
     },
 

@@ -71,8 +71,16 @@ const formatRing = (ring: GroupKeyRing): string =>
 
 export type GroupKeyring = ReturnType<typeof createGroupKeyring>
 
-/** Told of all epochs that a ring is about to hold, before anybody can use a new key. */
-export type NoteEpochs = (did: string, groupId: string, epochs: readonly number[]) => Promise<void>
+/**
+ * Told of all epochs that a ring is about to hold, before anybody can use a new key, and of when that
+ * was given, if not now.
+ */
+export type NoteEpochs = (
+  did: string,
+  groupId: string,
+  epochs: readonly number[],
+  givenAt?: number,
+) => Promise<void>
 
 /** The keys that each account holds of each of its groups, of either kind. */
 export function createGroupKeyring(storage: SecretStore, noteEpochs?: NoteEpochs) {
@@ -106,13 +114,14 @@ export function createGroupKeyring(storage: SecretStore, noteEpochs?: NoteEpochs
     did: string,
     groupId: string,
     next: (ring: GroupKeyRing) => GroupKeyRing,
+    givenAt?: number,
   ): Promise<GroupKeyRing> {
     const storageKey = keyFor(did, groupId)
     return inTurn(storageKey, async () => {
       const before = await read(storageKey)
       const ring = next(before)
       if (ring === before) return ring
-      await noteEpochs?.(did, groupId, [...ring.keys()]).catch(warn('note'))
+      await noteEpochs?.(did, groupId, [...ring.keys()], givenAt).catch(warn('note'))
       await storage.set(storageKey, formatRing(ring))
       return ring
     })
@@ -151,16 +160,22 @@ export function createGroupKeyring(storage: SecretStore, noteEpochs?: NoteEpochs
       did: string,
       groupId: string,
       { epoch, key }: GroupKey,
+      givenAt?: number,
     ): Promise<GroupKeyRing> =>
-      change(did, groupId, (ring) => {
-        checkLength(key)
-        const held = selectGroupKey(ring, epoch)
-        if (!held) return addGroupKey(ring, epoch, key)
-        if (isSameKey(held, key)) return ring
-        const derived = derivedFrom(ring, groupId, epoch, held)
-        const kept = [...ring.keys()].filter((other) => !derived.includes(other))
-        return addGroupKey(pruneGroupKeys(ring, kept), epoch, key)
-      }),
+      change(
+        did,
+        groupId,
+        (ring) => {
+          checkLength(key)
+          const held = selectGroupKey(ring, epoch)
+          if (!held) return addGroupKey(ring, epoch, key)
+          if (isSameKey(held, key)) return ring
+          const derived = derivedFrom(ring, groupId, epoch, held)
+          const kept = [...ring.keys()].filter((other) => !derived.includes(other))
+          return addGroupKey(pruneGroupKeys(ring, kept), epoch, key)
+        },
+        givenAt,
+      ),
 
     /** Fails where they cannot be read. Whoever makes a new key for want of one asks here. */
     readGroupKeys: async (did: string, groupId: string): Promise<GroupKey[]> =>

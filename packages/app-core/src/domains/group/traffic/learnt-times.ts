@@ -27,13 +27,22 @@ function createLearntTimes(prefix: string, { chatKv, serverTimeNow }: LearntTime
   }
 
   return {
-    /** These are all that holds now. What was known before keeps its time. */
-    learn(did: string, groupId: string, names: readonly (string | number)[]): Promise<void> {
+    /**
+     * These are all that holds now. What was known before keeps its time. A device that was away then
+     * counts from when it was told, as the others do.
+     */
+    learn(
+      did: string,
+      groupId: string,
+      names: readonly (string | number)[],
+      toldAt?: number,
+    ): Promise<void> {
       const key = keyOf(did, groupId)
       const now = serverTimeNow()
+      const learntAt = Math.min(toldAt || now, now)
       return inTurn(key, async () => {
         const before = await read(key)
-        const after = new Map(names.map((name) => [`${name}`, before.get(`${name}`) ?? now]))
+        const after = new Map(names.map((name) => [`${name}`, before.get(`${name}`) ?? learntAt]))
         if (after.size === before.size && [...after.keys()].every((name) => before.has(name)))
           return
         await chatKv().set(key, Object.fromEntries(after))
