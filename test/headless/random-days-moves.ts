@@ -161,18 +161,35 @@ const remove: Move = (scene) =>
     await model.move(owner.groupId, peer.did, false, change, who)
   })
 
-/** Or lets them speak again: one, or all. */
+/** The others learn of it, as whoever has the group on the screen does. */
 const mute: Move = (scene) =>
   asOwner(scene, async (owner, kind) => {
-    const { model, who, peer, chance } = scene
+    const { model, who, peer, all, chance } = scene
     const { groupId } = owner
     if (kind === 'privacy' || !model.isIn(groupId, peer.did)) return
     const did = chance.pick([peer.did, peer.did, undefined])
-    const isMuted = !model.isMuted(groupId, did ?? EVERYBODY)
-    console.info(`${who.name} ${isMuted ? 'mutes' : 'hears'} ${did ? peer.name : EVERYBODY}`)
-    const change = () => managementOf(owner, kind).mute(isMuted, did)
-    await model.mute(who, groupId, did ?? EVERYBODY, isMuted, change)
+    if (model.isMuted(groupId, did ?? EVERYBODY)) return hear(scene, owner, did)
+    console.info(`${who.name} mutes ${did ? peer.name : EVERYBODY}`)
+    const change = () => managementOf(owner, kind).mute(true, did)
+    await model.mute(who, groupId, did ?? EVERYBODY, true, change)
+    const desks = all.flatMap(({ desk }) => desk() ?? [])
+    await Promise.all(desks.map((desk) => memberOf(desk, groupId).refresh()))
   })
+
+/** Whoever may speak again does so at once, before the others know that they may. */
+async function hear(scene: Scene, owner: Member, did?: string): Promise<void> {
+  const { model, who, peer } = scene
+  const { groupId } = owner
+  console.info(`${who.name} hears ${did ? peer.name : EVERYBODY}`)
+  const change = () => managementOf(owner, 'group').mute(false, did)
+  await model.mute(who, groupId, did ?? EVERYBODY, false, change)
+  const desk = peer.desk()
+  if (!desk) return
+  const { refresh, conversation, permission } = memberOf(desk, groupId)
+  await refresh()
+  const chat = conversation()
+  if (chat && permission().allowed) await write({ ...scene, who: peer, desk, chat })
+}
 
 const leave: Move = async ({ model, who, desk, chat: { groupId, kind } }) => {
   if (!groupId || !kind || kind === 'direct') return
