@@ -22,8 +22,8 @@ export function bindCommands(state: MessageState, providers: CommandProviders): 
   const { storage, texts, lifecycle, runtime, added } = providers
   state.bindCommands({
     ...pick(storage, 'loadChatForDid', 'loadOlderMessages', 'isPersistReady'),
-    ...pick(texts, 'addConversation', 'removeConversation'),
-    ...pick(texts, 'setConversationMuted', 'updateRemark'),
+    addConversation: texts.openConversation,
+    ...pick(texts, 'removeConversation', 'setConversationMuted', 'updateRemark'),
     ...pick(texts, 'sendMessage', 'sendGroupMessage', 'sendMessageAutoTranslate'),
     ...pick(texts, 'resend', 'deleteMessageLocal', 'deleteMessagesLocal'),
     ...pick(texts, 'setActiveConversation', 'onAppForeground', 'markRead', 'markUnread'),

@@ -97,6 +97,23 @@ describe('a deleted conversation', () => {
     expect(next.rows()).toHaveLength(1)
   })
 
+  it('leaves alone what the user writes to the peer before the catch-up ends', async () => {
+    const { removeConversation, setCatchUpBeforeDelete, convId, state, ...alice } = await chat()
+    alice.receive(BOB, 1)
+    const { promise: caughtUp, resolve: catchUp } = Promise.withResolvers<void>()
+    setCatchUpBeforeDelete(() => caughtUp)
+    removeConversation(convId)
+    const opened = alice.openConversation(BOB)
+    expect(alice.openConversation(BOB)).toBe(opened)
+    alice.receive(BOB, 2)
+    catchUp()
+    await alice.leave()
+
+    const next = await chat(alice.installation)
+    expect(next.convId).toBe(opened)
+    expect(next.rows()).toMatchObject([{ text: 'text 2' }])
+  })
+
   it('is a group that nobody has written in, or none', async () => {
     const { addGroupConversation, removeGroupConversationIfEmpty, state, chats, accounts } =
       await chat()

@@ -35,7 +35,7 @@ export function createConversationTimeline<Db>(
   state: MessageState,
   ports: ConversationTimelinePorts<Db>,
 ) {
-  const { isBeingDeleted, ...removal } = createRemoval(state, ports)
+  const { isBeingDeleted, takeOff, ...removal } = createRemoval(state, ports)
   const migrateLegacyPrefs = createLegacyMigration(state, ports)
 
   function conversationSessionId(convId: string): string | null {
@@ -90,8 +90,13 @@ export function createConversationTimeline<Db>(
     if (state.ownerDid === ownerDid) await ports.syncConvPrefs()
   }
 
+  /** The conversation with the peer, with the name that it has. */
+  const addConversation = (did: string, name?: string): string =>
+    conversationWith(state, did)?.id ?? open({ did, name: nameOf(name) })
+
   return {
     ...removal,
+    addConversation,
     migrateLegacyPrefs,
     applyRemoteWatermark,
     refreshAccountConvPrefs,
@@ -100,9 +105,12 @@ export function createConversationTimeline<Db>(
     conversationIdForGroup: (groupId: string): string | undefined =>
       conversationOfGroup(state, groupId)?.id,
 
-    /** The conversation with the peer, with the name that it has. */
-    addConversation: (did: string, name?: string): string =>
-      conversationWith(state, did)?.id ?? open({ did, name: nameOf(name) }),
+    /** For the user, who finds a new one where the last is still being deleted: it goes with all in it. */
+    openConversation(did: string, name?: string): string {
+      const known = conversationWith(state, did)
+      if (known && isBeingDeleted(known.id)) takeOff(known.id)
+      return addConversation(did, name)
+    },
 
     addGroupConversation(groupId: string, name: string, kind: GroupKind = 'group'): string {
       const known = conversationOfGroup(state, groupId)
@@ -143,7 +151,7 @@ export function createConversationTimeline<Db>(
     /** Something happened in it that the user wants to see, unless it is being deleted. */
     reviveConv(convId: string): void {
       const sessionId = conversationSessionId(convId)
-      if (sessionId && !isBeingDeleted(sessionId)) ports.reviveConversation(sessionId)
+      if (sessionId && !isBeingDeleted(convId)) ports.reviveConversation(sessionId)
     },
 
     reviveConvOnSend(convId: string): void {

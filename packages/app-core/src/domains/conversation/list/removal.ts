@@ -6,7 +6,6 @@ import {
   conversationOfGroup,
   type MessageState,
 } from '../../message/index.ts'
-import { sessionIdOf } from '../preferences/index.ts'
 
 /** Brings the account's pull cursor past the newest message, so that no deleted one comes back. */
 export type CatchUp = (conversation: Conversation) => Promise<void>
@@ -26,6 +25,7 @@ export interface RemovalPorts<Db> {
 /** Takes conversations off the timeline and out of the database. */
 export function createRemoval<Db>(state: MessageState, ports: RemovalPorts<Db>) {
   const { persistable, daoDeleteConversation } = ports
+  /** Their ids. */
   const deleting = new Set<string>()
   let catchUp: CatchUp | null = null
 
@@ -46,14 +46,18 @@ export function createRemoval<Db>(state: MessageState, ports: RemovalPorts<Db>) 
     }
   }
 
+  function takeOff(convId: string): void {
+    state.conversations = state.conversations.filter(({ id }) => id !== convId)
+    state.emit()
+  }
+
   async function remove(conversation: Conversation): Promise<void> {
     const { id: convId } = conversation
+    if (deleting.has(convId)) return
     const owner = state.ownerDid
     const db = persistable()
-    const sessionId = sessionIdOf(conversation, owner)
-    if (sessionId && deleting.has(sessionId)) return
     ports.stopConversationFileSends(owner, convId)
-    if (sessionId) deleting.add(sessionId)
+    deleting.add(convId)
     if (state.activeConversationId === convId) state.activeConversationId = null
     // At once, because the program may end before the catch-up does: what was deleted is gone.
     const stored = deleteStored(db, convId)
@@ -62,17 +66,17 @@ export function createRemoval<Db>(state: MessageState, ports: RemovalPorts<Db>) 
     if (state.ownerDid === owner && persistable() === db) {
       const { messages } = conversationOf(state, convId) ?? conversation
       ports.discardMediaSources(convId, messages, owner)
-      state.conversations = state.conversations.filter(({ id }) => id !== convId)
-      state.emit()
+      takeOff(convId)
     }
     // What came in during the catch-up has written it anew.
     await deleteStored(db, convId)
-    if (sessionId) deleting.delete(sessionId)
+    deleting.delete(convId)
   }
 
   return {
     advanceCursorPastLatest,
-    isBeingDeleted: (sessionId: string): boolean => deleting.has(sessionId),
+    isBeingDeleted: (convId: string): boolean => deleting.has(convId),
+    takeOff,
 
     setCatchUpBeforeDelete(next: CatchUp | null): void {
       catchUp = next
