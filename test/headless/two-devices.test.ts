@@ -71,6 +71,23 @@ it('knows at once whom another device adds, names, blocks or removes', async () 
   await knows(second)
 })
 
+it('hears in the end whom another device has named or blocked while the store was away', async () => {
+  const net = await openNetwork()
+  const { desk, phone } = await signedIn(net)
+  const lists = [{ path: '/v1/relations/list' }, { path: '/v1/blocks/list' }]
+  const changes = [
+    [() => net.phone.addContact(phone, PEER, 'Bobby'), { did: PEER, remark: 'Bobby' }],
+    [() => net.phone.block(phone, PEER), { did: PEER, state: 'blocked' }],
+  ] as const
+  for (const [change, contact] of changes) {
+    const outages = lists.map((place) => net.faults.on(place, 'cut'))
+    change()
+    await eventually(() => expect(outages[1].hits).toBeGreaterThan(1))
+    for (const outage of outages) outage.lift()
+    await knows(desk, contact)
+  }
+})
+
 it('mutes at once what another device mutes, and pins and reads it with its next look', async () => {
   const { net, phone, first, second, peerDid } = await twoDesks()
   await perform(first, { action: 'set-muted', value: true })

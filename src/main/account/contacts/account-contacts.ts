@@ -186,7 +186,8 @@ export function createAccountContacts({
       contactDids,
       /** One that is under way may have read before the change. */
       async refreshBlocksFromStore(did: string) {
-        await inTurn(() => contacts.refreshBlocksFromStore(did))
+        const read = inTurn(() => contacts.refreshBlocksFromStore(did))
+        await read.catch(refreshAfterContactChange) // which has the blocks too, and goes on trying
       },
       refreshAfterContactChange,
       confirmStranger: createStrangerCheck({

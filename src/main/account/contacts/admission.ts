@@ -72,6 +72,13 @@ export function createAdmission(ports: AdmissionPorts) {
     }
   }
 
+  /** For what is told of only once. */
+  function restoreInTheEnd(): Promise<string[]> {
+    const refreshed = refreshInTheEnd()
+    refreshed.then(pull, () => {}) // it fails only for an account that was left
+    return refreshed
+  }
+
   return {
     contactDids,
     takesContactsOnly,
@@ -107,11 +114,9 @@ export function createAdmission(ports: AdmissionPorts) {
 
     /** Another device of the account has changed them. */
     async refreshAfterContactChange(): Promise<void> {
-      if (!takesContactsOnly()) return restore()
       // The next message may be the new contact's.
-      const refreshed = refreshInTheEnd()
-      runtime().setBlockListGate(accountDid, refreshed)
-      refreshed.then(pull, () => {}) // it fails only for an account that was left
+      if (takesContactsOnly()) runtime().setBlockListGate(accountDid, restoreInTheEnd())
+      else await restore().catch(() => void restoreInTheEnd())
     },
   }
 }
