@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest'
-import { allSignedIn, eventually, openNetwork, restart } from './chats.ts'
+import { allSignedIn, eventually, openNetwork, restart, signedIn } from './chats.ts'
 import { type Desk, startDesk } from './desk.ts'
 import { startDoomable } from './doomable.ts'
 import {
@@ -111,5 +111,32 @@ it.each(['group', 'privacy'] as const)(
     await alice.shows('he is gone')
     await bob.desk.core().messages.syncOffline({ afterCurrent: true })
     expect(bob.texts()).toEqual([])
+  },
+)
+
+it.each(['group', 'privacy'] as const)(
+  'has another device of the owner make the key that a removal still needs, in a group of the kind "%s"',
+  async (kind) => {
+    const net = await openNetwork()
+    const { alice, bob, carol, people } = await threeIn(net, kind)
+    const { desk: second } = await signedIn(net, people[0].phone)
+    const also = memberOf(second, alice.groupId)
+    await eventually(() => expect(also.membership()?.role).toBe('owner'))
+    await agree(alice, also)
+    const hisKeys = await keysOf(bob)
+    // The store lets him go, and no key follows: the account's data are removed from this device.
+    const path = `/v1/${kind === 'privacy' ? 'privacy-groups' : 'groups'}/members/update`
+    const removal = net.faults.on({ path }, 'cut-after-applying')
+    await managementOf(alice, kind)
+      .remove(bob)
+      .catch(() => {})
+    await alice.desk.stop()
+    removal.lift()
+
+    const back = memberOf(await restart(net, second), alice.groupId)
+    await back.canWrite()
+    back.write('he is gone')
+    await carol.shows('he is gone')
+    expect(hisKeys).not.toContain((await keysOf(carol)).at(-1))
   },
 )

@@ -1,4 +1,4 @@
-import { settledWithin, sleep } from '../../../lib/index.ts'
+import { messageOf, settledWithin, sleep } from '../../../lib/index.ts'
 import type { DeviceSession } from '../../identity/device/index.ts'
 import { chainPosition } from '../key-chain.ts'
 import type { GroupKind } from '../membership.ts'
@@ -13,6 +13,8 @@ import type { createPrivacyRequests } from './privacy-requests.ts'
 /** Then the text goes out as it is. */
 const PATIENCE_MS = 10_000
 const RETRY_MS = 500
+/** A key that is on the way has come by then. */
+const KEY_COMES_MS = 5_000
 
 /**
  * What is sealed with a key from before they joined, newcomers can never read, and whoever was removed
@@ -22,8 +24,8 @@ const RETRY_MS = 500
 export function createNewcomerWatch(
   ports: GroupKeyPorts,
   debts: KeyDebtBook,
-  { followLastJoin }: KeyDistribution,
-  { memberOf }: PrivacyMemberships,
+  { followLastJoin, replaceKey, settleDebts }: KeyDistribution,
+  { isOwner, memberOf, rekey }: PrivacyMemberships,
   { distributePrivacyGroupKey }: PrivacyKeys,
   { maybeSendPrivacyKeyReq }: ReturnType<typeof createPrivacyRequests>,
 ) {
@@ -75,14 +77,31 @@ export function createNewcomerWatch(
     return hasReached(self, groupId, 'normal', group.keyEpoch)
   }
 
+  /** For a removal by another own device that has gone before it could make the key. */
+  async function makeUp(self: DeviceSession, groupId: string, kind: GroupKind): Promise<void> {
+    if (kind === 'normal') {
+      await replaceKey(self, groupId, [])
+      void settleDebts(self, groupId)
+      return
+    }
+    const member = await memberOf(groupId)
+    if (member && (await rekey(member))) await distributePrivacyGroupKey(groupId, undefined, true)
+  }
+
   async function look(groupId: string, kind: GroupKind): Promise<void> {
     const self = ports.session()
     const follow = kind === 'privacy' ? followPrivacyJoins : followNormalJoins
-    const giveUpAt = performance.now() + PATIENCE_MS
-    while (self && ports.sameAccount(self) && performance.now() < giveUpAt) {
+    const begunAt = performance.now()
+    const waited = () => performance.now() - begunAt
+    while (self && ports.sameAccount(self) && waited() < PATIENCE_MS) {
       if (await follow(self, groupId).catch(() => false)) return
       await sleep(RETRY_MS)
       if (kind === 'privacy') maybeSendPrivacyKeyReq(groupId)
+      if (isOwner(groupId) && waited() > KEY_COMES_MS) {
+        await makeUp(self, groupId, kind).catch((error) =>
+          console.warn('[group-key-flow] key after a removal elsewhere:', messageOf(error)),
+        )
+      }
     }
   }
 
