@@ -15,14 +15,14 @@ it.each([
   expect(editorMatchesAuthor(names)).toBe(matches)
 })
 
-it('brings the peer the preview of a page, which nobody else fetches', async () => {
-  const state = new MessageState({ serverTimeNow: Date.now })
-  const text = 'see https://a.example for more'
+/** A chat with one own text. */
+function chatOf(text: string, serverTimeNow = Date.now) {
+  const state = new MessageState({ serverTimeNow })
   const row = { id: `${'0d'.repeat(16)}:7`, fromMe: true, text, ts: 1 }
   state.conversations = [{ id: 'c1', did: BOB, messages: [row], unread: 0 }]
   const preview = { url: 'https://a.example/', title: 'A page' }
   const editSender = vi.fn(async () => {})
-  const { schedulePreview } = createMessageMutations(state, {
+  const mutations = createMessageMutations(state, {
     accountDid: () => ALICE,
     allowsIncoming: () => true,
     writeMessage() {},
@@ -33,8 +33,27 @@ it('brings the peer the preview of a page, which nobody else fetches', async () 
     applyReactionLocal() {},
     fetchLinkPreview: async () => preview,
   })
+  return { ...mutations, row, preview, editSender, shown: () => state.snapshot()[0].messages[0] }
+}
+
+it('brings the peer the preview of a page, which nobody else fetches', async () => {
+  const text = 'see https://a.example for more'
+  const { row, preview, editSender, schedulePreview, shown } = chatOf(text)
   schedulePreview('c1', row.id, text)
   await vi.waitFor(() => expect(editSender).toHaveBeenCalled())
   expect(editSender.mock.calls).toEqual([[{ peerDid: BOB }, row.id, text, undefined, preview]])
-  expect(state.snapshot()[0].messages).toMatchObject([{ linkPreview: preview }])
+  expect(shown()).toMatchObject({ linkPreview: preview })
+})
+
+it('takes the newest edit of the own devices, also where this clock was ahead at the last one', () => {
+  let now = 100
+  const { row, editMessage, applyIncomingEdit, shown } = chatOf('one', () => now)
+  const edit = (text: string, at: number) =>
+    applyIncomingEdit('c1', row.id, text, at, { did: ALICE })
+  editMessage('c1', row.id, 'two')
+  now = 50
+  edit('three', 40)
+  expect(shown().text).toBe('three')
+  edit('earlier', 30)
+  expect(shown().text).toBe('three')
 })

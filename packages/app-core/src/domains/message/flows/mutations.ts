@@ -158,7 +158,10 @@ export function createMessageMutations(state: MessageState, ports: MutationPorts
       if (preview && newText === row.text) {
         return row.linkPreview === preview ? row : { ...row, linkPreview: preview }
       }
-      if (editedAt <= (row.editedAt ?? 0)) return row
+      const { editedAt: lastEdit = 0 } = row
+      // Own edits have this device's time. One that lies ahead is from before the clock was set back.
+      const isTrue = !row.fromMe || lastEdit <= state.serverTimeNow()
+      if (isTrue && editedAt <= lastEdit) return row
       return { ...withEdit(row, newText, editedAt), ...(preview && { linkPreview: preview }) }
     }
 
