@@ -9,6 +9,7 @@ import {
 } from '@quorl/app-core/domains/message'
 import { listOf } from './chats.ts'
 import type { Desk } from './desk.ts'
+import { memberOf } from './groups.ts'
 import { createChoices } from './random-days-choices.ts'
 import { createMembership } from './random-days-membership.ts'
 import type { Installation } from './random-days-people.ts'
@@ -344,6 +345,10 @@ export function createModel() {
       }
       const left = histories.filter(isLeft)
       if (left.length > 0) faults.push([['still has what they left', namesOf(left)]])
+      const isOpen = ({ groupId = '' }: Conversation) =>
+        !membership.isIn(groupId, did) && memberOf(running, groupId).permission().allowed
+      const open = histories.filter(isOpen)
+      if (open.length > 0) faults.push([['can still write to what they are not in', namesOf(open)]])
       return faults.flat().map(([what, which]) => `${name} ${what}: ${which}`)
     },
   }

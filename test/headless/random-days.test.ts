@@ -11,9 +11,13 @@ import { MOVES, write } from './random-days-moves.ts'
 import { createChance, type Installation, install } from './random-days-people.ts'
 import { createWeather } from './random-days-weather.ts'
 
+/** Between them, everything happens that can. */
+const CHOSEN = [4, 6, 8]
 /** One day again: `QUORL_SEED=7 npm test -- random-days`; with `QUORL_DAYS=50`, those after it too. */
-const { QUORL_SEED = 1, QUORL_DAYS = process.env.QUORL_SEED ? 1 : 3 } = process.env
-const SEEDS = Array.from({ length: Number(QUORL_DAYS) }, (_, day) => Number(QUORL_SEED) + day)
+const { QUORL_SEED, QUORL_DAYS = 1 } = process.env
+const SEEDS = QUORL_SEED
+  ? Array.from({ length: Number(QUORL_DAYS) }, (_, day) => Number(QUORL_SEED) + day)
+  : CHOSEN
 
 const STEPS = 100
 /** No text that failed waits longer before its next attempt. */
