@@ -22,7 +22,8 @@ export function bindCommands(state: MessageState, providers: CommandProviders): 
   const { storage, texts, lifecycle, runtime, added } = providers
   state.bindCommands({
     ...pick(storage, 'loadChatForDid', 'loadOlderMessages', 'isPersistReady'),
-    addConversation: texts.openConversation,
+    /** For the user, who may write there at once. */
+    addConversation: (did, name) => texts.addConversation(did, name, state.serverTimeNow()),
     ...pick(texts, 'removeConversation', 'setConversationMuted', 'updateRemark'),
     ...pick(texts, 'sendMessage', 'sendGroupMessage', 'sendMessageAutoTranslate'),
     ...pick(texts, 'resend', 'deleteMessageLocal', 'deleteMessagesLocal'),

@@ -152,7 +152,7 @@ export function createTextMessages(
     writeMessage,
     changeStoredRows,
     allowsIncoming,
-    ensureConversation: timeline.addConversation,
+    ensureConversation: (did, writtenAt) => timeline.addConversation(did, undefined, writtenAt),
     reviveConversation: timeline.reviveConv,
     isForeground: ports.isForeground,
     sendReadReceipt: reads.fireReadReceipt,

@@ -97,21 +97,23 @@ describe('a deleted conversation', () => {
     expect(next.rows()).toHaveLength(1)
   })
 
-  it('leaves alone what the user writes to the peer before the catch-up ends', async () => {
+  it('leaves alone what is written while the store is silent', async () => {
     const { removeConversation, setCatchUpBeforeDelete, convId, state, ...alice } = await chat()
     alice.receive(BOB, 1)
     const { promise: caughtUp, resolve: catchUp } = Promise.withResolvers<void>()
     setCatchUpBeforeDelete(() => caughtUp)
     removeConversation(convId)
-    const opened = alice.openConversation(BOB)
-    expect(alice.openConversation(BOB)).toBe(opened)
+    expect(alice.addConversation(BOB)).toBe(convId)
+    const now = state.serverTimeNow()
+    const next = alice.addConversation(BOB, undefined, now)
+    expect(alice.addConversation(BOB, undefined, now)).toBe(next)
     alice.receive(BOB, 2)
     catchUp()
     await alice.leave()
 
-    const next = await chat(alice.installation)
-    expect(next.convId).toBe(opened)
-    expect(next.rows()).toMatchObject([{ text: 'text 2' }])
+    const again = await chat(alice.installation)
+    expect(again.convId).toBe(next)
+    expect(again.rows()).toMatchObject([{ text: 'text 2' }])
   })
 
   it('is a group that nobody has written in, or none', async () => {

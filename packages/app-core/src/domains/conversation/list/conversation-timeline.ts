@@ -35,7 +35,7 @@ export function createConversationTimeline<Db>(
   state: MessageState,
   ports: ConversationTimelinePorts<Db>,
 ) {
-  const { isBeingDeleted, takeOff, ...removal } = createRemoval(state, ports)
+  const { isBeingDeleted, makeRoom, ...removal } = createRemoval(state, ports)
   const migrateLegacyPrefs = createLegacyMigration(state, ports)
 
   function conversationSessionId(convId: string): string | null {
@@ -90,13 +90,8 @@ export function createConversationTimeline<Db>(
     if (state.ownerDid === ownerDid) await ports.syncConvPrefs()
   }
 
-  /** The conversation with the peer, with the name that it has. */
-  const addConversation = (did: string, name?: string): string =>
-    conversationWith(state, did)?.id ?? open({ did, name: nameOf(name) })
-
   return {
     ...removal,
-    addConversation,
     migrateLegacyPrefs,
     applyRemoteWatermark,
     refreshAccountConvPrefs,
@@ -105,14 +100,19 @@ export function createConversationTimeline<Db>(
     conversationIdForGroup: (groupId: string): string | undefined =>
       conversationOfGroup(state, groupId)?.id,
 
-    /** For the user, who finds a new one where the last is still being deleted: it goes with all in it. */
-    openConversation(did: string, name?: string): string {
-      const known = conversationWith(state, did)
-      if (known && isBeingDeleted(known.id)) takeOff(known.id)
-      return addConversation(did, name)
+    /** The conversation with the peer, with the name that it has. `writtenAt` is for what it gets. */
+    addConversation(did: string, name?: string, writtenAt = 0): string {
+      makeRoom(conversationWith(state, did), writtenAt)
+      return conversationWith(state, did)?.id ?? open({ did, name: nameOf(name) })
     },
 
-    addGroupConversation(groupId: string, name: string, kind: GroupKind = 'group'): string {
+    addGroupConversation(
+      groupId: string,
+      name: string,
+      kind: GroupKind = 'group',
+      writtenAt = 0,
+    ): string {
+      makeRoom(conversationOfGroup(state, groupId), writtenAt)
       const known = conversationOfGroup(state, groupId)
       if (!known) return open({ did: '', kind, groupId, name: nameOf(name) })
       if (kind === 'privacy' && known.kind !== kind) change(known.id, { kind })

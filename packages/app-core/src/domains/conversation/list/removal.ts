@@ -25,8 +25,8 @@ export interface RemovalPorts<Db> {
 /** Takes conversations off the timeline and out of the database. */
 export function createRemoval<Db>(state: MessageState, ports: RemovalPorts<Db>) {
   const { persistable, daoDeleteConversation } = ports
-  /** Their ids. */
-  const deleting = new Set<string>()
+  /** Since when, by their ids. */
+  const deleting = new Map<string, number>()
   let catchUp: CatchUp | null = null
 
   async function advanceCursorPastLatest(conversation: Conversation): Promise<void> {
@@ -57,7 +57,7 @@ export function createRemoval<Db>(state: MessageState, ports: RemovalPorts<Db>) 
     const owner = state.ownerDid
     const db = persistable()
     ports.stopConversationFileSends(owner, convId)
-    deleting.add(convId)
+    deleting.set(convId, state.serverTimeNow())
     if (state.activeConversationId === convId) state.activeConversationId = null
     // At once, because the program may end before the catch-up does: what was deleted is gone.
     const stored = deleteStored(db, convId)
@@ -76,7 +76,16 @@ export function createRemoval<Db>(state: MessageState, ports: RemovalPorts<Db>) 
   return {
     advanceCursorPastLatest,
     isBeingDeleted: (convId: string): boolean => deleting.has(convId),
-    takeOff,
+
+    /**
+     * Where the store is silent a catch-up takes long. What is written meanwhile does not go with the
+     * conversation: that one leaves the list at once, and another can take its place.
+     */
+    makeRoom(conversation: Conversation | undefined, writtenAt: number): void {
+      if (!conversation) return
+      const deletedAt = deleting.get(conversation.id)
+      if (deletedAt !== undefined && writtenAt >= deletedAt) takeOff(conversation.id)
+    },
 
     setCatchUpBeforeDelete(next: CatchUp | null): void {
       catchUp = next

@@ -38,7 +38,12 @@ export interface GroupRowPorts
       IncomingPorts,
       'writeMessage' | 'reviveConversation' | 'isForeground' | 'sendReadReceipt'
     > {
-  addGroupConversation(groupId: string, name: string, kind: 'group' | 'privacy'): string
+  addGroupConversation(
+    groupId: string,
+    name: string,
+    kind: 'group' | 'privacy',
+    writtenAt?: number,
+  ): string
 }
 
 /** What the database has under an id, of rows that are not loaded. */
@@ -113,7 +118,9 @@ export function createIncomingGroupMessages(state: MessageState, ports: GroupRow
       const find = () => conversationOfGroup(state, groupId)
       if (!isNotice && ports.applyReactionIn(text, find, reactor)) return
 
-      const convId = ports.addGroupConversation(groupId, name, senderSignPub ? 'privacy' : 'group')
+      const kind = senderSignPub ? 'privacy' : 'group'
+      const writtenAt = isNotice ? undefined : message.ts
+      const convId = ports.addGroupConversation(groupId, name, kind, writtenAt)
       if (!isNotice) ports.reviveConversation(convId)
       const row = rowFrom(message)
       const { sentSeq: seq, sentDev: deviceHex } = row

@@ -38,7 +38,7 @@ interface IncomingNotice {
 export interface IncomingPorts extends ReactionPorts, Pick<MessageDeps, 'chatDiag'> {
   allowsIncoming(peerDid: string): boolean
   /** Makes it when there is none. */
-  ensureConversation(peerDid: string): string
+  ensureConversation(peerDid: string, writtenAt: number): string
   reviveConversation(convId: string): void
   isForeground(): boolean
   sendReadReceipt(conversation: Conversation): void
@@ -142,9 +142,9 @@ export function createIncomingMessages(state: MessageState, ports: IncomingPorts
   }
 
   function accept(peerDid: string, { ref, ...message }: PeerMessage): void {
-    const { text } = message
+    const { text, ts } = message
     if (applyReactionIn(text, () => conversationWith(state, peerDid), peerDid)) return
-    const convId = ensureConversation(peerDid)
+    const convId = ensureConversation(peerDid, ts)
     ports.reviveConversation(convId)
     const row = newRow(convId, { ...message, fromMe: false })
     if (!row) return
@@ -185,7 +185,7 @@ export function createIncomingMessages(state: MessageState, ports: IncomingPorts
     ): void {
       traceCommit('self-sync', peerDid, message, 'seen')
       if (applyReactionIn(message.text, () => conversationWith(state, peerDid), 'me')) return
-      const convId = ensureConversation(peerDid)
+      const convId = ensureConversation(peerDid, message.ts)
       const sentDev = message.order.dev
       const row = newRow(convId, { ...message, fromMe: true, status: 'sent', sentSeq, sentDev })
       if (row) show(convId, row)
@@ -197,7 +197,7 @@ export function createIncomingMessages(state: MessageState, ports: IncomingPorts
       { id, ts, order }: Pick<ArrivedMessage, 'id' | 'ts'> & Partial<ArrivedMessage>,
     ): void {
       if (!ports.allowsIncoming(peerDid)) return
-      const convId = ensureConversation(peerDid)
+      const convId = ensureConversation(peerDid, ts)
       ports.reviveConversation(convId)
       if (rowOf(conversationOf(state, convId), id)) return
       show(convId, { id, fromMe: false, text: '', ts, order, undecryptable: true })

@@ -65,7 +65,7 @@ export async function createGroupDevice(surroundings: Surroundings) {
     ...writing,
     chatDiag() {},
     allowsIncoming: () => true,
-    ensureConversation: timeline.addConversation,
+    ensureConversation: (did, writtenAt) => timeline.addConversation(did, undefined, writtenAt),
     reviveConversation: timeline.reviveConv,
     isForeground: () => true,
     sendReadReceipt() {},
