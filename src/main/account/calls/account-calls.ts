@@ -35,7 +35,7 @@ export function createAccountCalls(
   const timeline = createCallTimeline(state, {
     ...chats,
     ...messages,
-    addConversation: (peerDid) => texts().addConversation(peerDid),
+    addConversation: (...peer) => texts().addConversation(...peer),
     reviveConv: (conversationId) => texts().reviveConv(conversationId),
     isAppForeground: () => core.appState() === 'active',
     notifyCallRecord: nothing,

@@ -90,7 +90,7 @@ export interface CallTimelinePorts<Db> {
   isCallDeleted(db: Db, rowId: string): Promise<boolean>
   /** Changes nothing where the conversation has a later row. */
   updateCallRecordPreview(db: Db, convId: string, row: ChatMessage): Promise<void>
-  addConversation(peerDid: string): string
+  addConversation(peerDid: string, name: undefined, writtenAt: number): string
   reviveConv(convId: string): void
   isAppForeground(): boolean
   notifyCallRecord(notice: {
@@ -217,9 +217,9 @@ export function createCallTimeline<Db>(state: MessageState, ports: CallTimelineP
       return
     }
 
-    const convId = ports.addConversation(peerDid)
-    ports.reviveConv(convId)
     const row = newRow(record)
+    const convId = ports.addConversation(peerDid, undefined, row.ts)
+    ports.reviveConv(convId)
     const conversation = conversationOf(state, convId)
     if (db && observation && conversation) {
       await ports.upsertConversation(db, conversation, state.serverTimeNow())
