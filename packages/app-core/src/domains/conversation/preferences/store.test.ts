@@ -145,6 +145,20 @@ describe('the exchange with the store', () => {
     expect(prefs.getPref('s').version).toBe(0)
   })
 
+  it('reads again by itself what it could not read, until the account goes', async () => {
+    vi.useFakeTimers()
+    onTestFinished(() => void vi.useRealTimers())
+    const pullConvPrefs = vi.fn().mockRejectedValue(new Error('no store'))
+    const { prefs } = run(undefined, { loadSync: scripted({ pullConvPrefs }).loadSync })
+    await prefs.loadConvPrefsForDid(ALICE)
+    await prefs.syncConvPrefs()
+    await vi.advanceTimersByTimeAsync(20_000)
+    expect(pullConvPrefs).toHaveBeenCalledTimes(3)
+    prefs.clearConvPrefsInMemory()
+    await vi.advanceTimersByTimeAsync(20_000)
+    expect(pullConvPrefs).toHaveBeenCalledTimes(3)
+  })
+
   it('leaves nothing here that could not be stored', async () => {
     let remote: ConversationPreference = { ...defaultPref('s'), pinned: true, version: 4 }
     const { loadSync } = scripted({

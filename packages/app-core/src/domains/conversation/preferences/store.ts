@@ -29,6 +29,9 @@ type Patch = Partial<Omit<ConversationPreference, 'sessionId' | 'version' | 'upd
 /** Gives what is to change; nothing where it is that way already. */
 type Change = (pref: ConversationPreference) => Patch | undefined
 
+/** Other devices tell of their changes only once. */
+const SYNC_AGAIN_MS = 10_000
+
 const logWriteFailure = (error: unknown): void =>
   console.warn('[conv-prefs] 写库失败:', messageOf(error))
 
@@ -53,6 +56,7 @@ export function createConvPrefsStore<Db>(ports: ConvPrefsPorts<Db>) {
   /** Changes from before the stored records were there: they are made once more on top of them. */
   let early: (() => void)[] = []
   let syncInTurn = createSerialQueue()
+  let nextSync: ReturnType<typeof setTimeout> | undefined
 
   function getPref(sessionId: string): ConversationPreference {
     const stored = prefs.get(sessionId) ?? defaults.get(sessionId)
@@ -158,6 +162,7 @@ export function createConvPrefsStore<Db>(ports: ConvPrefsPorts<Db>) {
     isRead = false
     early = []
     syncInTurn = createSerialQueue()
+    clearTimeout(nextSync)
     prefs = new Map()
   }
 
@@ -209,6 +214,22 @@ export function createConvPrefsStore<Db>(ports: ConvPrefsPorts<Db>) {
     )
   }
 
+  /** Never fails: what could not be read is read later. */
+  async function syncConvPrefs(): Promise<void> {
+    const did = ownerDid
+    const current = generation
+    if (did === null) return
+    clearTimeout(nextSync)
+    try {
+      await syncInTurn(() => syncFor(did, current))
+    } catch (error) {
+      console.warn('[conv-prefs] 同步失败(降级为纯本地):', messageOf(error))
+      if (current !== generation) return
+      clearTimeout(nextSync)
+      nextSync = setTimeout(syncConvPrefs, SYNC_AGAIN_MS)
+    }
+  }
+
   function setDraft(sessionId: string, draft: ConversationDraft | undefined): void {
     change(sessionId, 'local', (pref) => (isSameDraft(pref.draft, draft) ? undefined : { draft }))
   }
@@ -240,17 +261,7 @@ export function createConvPrefsStore<Db>(ports: ConvPrefsPorts<Db>) {
     /** Tells of records that another device has changed. */
     subscribeRemotePrefs: remoteListeners.add,
 
-    /** Never fails. */
-    async syncConvPrefs(): Promise<void> {
-      const did = ownerDid
-      const current = generation
-      if (did === null) return
-      try {
-        await syncInTurn(() => syncFor(did, current))
-      } catch (error) {
-        console.warn('[conv-prefs] 同步失败(降级为纯本地):', messageOf(error))
-      }
-    },
+    syncConvPrefs,
 
     /** Pinning what is pinned renews the time of the pin. */
     setPinned(sessionId: string, pinned: boolean): void {
