@@ -67,6 +67,15 @@ it('shows a key at once, and tells the main process only after the paint', async
   expect(shown()).toBe('from another device')
 })
 
+it('sends a text without waiting for the paint', async () => {
+  const { control, main } = await open({ painted: () => new Promise(() => {}) })
+  main.change({ composer: { mode: 'text', text: 'hello' } })
+
+  void control.submit()
+  await turn()
+  expect(main.commands).toEqual([{ action: 'submit-composer' }])
+})
+
 it('never falls back to an older text while newer ones are on their way', async () => {
   const { control, main, shown, errors } = await open()
   main.refuse = (command) => (isText(command, 'ab') ? 'ERR_BUSY' : undefined)

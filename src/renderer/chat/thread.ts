@@ -91,7 +91,7 @@ export type Thread = ReturnType<typeof createThread>
 
 /**
  * The open chat. Its messages and drafts live in the main process: every gesture goes there as a
- * command, once the page has `painted` it, and comes back in a snapshot.
+ * command, once the page has `painted` it, and comes back in a snapshot. Only Enter goes at once.
  */
 export function createThread(
   { chat, api, files, session, conversation, onError, onNotice }: ChatPlace,
@@ -155,7 +155,9 @@ export function createThread(
     const { requestId = crypto.randomUUID(), isWanted } = options
     const handle = active
     if (!handle) return Promise.resolve(false)
-    const turn = Promise.all([isWanted ?? true, lastCommand, painted()])
+    // Somebody waits for what is sent, and the user for its row.
+    const shown = command.action === 'submit-composer' ? undefined : painted()
+    const turn = Promise.all([isWanted ?? true, lastCommand, shown])
     const answer = turn.then(([wanted]) => wanted && send(handle, requestId, command, options))
     lastCommand = isAnsweredAtEnd(command) ? turn.then(() => true) : answer
     return answer
