@@ -262,6 +262,24 @@ describe('a message', () => {
     await expectStatuses(alice.chat, 'delivered', 'sent', 'delivered')
     expect(await chat.texts()).toEqual(['hello', 'sorry'])
   })
+
+  it('written after its chat was deleted is shown, though the store is silent meanwhile', async () => {
+    const { net, alice, bob } = await aliceAndBob()
+    const { desk, chat } = bob
+    const catchUp = net.faults.on({ path: '/v1/messages', account: bob.did }, 'silent')
+    const session = desk.session()
+    const { conversationId } = chat
+    await desk.conversations.perform({ action: 'delete', session, conversationId })
+    await eventually(() => expect(catchUp.hits).toBeGreaterThan(0))
+    await alice.chat.write('dinner?')
+    await eventually(async () => expect(await listOf(desk)).toHaveLength(1))
+    const back = await chatWith(desk, alice.did)
+    await back.write('gladly')
+    await expectTexts(alice.chat, 'hello', 'dinner?', 'gladly')
+
+    catchUp.lift()
+    await expectTexts(await openOnly(await restart(net, desk)), 'dinner?', 'gladly')
+  })
 })
 
 describe('with a relay that fails', () => {
