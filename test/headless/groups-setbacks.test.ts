@@ -3,7 +3,7 @@ import { connected, eventually, openNetwork, restart, signedIn, skipTime } from 
 import { startDesk } from './desk.ts'
 import { startDoomable } from './doomable.ts'
 import { agree, found, groupsOf, join, managementOf, memberOf, threeIn } from './groups.ts'
-import { createMachine } from './machine.ts'
+import { createClock, createMachine } from './machine.ts'
 
 /** Before a text that was cut off is sent again. */
 const OUTBOX_PAUSE_MS = 10_000
@@ -174,4 +174,25 @@ it('takes in a group that the account has joined elsewhere once the store answer
   outage.lift()
   await groupsOf(second).restore() // as when it has connected again
   await memberOf(second, alice.groupId).shows('welcome')
+})
+
+it('shows an answer below its question where the clock was ahead as the group got its name', async () => {
+  const net = await openNetwork()
+  const clock = createClock()
+  const [first, second] = [await startDesk(net, createMachine({ clock })), await startDesk(net)]
+  for (const desk of [first, second]) {
+    await desk.enroll(net.phone.createAccount())
+    await connected(desk)
+  }
+  const alice = await found(first, 'group')
+  const bob = await join(alice, second, 'group')
+  clock.move(240_000)
+  await managementOf(alice, 'group').rename('walks')
+  await eventually(() => expect(alice.notices().at(-1)).toContain('walks'))
+  clock.move(-240_000)
+
+  alice.write('where?')
+  await bob.shows('where?')
+  bob.write('here')
+  await alice.shows('where?', 'here')
 })

@@ -293,9 +293,15 @@ export function createGroupSenders(ports: GroupTrafficPorts, refreshGroupSubs: (
           return
         }
         // That of a removal goes out while the next key is made, and needs no secret.
-        const { seq, deviceHex: dev } = await publishInGroup(now, groupId, frameGroupSystem(text))
+        // Its place is where the others have it, or their answers could stand above it.
+        let clock: HlcValue = { l: serverTimeNow(), c: 0 }
+        const { seq, deviceHex: dev } = await publishInGroup(now, groupId, frameGroupSystem(text), {
+          noteClock(hlc) {
+            clock = hlc
+          },
+        })
+        const order = { ...clock, dev, seq }
         const ts = serverTimeNow()
-        const order = { l: ts, c: 0, dev, seq }
         const notice = { id: `${dev}:${seq}`, text, ts, order, system: true } as const
         ports.appendIncomingGroupMessage(groupId, notice)
       } catch (error) {
