@@ -159,6 +159,20 @@ describe('the exchange with the store', () => {
     expect(pullConvPrefs).toHaveBeenCalledTimes(3)
   })
 
+  it('sends again by itself what did not arrive', async () => {
+    vi.useFakeTimers()
+    onTestFinished(() => void vi.useRealTimers())
+    const flushPendingPush = vi.fn(async () => 1)
+    const pushConvPref = async () => ({ ok: false, retried: false })
+    const { prefs } = run(undefined, {
+      loadSync: scripted({ pushConvPref, flushPendingPush }).loadSync,
+    })
+    await prefs.loadConvPrefsForDid(ALICE)
+    prefs.setPinned('s', true)
+    await vi.advanceTimersByTimeAsync(30_000)
+    expect(flushPendingPush).toHaveBeenCalledTimes(1)
+  })
+
   it('leaves nothing here that could not be stored', async () => {
     let remote: ConversationPreference = { ...defaultPref('s'), pinned: true, version: 4 }
     const { loadSync } = scripted({

@@ -29,7 +29,7 @@ type Patch = Partial<Omit<ConversationPreference, 'sessionId' | 'version' | 'upd
 /** Gives what is to change; nothing where it is that way already. */
 type Change = (pref: ConversationPreference) => Patch | undefined
 
-/** Other devices tell of their changes only once. */
+/** Other devices tell of their changes only once, and hear of this one's only when it has arrived. */
 const SYNC_AGAIN_MS = 10_000
 
 const logWriteFailure = (error: unknown): void =>
@@ -112,7 +112,8 @@ export function createConvPrefsStore<Db>(ports: ConvPrefsPorts<Db>) {
     try {
       const sync = await loadSync()
       if (current !== generation) return
-      await sync.pushConvPref(pref, adoptReplayIn(current), changed, did)
+      const { ok } = await sync.pushConvPref(pref, adoptReplayIn(current), changed, did)
+      if (!ok) syncLater(current)
     } catch (error) {
       console.warn('[conv-prefs] 上行异常:', messageOf(error))
     }
@@ -214,6 +215,12 @@ export function createConvPrefsStore<Db>(ports: ConvPrefsPorts<Db>) {
     )
   }
 
+  function syncLater(current: number): void {
+    if (current !== generation) return
+    clearTimeout(nextSync)
+    nextSync = setTimeout(syncConvPrefs, SYNC_AGAIN_MS)
+  }
+
   /** Never fails: what could not be read is read later. */
   async function syncConvPrefs(): Promise<void> {
     const did = ownerDid
@@ -224,9 +231,7 @@ export function createConvPrefsStore<Db>(ports: ConvPrefsPorts<Db>) {
       await syncInTurn(() => syncFor(did, current))
     } catch (error) {
       console.warn('[conv-prefs] 同步失败(降级为纯本地):', messageOf(error))
-      if (current !== generation) return
-      clearTimeout(nextSync)
-      nextSync = setTimeout(syncConvPrefs, SYNC_AGAIN_MS)
+      syncLater(current)
     }
   }
 
