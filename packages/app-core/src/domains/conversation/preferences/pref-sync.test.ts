@@ -38,6 +38,7 @@ async function account() {
       serverTimeNow: () => clock.now,
       applyGroupNotePrefs: async () => {},
     })
+    onTestFinished(prefs.clearConvPrefsInMemory)
     await prefs.loadConvPrefsForDid(phone.did)
     const shows = (pref: object) =>
       vi.waitFor(() => expect(prefs.getPref(SESSION)).toMatchObject(pref), BUSY)

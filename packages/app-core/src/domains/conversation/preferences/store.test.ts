@@ -23,6 +23,7 @@ function run(installation = temporaryInstallation(), ports: Partial<Ports> = {})
     ...ports,
   })
   onTestFinished(stop)
+  onTestFinished(prefs.clearConvPrefsInMemory)
   return { prefs, repository, clock, stop, installation }
 }
 

@@ -4,7 +4,13 @@ import { createConvPrefsStore, type PrefSync } from '../preferences/index.ts'
 
 type Run = ReturnType<ReturnType<typeof createInstallation>['start']>
 
-const unsynchronised = (): Promise<PrefSync> => Promise.reject(new Error('not synchronised'))
+/** For an account without other devices. */
+const unsynchronised = async (): Promise<PrefSync> => ({
+  pullConvPrefs: async () => ({ applied: 0, skipped: 0, maxOwnerSeq: 0 }),
+  pushConvPref: async () => ({ ok: true, retried: false }),
+  flushPendingPush: async () => 0,
+  clearPrefSyncState() {},
+})
 
 /** An account's conversations and how it keeps them, put together as the program does it. */
 export async function openConversations(
