@@ -1,6 +1,6 @@
 import type { ServiceNetwork } from '@quorl/dev-network'
 import { immortal, type Life, mortal } from '../../packages/app-core/src/storage/testing/life.ts'
-import { connected } from './chats.ts'
+import { connected, eventually } from './chats.ts'
 import { type Desk, startDesk } from './desk.ts'
 import { createMachine } from './machine.ts'
 
@@ -27,11 +27,23 @@ export async function startDoomable(
   return {
     desk,
 
-    /** Lets the work begin with so many writes left, and pulls the plug: true where it was cut off. */
-    async dieDuring(writes: number, work: () => Promise<unknown>): Promise<boolean> {
+    /**
+     * Lets the work begin with so many writes left, and pulls the plug: true where it was cut off. It
+     * waits by what it is given, or it would do so on into the next test.
+     */
+    async dieDuring(
+      writes: number,
+      work: (until: (check: () => void) => Promise<void>) => Promise<unknown>,
+    ): Promise<boolean> {
       const { life: end, death } = mortal(writes)
       fate = end
-      const hasDied = await Promise.race([death.then(() => true), work().then(() => false)])
+      let isOver = false
+      async function until(check: () => void): Promise<void> {
+        await eventually(() => isOver || check())
+        if (isOver) await new Promise(() => {})
+      }
+      const hasDied = await Promise.race([death.then(() => true), work(until).then(() => false)])
+      isOver = true
       await machine.kill()
       return hasDied
     },

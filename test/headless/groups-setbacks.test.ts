@@ -27,11 +27,11 @@ it.each(KINDS)(
       const bob = memberOf(program.desk, groupId)
       await groupsOf(program.desk).ready()
       const texts = [`to bob ${writes}`, `from bob ${writes}`]
-      hasDied = await program.dieDuring(writes, async () => {
+      hasDied = await program.dieDuring(writes, async (until) => {
         alice.write(texts[0])
-        await eventually(() => expect(bob.texts()).toContain(texts[0]))
+        await until(() => expect(bob.texts()).toContain(texts[0]))
         bob.write(texts[1])
-        await eventually(() => expect(bob.rows().at(-1)?.status).toBe('sent'))
+        await until(() => expect(bob.rows().at(-1)?.status).toBe('sent'))
         await program.desk.data().messages.flushWrites()
       })
 
