@@ -5,10 +5,9 @@ import { aliceAndBob } from './two-people.ts'
 
 describe('a chat with a stranger', { timeout: 300_000 }, () => {
   it('offers them as a contact, and knows them after a restart without network', async () => {
-    const { net, alice, bob } = await aliceAndBob(onTestFinished)
     const picture = { width: 96, height: 96, channels: 3, background: 'teal' } as const
     const avatar = await sharp({ create: picture }).png().toBuffer()
-    net.phone.present(alice.account, {
+    const { net, alice, bob } = await aliceAndBob(onTestFinished, {
       username: 'alice77',
       nickname: 'Alice',
       avatar,

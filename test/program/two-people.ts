@@ -39,11 +39,17 @@ export async function seat(net: ServiceNetwork, onEnd: OnEnd) {
   return { account, desk, ...running }
 }
 
-/** Two real programs side by side. Alice has said "hello", and neither has opened the chat. */
-export async function aliceAndBob(onEnd: OnEnd) {
+type Profile = Parameters<ServiceNetwork['phone']['present']>[1]
+
+/**
+ * Two real programs side by side. Alice has said "hello", and neither has opened the chat. Bob looks at
+ * her profile as soon as he hears of her, and not again for a while.
+ */
+export async function aliceAndBob(onEnd: OnEnd, alicesProfile?: Profile) {
   const net = await startServiceNetwork()
   onEnd(net.close)
   const [alice, bob] = await Promise.all([seat(net, onEnd), seat(net, onEnd)])
+  if (alicesProfile) net.phone.present(alice.account, alicesProfile)
   await writeFirst(net, alice.account, bob.account.did, 'hello')
   return { net, alice, bob }
 }
