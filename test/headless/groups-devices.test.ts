@@ -118,8 +118,7 @@ it.each(KINDS)('makes a new key for a group of the kind "%s" that has lost all',
   await eventually(() =>
     expect(alice.permission()).toEqual({ allowed: false, reason: 'key-recovering' }),
   )
-  const { messages } = alice.desk.core()
-  messages.sendGroupMessage(alice.conversation()?.id ?? '', 'waiting')
+  await alice.desk.core().messages.syncOffline({ afterCurrent: true })
   // Nobody leaves the window, and the connection holds: only the list goes on looking.
   vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] })
   onTestFinished(() => void vi.useRealTimers())
@@ -129,6 +128,6 @@ it.each(KINDS)('makes a new key for a group of the kind "%s" that has lost all',
     vi.advanceTimersByTime(MINUTE_MS)
     expect(alice.permission()).toEqual({ allowed: true })
   })
-  await messages.resumeOutbox()
-  await bob.shows('waiting')
+  alice.write('late')
+  await bob.shows('late')
 })

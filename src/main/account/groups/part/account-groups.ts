@@ -147,10 +147,15 @@ export function createAccountGroups(
 
   const isSteady = () => isOpen && lifecycle().isSteady()
 
-  /** The owner of a privacy group whom nobody answers makes a new key in the end. */
-  async function recoverOwnGroups(): Promise<void> {
+  /** An owner whom nobody answers makes a new key in the end. */
+  const recoverGroup = (groupId: string): Promise<void> =>
+    groups.facts.mySignPub(groupId)
+      ? keys.ownerRekeyPrivacyIfMissing(groupId)
+      : keys.recoverMissingGroupKey(groupId)
+
+  async function recoverGroups(): Promise<void> {
     const missing = group.groups.getMyGroupIds().filter(group.groups.isGroupRecovering)
-    if (isSteady()) await Promise.all(missing.map(keys.ownerRekeyPrivacyIfMissing))
+    if (isSteady()) await Promise.all(missing.map(recoverGroup))
   }
 
   const list = createGroupList({
@@ -162,7 +167,7 @@ export function createAccountGroups(
     countMembers: (groupId) => group.roster.refreshPrivacyMemberCount(accountDid, groupId),
     checkMemberships: groupState.reconcilePrivacyMembership,
     refreshPrivacyGroup: (groupId) => group.privacy.refreshPrivacyGroupState(groupId, accountDid),
-    recoverOwnGroups,
+    recoverGroups,
     retryPendingIndex: () => restore.retryPendingGroupIndex(accountDid),
     inBackground,
   })

@@ -11,7 +11,7 @@ export interface GroupListPorts {
   /** Nobody tells the members of a privacy group that it has another name. */
   refreshPrivacyGroup(groupId: string): Promise<unknown>
   /** As long as the connection holds, nothing else goes on asking for the keys that they lack. */
-  recoverOwnGroups(): Promise<unknown>
+  recoverGroups(): Promise<unknown>
   /** Groups of which nobody could tell whether the account is in them. */
   retryPendingIndex(): Promise<unknown>
   /** Nobody waits for it, but the end of the account. */
@@ -46,7 +46,7 @@ export function createGroupList(ports: GroupListPorts) {
   function refreshList(isFirst = false): void {
     for (const groupId of ports.otherPrivacyGroups()) inBackground(ports.countMembers(groupId))
     if (!checking) check(isFirst)
-    inBackground(ports.recoverOwnGroups())
+    inBackground(ports.recoverGroups())
     inBackground(ports.retryPendingIndex())
   }
 
