@@ -1,3 +1,4 @@
+import { globSync, readFileSync } from 'node:fs'
 import { defineConfig } from 'vitest/config'
 import type { Reporter } from 'vitest/node'
 
@@ -23,6 +24,11 @@ const wallets = [
   'packages/platform-desktop/src/login/wallet-pairing.test.ts',
   'test/headless/external-logins.test.ts',
 ]
+// A clock that a test sets would also move what earlier files left behind in the process.
+const clocks = globSync('**/*.test.ts', { exclude }).filter((file) =>
+  readFileSync(file, 'utf8').includes('useFakeTimers'),
+)
+const alone = [...wallets, ...clocks]
 
 export default defineConfig({
   test: {
@@ -39,7 +45,7 @@ export default defineConfig({
         test: {
           name: 'node',
           include: ['**/*.test.ts'],
-          exclude: [...exclude, ...wallets],
+          exclude: [...exclude, ...alone],
           setupFiles: ['./test/node-setup.ts'],
         },
       },
@@ -47,7 +53,7 @@ export default defineConfig({
         extends: true,
         test: {
           name: 'alone',
-          include: wallets,
+          include: alone,
           isolate: true,
           setupFiles: ['./test/node-setup.ts'],
         },

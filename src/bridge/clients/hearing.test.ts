@@ -1,3 +1,4 @@
+import { setImmediate } from 'node:timers/promises'
 import { setFlagsFromString } from 'node:v8'
 import { runInNewContext } from 'node:vm'
 import { expect, it } from 'vitest'
@@ -27,10 +28,11 @@ it.each([
   const { end, listener } = await subscribed(subscribe)
   end()
 
-  const isForgotten = () => {
+  // Once may not be enough: what was made while a collection was under way outlives that one.
+  for (let times = 0; times < 10 && listener.deref(); times++) {
+    await setImmediate() // what was looked at stays until the end of the turn
     collectGarbage()
-    return listener.deref() === undefined
   }
-  await expect.poll(isForgotten).toBe(true)
+  expect(listener.deref()).toBeUndefined()
   end() // still there
 })
