@@ -129,6 +129,19 @@ it('has read what another device read before this one had it', async () => {
   await shows(await restart(net, second), { preview: { text: 'hello' }, unread: 0 })
 })
 
+it('has read what another device read as it came', async () => {
+  const { first, second, peerChat } = await twoDesks()
+  const chat = await openOnly(first)
+  await chat.look()
+  await peerChat.write('again')
+  for (const desk of [first, second]) await shows(desk, { preview: { text: 'again' } })
+  first.window.turn(false)
+  await eventually(async () => {
+    await look(second)
+    expect(await entryOf(second)).toMatchObject({ unread: 0 })
+  })
+})
+
 it('shows what another device has reacted to, though the message comes after the reaction', async () => {
   const { net, first, second, peerChat } = await twoDesks()
   await second.stop()

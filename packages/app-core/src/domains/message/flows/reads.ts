@@ -226,6 +226,9 @@ export function createMessageReads(state: MessageState, ports: ReadPorts) {
 
     /** What is not there cannot be looked at: nothing is active then. */
     setActiveConversation(convId: string | null): void {
+      const left = conversationOf(state, state.activeConversationId ?? '')
+      // What came while the user looked there was read at once: now the other devices hear of it.
+      if (left) ports.advanceReadWatermark(left, left.lastReadTs ?? 0)
       const conversation = convId === null ? undefined : conversationOf(state, convId)
       state.activeConversationId = conversation?.id ?? null
       if (!conversation) return
