@@ -304,6 +304,16 @@ it('leaves the key of another own device as it is when somebody is removed once 
   expect(await reaches(bob, groupId, second)).toBe(false)
 })
 
+it('asks about each epoch that does not open only until the store has confirmed the member', async () => {
+  const { start, net } = await groupPeople()
+  const [alice, bob] = [start(), start()]
+  const { groupId, join } = await makeGroup(alice)
+  await join(bob)
+  const checks = net.faults.on({ path: '/v1/privacy-groups/members/check' }, { delay: 0 })
+  for (const epoch of [5, 5, 5, 6]) await bob.detectPrivacyKickedOnce(groupId, epoch)
+  expect(checks.hits).toBe(2)
+})
+
 it('drops an identity only when the store says that its member is gone', async () => {
   const { start, net } = await groupPeople()
   const [alice, bob] = [start(), start()]

@@ -137,7 +137,7 @@ export function createPrivacyMembershipChecks(
       const known = privacyKickChecks.get(key)
       if (typeof known === 'object') return known
       const age = known === undefined ? Number.POSITIVE_INFINITY : serverTimeNow() - known
-      if (Math.abs(age) < GROUP_KEY_RECOVERY_RETRY_MS) return
+      if (known === SETTLED || Math.abs(age) < GROUP_KEY_RECOVERY_RETRY_MS) return
       makeRoom(privacyKickChecks, MAX_KICK_CHECKS)
       const check = checkOnce(key, groupId, keyEpoch)
       privacyKickChecks.set(key, check)
