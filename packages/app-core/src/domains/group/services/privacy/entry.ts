@@ -146,7 +146,9 @@ export function createPrivacyEntry(
       const isStill = await isMember(groupId, gk)
       checkAccount()
       if (isStill) return enterAgain(selfDid, invite, gk, checkAccount)
-      await cleanupLocalPrivacyGroup(selfDid, groupId)
+      // Where only a join has failed, what was said during an earlier stay is kept.
+      const forget = ports.getMyGroup(groupId) ? cleanupLocalPrivacyGroup : ports.clearGroupKeyRing
+      await forget(selfDid, groupId)
     }
     return enter(selfDid, invite, checkAccount)
   }

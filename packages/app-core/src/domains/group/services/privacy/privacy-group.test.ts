@@ -84,6 +84,20 @@ it('reports no success for a join that was cut off, until the store has confirme
   expect(await bob.gateway.listMyPrivacyGroups(bob.did)).toHaveLength(1)
 })
 
+it('keeps what was said before a removal although the first try to come back fails', async () => {
+  const { net, bob, groupId, link } = await quietGroup()
+  const join = () => bob.privacy.joinPrivacyByInvite(bob.did, link)
+  await join()
+  bob.removeMyGroup(groupId)
+  await bob.clearGk(bob.did, groupId)
+
+  const fault = net.faults.on({ path: '/v1/privacy-groups/members/register' }, 'cut')
+  await expect(join()).rejects.toThrow()
+  fault.lift()
+  await join()
+  expect(bob.chatOf(groupId)?.notices).toHaveLength(2)
+})
+
 it('refuses links that name a false owner, and those into a group of the other kind', async () => {
   const { bob, groupId, link } = await quietGroup()
   const invite = parsePrivacyInvite(link)
