@@ -3,7 +3,7 @@ import type { LoginText } from '@quorl/ui-shared/i18n'
 import { R } from '@quorl/ui-shared/theme'
 import type { ReactNode } from 'react'
 import { BrandedQrImage } from './branded-qr-image.tsx'
-import type { PairLoginView } from './pair-login-binding.ts'
+import { hasEnded, type PairLoginView } from './pair-login-binding.ts'
 import './login-qr-card.css'
 
 interface LoginQrCardProps {
@@ -29,14 +29,14 @@ interface PairLoginQrCardProps {
   onRefresh: (attemptId: string) => void
 }
 
-/** The code of signing in by phone, which can be renewed once it has expired. */
+/** The code of signing in by phone, which can be renewed once it is of no more use. */
 export const PairLoginQrCard = ({
   login: { state, qr, refreshPending },
   labels,
   onRefresh,
 }: PairLoginQrCardProps) => (
   <LoginQrCard value={qr} label={labels.scan} busy={refreshPending}>
-    {state.phase === 'expired' && (
+    {hasEnded(state) && (
       <div className="login-qr-expired">
         <p>{labels.expired}</p>
         <PrimaryButton

@@ -131,6 +131,21 @@ it('tells a failure once, whichever way it comes first', async () => {
   expect(login.view()).toMatchObject({ failureOpen: true, refreshPending: false })
 })
 
+it('gives a new code in place of one that has failed, or says that this failed too', async () => {
+  const login = bind(waiting('a'))
+  login.query.publish({
+    phase: 'failed',
+    attemptId: 'a',
+    error: { code: 'ERR_PAIR_AUTHORIZATION' },
+  })
+  login.dismissFailure()
+  const renewed = login.refresh('a')
+  await login.asked(1)
+  login.requests[0].resolve(failure('ERR_PAIR_TRANSPORT'))
+  await renewed
+  expect(login.view()).toMatchObject({ failureOpen: true, refreshPending: false })
+})
+
 it('says at once that signing in is not to be had', async () => {
   const login = bind({ phase: 'idle' }, false)
   await login.start()

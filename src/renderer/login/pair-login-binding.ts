@@ -23,10 +23,15 @@ type Started = BridgeResult<{ readonly attemptId: string }>
 /** No longer current, or signed in already, maybe as somebody else: nothing is left to cancel. */
 const SETTLED = ['ERR_PAIR_ATTEMPT', 'ERR_PAIR_ALREADY_AUTHENTICATED', 'ERR_STALE_SESSION']
 
+type Ended = Extract<PairLoginState, { phase: 'expired' | 'failed' }>
+
+/** Whether a phone that scans the code now does so in vain. */
+export const hasEnded = (state: PairLoginState): state is Ended =>
+  state.phase === 'expired' || state.phase === 'failed'
+
 function qrAfter({ state: before, qr }: PairLoginView, state: PairLoginState): string | undefined {
   if (state.phase === 'waiting-scan') return state.qr
-  const hasEnded = state.phase === 'expired' || state.phase === 'failed'
-  const isSame = hasEnded && before.phase !== 'idle' && before.attemptId === state.attemptId
+  const isSame = hasEnded(state) && before.phase !== 'idle' && before.attemptId === state.attemptId
   return isSame ? qr : undefined
 }
 
@@ -106,13 +111,15 @@ export function bindPairLogin(api: PairLoginClient, receive: (view: PairLoginVie
       return
     }
     accepting = true
+    const { state: before } = view
     const result = await action()
     if (current !== ticket) {
       if (result.ok) await cancel(result.value.attemptId)
       return
     }
     // A failure that a snapshot has told already keeps the dialog that it opened, or nobody closed.
-    const isNews = !result.ok && view.state.phase !== 'failed'
+    const isTold = view.state.phase === 'failed' && view.state !== before
+    const isNews = !result.ok && !isTold
     show({ ...view, refreshPending: false, failureOpen: view.failureOpen || isNews })
   }
 
@@ -130,11 +137,12 @@ export function bindPairLogin(api: PairLoginClient, receive: (view: PairLoginVie
   return {
     start: () => run(() => api.start()),
 
-    /** For an expired code; any other attempt stays as it is. */
+    /** For a code that is of no more use; any other attempt stays as it is. */
     async refresh(attemptId: string): Promise<void> {
       const { state } = view
-      if (state.phase !== 'expired' || state.attemptId !== attemptId) return
-      await run(() => api.refresh(attemptId))
+      if (!hasEnded(state) || state.attemptId !== attemptId) return
+      // The program may know nothing of an attempt that has failed.
+      await run(() => (state.phase === 'failed' ? api.start() : api.refresh(attemptId)))
     },
 
     back(): void {
