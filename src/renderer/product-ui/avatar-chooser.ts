@@ -43,6 +43,7 @@ export function createAvatarChooser({ ask, select, failed, rejected }: AvatarCho
   })
   let lastReading = 0
 
+  /** While one choice is made, another one is dropped. */
   async function alone(action: () => Promise<void>): Promise<void> {
     if (view.get().isBusy) return
     view.update({ isBusy: true })
@@ -59,6 +60,7 @@ export function createAvatarChooser({ ask, select, failed, rejected }: AvatarCho
 
   return {
     view,
+    alone,
 
     /** Shows the built-in pictures, and reads them anew. So it is the way to try again, too. */
     async open(): Promise<void> {

@@ -129,6 +129,15 @@ it('says once that a picture could not be saved, and again after another try', a
   expect(toast()).toBe(labels.avatarFailed)
 })
 
+it('saves a picture once for two presses', async () => {
+  const { applyAvatar, query, sent, loaded } = openProfile()
+  await loaded()
+  const selection = { kind: 'builtin', id: 'mood-03', displayUrl: '' } as const
+  query.publish({ ...ALICE, editor: { status: 'avatar', phase: 'editing', selection } })
+  await Promise.all([applyAvatar(), applyAvatar()])
+  expect(sent.map(({ command }) => command.action)).toEqual(['submit-editor'])
+})
+
 it('opens the profile anew after it was lost, and asks anew when it could not be read', async () => {
   const { query, retry, mine, sent, loaded, profile, handleClosed } = openProfile()
   await loaded()

@@ -170,12 +170,13 @@ export function createOwnProfile({ api, session, labels, toasts, onClose }: OwnP
     cancelEdit: () => execute({ action: 'cancel-editor' }),
 
     /** Saves the picture that was chosen, or else the built-in one that is given. */
-    async applyAvatar(id?: string): Promise<void> {
-      const { editor } = view.get()
-      if (editor.status !== 'avatar') return
-      if (!editor.selection && !(id && (await select({ kind: 'builtin', id })))) return
-      if (!(await submitEdit())) toasts.show(labels.avatarFailed)
-    },
+    applyAvatar: (id?: string): Promise<void> =>
+      avatars.alone(async () => {
+        const { editor } = view.get()
+        if (editor.status !== 'avatar') return
+        if (!editor.selection && !(id && (await select({ kind: 'builtin', id })))) return
+        if (!(await submitEdit())) toasts.show(labels.avatarFailed)
+      }),
 
     copyDid: () => execute({ action: 'copy', field: 'did' }),
 
