@@ -136,6 +136,41 @@ it.each(KINDS)(
   },
 )
 
+it('has a notice once that its group has, although its writer never hears so', async () => {
+  const net = await openNetwork()
+  const [{ desk: first }, { desk: second }] = [await signedIn(net), await signedIn(net)]
+  const alice = await found(first, 'group')
+  const bob = await join(alice, second, 'group')
+  const told = () => alice.notices().filter((notice) => notice.includes('walks'))
+  const fault = net.faults.on({ push: true, group: alice.groupId, times: 1 }, 'cut-after-applying')
+  await managementOf(alice, 'group').rename('walks')
+  await eventually(() => expect(bob.notices().at(-1)).toContain('walks'))
+  await eventually(() => expect([fault.hits, told().length]).toEqual([1, 1]))
+  await first.core().messages.syncOffline({ afterCurrent: true })
+  expect(told()).toHaveLength(1)
+})
+
+it.each(KINDS)(
+  'shows no edit in a group of the kind "%s" that was cut off by a new connection',
+  async (kind) => {
+    const net = await openNetwork()
+    const [{ desk: first }, { desk: second }] = [await signedIn(net), await signedIn(net)]
+    const alice = await found(first, kind)
+    const bob = await join(alice, second, kind)
+    bob.write('one')
+    await alice.shows('one')
+    await eventually(() => expect(bob.rows().at(-1)?.status).toBe('sent'))
+
+    const fault = net.faults.on({ push: true, group: bob.groupId, times: 1 }, 'silent')
+    // The second waits for the first.
+    const edits = Promise.allSettled(['two', 'three'].map((text) => bob.edit('one', text)))
+    await eventually(() => expect(fault.hits).toBe(1))
+    await second.core().messages.reconnect()
+    await edits
+    await eventually(() => expect(alice.texts()).toEqual(bob.texts()))
+  },
+)
+
 it.each(KINDS)(
   'keeps away what was deleted from a group of the kind "%s", also after a restart',
   async (kind) => {

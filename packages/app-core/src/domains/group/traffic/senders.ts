@@ -5,6 +5,7 @@ import {
   bytesToHex,
   type HlcValue,
   hexToBytes,
+  type MessageOrder,
   messageOf,
   utf8,
 } from '../../../lib/index.ts'
@@ -49,15 +50,10 @@ export type GroupSenders = ReturnType<typeof createGroupSenders>
 export function createGroupSenders(ports: GroupTrafficPorts, refreshGroupSubs: () => void) {
   const { wire, nextSeq, serverTimeNow } = ports
 
-  function running(): Running | undefined {
+  function started(what = ''): Running {
     const self = ports.session()
     const transport = ports.transport()
-    return self && transport ? { self, transport } : undefined
-  }
-
-  function started(what = ''): Running {
-    const now = running()
-    if (now) return now
+    if (self && transport) return { self, transport }
     throw new Error(`relay-service 未启动${what}`)
   }
 
@@ -226,9 +222,9 @@ export function createGroupSenders(ports: GroupTrafficPorts, refreshGroupSubs: (
       emoji: string,
       op: 'add' | 'remove',
     ): Promise<void> {
-      const now = running()
+      const now = started()
       const anchor = anchorOf(groupId, targetId)
-      if (!now || !anchor) return
+      if (!anchor) return
       await ports.shutOutRemoved(groupId, 'normal')
       const envelope = reactionEnvelope(anchor, targetId, did16(now.self.did), emoji, op)
       await wire.publishGroupReaction(await normalSend(now, groupId), envelope, anchor)
@@ -242,9 +238,9 @@ export function createGroupSenders(ports: GroupTrafficPorts, refreshGroupSubs: (
       anchorHlc?: HlcValue,
       preview?: LinkPreview,
     ): Promise<void> {
-      const now = running()
+      const now = started()
       const anchor = anchorOf(groupId, targetId)
-      if (!now || !anchor) return
+      if (!anchor) return
       await ports.shutOutRemoved(groupId, 'normal')
       const envelope = editEnvelope(anchor, newText, preview)
       await wire.publishGroupEdit(await normalSend(now, groupId), envelope, anchor, anchorHlc)
@@ -257,8 +253,7 @@ export function createGroupSenders(ports: GroupTrafficPorts, refreshGroupSubs: (
       emoji: string,
       op: 'add' | 'remove',
     ): Promise<void> {
-      const now = running()
-      if (!now) return
+      const now = started()
       const { gk, key } = await identityFor(now, groupId, '回应')
       const anchor = anchorOf(groupId, targetId)
       if (!anchor) return
@@ -274,8 +269,7 @@ export function createGroupSenders(ports: GroupTrafficPorts, refreshGroupSubs: (
       newText: string,
       preview?: LinkPreview,
     ): Promise<void> {
-      const now = running()
-      if (!now) return
+      const now = started()
       const { gk, key } = await identityFor(now, groupId, '编辑')
       const anchor = anchorOf(groupId, targetId)
       if (!anchor) return
@@ -286,28 +280,34 @@ export function createGroupSenders(ports: GroupTrafficPorts, refreshGroupSubs: (
 
     /** A notice to all members, which stands here at once. Never fails: then only this device has it. */
     async broadcastGroupSystem(groupId: string, text: string): Promise<void> {
+      // Its place is where the others have it, or their answers could stand above it.
+      let clock: HlcValue = { l: serverTimeNow(), c: 0 }
+      let sent: Pick<MessageOrder, 'dev' | 'seq'> | undefined
       try {
         const now = started()
-        if (!(await canBroadcast(now, groupId))) {
-          ports.appendLocalGroupSystemMessage(groupId, text)
-          return
-        }
         // That of a removal goes out while the next key is made, and needs no secret.
-        // Its place is where the others have it, or their answers could stand above it.
-        let clock: HlcValue = { l: serverTimeNow(), c: 0 }
-        const { seq, deviceHex: dev } = await publishInGroup(now, groupId, frameGroupSystem(text), {
-          noteClock(hlc) {
-            clock = hlc
-          },
-        })
-        const order = { ...clock, dev, seq }
-        const ts = serverTimeNow()
-        const notice = { id: `${dev}:${seq}`, text, ts, order, system: true } as const
-        ports.appendIncomingGroupMessage(groupId, notice)
+        if (await canBroadcast(now, groupId)) {
+          await publishInGroup(now, groupId, frameGroupSystem(text), {
+            noteClock(hlc) {
+              clock = hlc
+            },
+            async rememberSeq(seq) {
+              sent = { dev: now.self.deviceId, seq }
+            },
+          })
+        }
       } catch (error) {
         console.warn('[relay-service] 群系统消息广播失败(仅本机显示):', messageOf(error))
-        ports.appendLocalGroupSystemMessage(groupId, text)
       }
+      if (!sent || !ports.conversationIdForGroup(groupId)) {
+        return ports.appendLocalGroupSystemMessage(groupId, text)
+      }
+      // Also after a failure: the group may have it all the same, and it comes back under this id.
+      const { dev, seq } = sent
+      const order = { ...clock, dev, seq }
+      const ts = serverTimeNow()
+      const notice = { id: `${dev}:${seq}`, text, ts, order, system: true } as const
+      ports.appendIncomingGroupMessage(groupId, notice)
     },
 
     /** Never fails. */
