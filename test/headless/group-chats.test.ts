@@ -5,7 +5,7 @@ import { eventually, openNetwork, refused, signedIn } from './chats.ts'
 import type { Desk } from './desk.ts'
 import { given } from './forms.ts'
 import { type GroupMessage, openGroup } from './group-chat.ts'
-import { found, groupsOf, join, type Member, threeIn } from './groups.ts'
+import { found, groupsOf, join, type Member, memberOf, threeIn } from './groups.ts'
 
 let requests = 0
 
@@ -78,6 +78,24 @@ it('takes in a privacy group only the names that this chat gave', async () => {
     refused('ERR_MESSAGE_NOT_FOUND'),
   )
   expect(await other.run(select(message.id))).toEqual(refused('ERR_MESSAGE_NOT_FOUND'))
+})
+
+it('stays readable whatever a member reacts with', async () => {
+  const net = await openNetwork()
+  const [first, second] = [await signedIn(net), await signedIn(net)]
+  const alice = await found(first.desk, 'group', [second.desk])
+  const hers = await openGroup(alice)
+  await hers.write('hello')
+  const bob = memberOf(second.desk, alice.groupId)
+  await bob.shows('hello')
+
+  const names = ['constructor', '__proto__']
+  for (const name of names) await bob.react('hello', name)
+  await eventually(async () => {
+    const { message, reactionParticipants = {} } = await hers.find('hello')
+    expect(message.reactions).toMatchObject(names.map((emoji) => ({ emoji, count: 1 })))
+    expect(Object.keys(reactionParticipants)).toEqual(names)
+  })
 })
 
 it('names the author of a message who has only just joined', async () => {

@@ -21,11 +21,11 @@ const MOST_FACES = 3
 /** Of those who reacted, the user first. */
 function facesOf(
   { place, thread }: OpenChat,
-  { reactionParticipants }: MessageRow,
+  { reactionParticipants = {} }: MessageRow,
   { emoji, mine, count }: ReactionGroup,
 ): string[] {
   if (place.conversation.kind !== 'direct') {
-    const people = reactionParticipants?.[emoji] ?? []
+    const people = Object.hasOwn(reactionParticipants, emoji) ? reactionParticipants[emoji] : []
     return people
       .toSorted((a, b) => Number(b.mine) - Number(a.mine))
       .flatMap(({ author }) => author.avatarUrl ?? [])

@@ -51,18 +51,18 @@ export function createGroupRows({ data, group, authors, ids }: GroupRowsPorts) {
   }
 
   function participantsOf({ reactions = {} }: ChatMessage): Participants | undefined {
-    const participants: Record<string, Participants[string][number][]> = {}
+    // No plain object: a stranger may send the name of something that every object has.
+    const participants = new Map<string, Participants[string][number][]>()
     for (const [reactor, emojis] of Object.entries(reactions)) {
       const mine = reactor === 'me'
       const member = mine ? authors.self() : reactor
       if (!member || !(isAnonymous ? isSigningKey(member) : isValidDid(member))) continue
       const entry = { author: authors.authorOf(member), mine }
       for (const emoji of new Set(emojis.map(excerpt))) {
-        participants[emoji] ??= []
-        participants[emoji].push(entry)
+        participants.set(emoji, [...(participants.get(emoji) ?? []), entry])
       }
     }
-    return Object.keys(participants).length > 0 ? participants : undefined
+    return participants.size > 0 ? Object.fromEntries(participants) : undefined
   }
 
   /** What is quoted is read here: whoever answers could call its author what they like. */
