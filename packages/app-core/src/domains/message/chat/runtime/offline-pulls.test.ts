@@ -1,4 +1,4 @@
-import { beforeEach, expect, it, vi } from 'vitest'
+import { beforeEach, expect, it, onTestFinished, vi } from 'vitest'
 import { createMessageDeps } from '../dependencies.ts'
 import type { DecryptorDeps, ReceivedMessage } from '../receive/index.ts'
 import { quiet } from '../receive/testing/scenes.ts'
@@ -38,6 +38,7 @@ function pulls(pages: PulledPage[] = []) {
     markSyncedOnce: vi.fn(),
     refreshGroupSubs() {},
     pullGroups: async () => {},
+    syncOffline: vi.fn(async () => 0),
     completed: vi.fn(),
     listStrangers: async () => [],
     replayDecrypted: vi.fn(async () => []),
@@ -48,11 +49,13 @@ function pulls(pages: PulledPage[] = []) {
     mergeGuarded: async () => true,
     fireDelivered() {},
   }
+  const offlinePulls = createOfflinePulls(ports)
+  onTestFinished(offlinePulls.forgetLaterPulls)
   return {
     ports,
     pullPage,
     pulled: () => pullPage.mock.calls.map(([, peerDid]) => nameOf(peerDid)).join(''),
-    ...createOfflinePulls(ports),
+    ...offlinePulls,
   }
 }
 
@@ -74,6 +77,26 @@ it('goes on without the strangers, and without a store that fails', async () => 
   await run(() => true)
   expect(pulled()).toBe('ab')
   expect(vi.mocked(ports.setSyncing).mock.calls).toEqual([[true], [false]])
+})
+
+it.each<[string, (scene: ReturnType<typeof pulls>) => void]>([
+  ['a conversation', ({ pullPage }) => pullPage.mockRejectedValueOnce(new Error('ERR_NETWORK'))],
+  ['strangers', ({ ports }) => (ports.listStrangers = () => Promise.reject(new Error('ERR')))],
+])('looks everywhere again by itself where a store did not answer about %s', async (_, fail) => {
+  vi.useFakeTimers()
+  onTestFinished(() => void vi.useRealTimers())
+  const scene = pulls()
+  const { ports, run } = scene
+  ports.conversationDids = () => [did('a')]
+  fail(scene)
+  await run(() => true)
+  await vi.advanceTimersByTimeAsync(5_000)
+  expect(ports.syncOffline).toHaveBeenCalledOnce()
+
+  ports.listStrangers = async () => []
+  await run(() => true)
+  await vi.advanceTimersByTimeAsync(3_600_000)
+  expect(ports.syncOffline).toHaveBeenCalledOnce()
 })
 
 it.each([

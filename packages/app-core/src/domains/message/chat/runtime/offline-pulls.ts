@@ -37,6 +37,8 @@ export interface OfflinePullsPorts
   markSyncedOnce(): void
   refreshGroupSubs(): void
   pullGroups(): Promise<void>
+  /** One pass over all conversations, unless one is under way. */
+  syncOffline(): Promise<unknown>
   completed(detail: { readonly ms: number; readonly merged: number; readonly peers: number }): void
 }
 
@@ -61,7 +63,10 @@ export function createOfflinePulls(ports: OfflinePullsPorts) {
   const { timing, sameAccount } = ports
   const selfGapPulls = new WeakMap<DecryptorDeps, OfflineSync>()
   const later = createLaterTries((peerDid) => pullPeer(peerDid))
+  const laterPasses = createLaterTries(() => ports.syncOffline())
   let syncMerged = 0
+  /** Whether the current pass has missed something that a store may have. */
+  let hasFailed = false
 
   /** Answers how the last page ended: some have more behind them, and some were not kept. */
   async function pullPass(
@@ -143,6 +148,7 @@ export function createOfflinePulls(ports: OfflinePullsPorts) {
       return await timing.timed('strangers', ports.listStrangers)
     } catch (error) {
       console.warn('[relay-service] ListStrangers 失败:', messageOf(error))
+      hasFailed = true
       return []
     }
   }
@@ -166,6 +172,7 @@ export function createOfflinePulls(ports: OfflinePullsPorts) {
         timing.noteTimeline('peerStart')
         await pullPeer(peerDid).catch((error) => {
           console.warn('[relay-service] 拉取失败 peer=', peerDid, messageOf(error))
+          hasFailed = true
         })
         timing.noteTimeline('peerEnd')
       })
@@ -209,7 +216,10 @@ export function createOfflinePulls(ports: OfflinePullsPorts) {
     },
 
     /** For when the account leaves. */
-    forgetLaterPulls: later.forget,
+    forgetLaterPulls(): void {
+      later.forget()
+      laterPasses.forget()
+    },
 
     /** One pass over all conversations. */
     async run(isCurrent: () => boolean): Promise<number> {
@@ -225,6 +235,7 @@ export function createOfflinePulls(ports: OfflinePullsPorts) {
       if (isShown) ports.setSyncing(true)
       const start = performance.now()
       syncMerged = 0
+      hasFailed = false
       timing.beginSyncTiming()
       let peers = 0
       try {
@@ -239,6 +250,8 @@ export function createOfflinePulls(ports: OfflinePullsPorts) {
         if (isCurrent()) {
           if (isShown) ports.setSyncing(false)
           ports.markSyncedOnce()
+          // Nothing else would ask again while the connection holds and the window stays in front.
+          laterPasses.note(deps.session.did, hasFailed)
           timing.reportSyncTiming({ peers })
           ports.completed({ ms: Math.round(performance.now() - start), merged: syncMerged, peers })
         }
