@@ -88,6 +88,20 @@ it('hears in the end whom another device has named or blocked while the store wa
   }
 })
 
+it('keeps out whom another device blocks while the contacts are being read', async () => {
+  const net = await openNetwork()
+  const { desk, phone } = await signedIn(net)
+  net.phone.addContact(phone, PEER, 'Bobby')
+  await knows(desk, { remark: 'Bobby', state: 'single' })
+  const slow = net.faults.on({ path: '/v1/relations/list', times: 1 }, { delay: 2000 })
+  const reading = desk.data().contacts?.restore()
+  await eventually(() => expect(slow.hits).toBe(1))
+  net.phone.block(phone, PEER)
+  await knows(desk, { state: 'blocked' })
+  await reading
+  await knows(desk, { remark: 'Bobby', state: 'blocked' })
+})
+
 it('mutes at once what another device mutes, and pins and reads it with its next look', async () => {
   const { net, phone, first, second, peerDid } = await twoDesks()
   await perform(first, { action: 'set-muted', value: true })

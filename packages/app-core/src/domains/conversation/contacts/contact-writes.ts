@@ -91,7 +91,7 @@ export function createContactWrites(ports: ContactWritePorts) {
   return {
     setContactRemark,
 
-    /** Rises with each completed write: what was read from the store before is out of date. */
+    /** Rises with each completed write. */
     getContactWriteRevision: () => revision,
 
     /** Whoever is blocked stays so. Gives the DID in the form that the contact has. */

@@ -116,10 +116,15 @@ export function createContactsStore<Db>(ports: ContactsPorts<Db>) {
     serverTimeNow,
   })
 
+  /** Rises with each change that another device has made to who is blocked. */
+  let blockRevision = 0
+
   function reconcileRemoteBlocks(blocked: readonly string[]): number {
     const merged = reconcileBlocks(contacts, blocked, serverTimeNow())
     apply(merged)
-    return merged.written.length + merged.dropped.length
+    const changes = merged.written.length + merged.dropped.length
+    blockRevision += changes
+    return changes
   }
 
   const {
@@ -164,6 +169,8 @@ export function createContactsStore<Db>(ports: ContactsPorts<Db>) {
     ...writes,
     ...identities,
     ...blockList,
+    /** What was read from the store while it rose is out of date. */
+    getContactWriteRevision: () => writes.getContactWriteRevision() + blockRevision,
     contactsReady,
     contactsLoadedFor,
     getContact,
