@@ -320,6 +320,8 @@ export function createPrefSync<Db>(ports: PrefSyncPorts<Db>): PrefSync {
       return pushed
     },
 
+    pendingPushIds: () => [...owed.keys()],
+
     clearPrefSyncState() {
       owed = new Map()
       inTurn = createKeyedQueue()

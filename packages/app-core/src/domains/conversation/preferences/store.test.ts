@@ -118,6 +118,7 @@ describe('the exchange with the store', () => {
     const whole: PrefSync = {
       pullConvPrefs: async () => ({ applied: 0, skipped: 0, maxOwnerSeq: 0 }),
       flushPendingPush: async () => 0,
+      pendingPushIds: () => [],
       clearPrefSyncState: unused,
       pushConvPref,
       ...sync,
@@ -163,15 +164,17 @@ describe('the exchange with the store', () => {
   it('sends again by itself what did not arrive', async () => {
     vi.useFakeTimers()
     onTestFinished(() => void vi.useRealTimers())
-    const flushPendingPush = vi.fn(async () => 1)
+    const flushPendingPush = vi.fn(async () => 0)
     const pushConvPref = async () => ({ ok: false, retried: false })
+    // The store can be read again before it takes anything.
+    const pendingPushIds = () => (flushPendingPush.mock.calls.length < 2 ? ['s'] : [])
     const { prefs } = run(undefined, {
-      loadSync: scripted({ pushConvPref, flushPendingPush }).loadSync,
+      loadSync: scripted({ pushConvPref, flushPendingPush, pendingPushIds }).loadSync,
     })
     await prefs.loadConvPrefsForDid(ALICE)
     prefs.setPinned('s', true)
-    await vi.advanceTimersByTimeAsync(30_000)
-    expect(flushPendingPush).toHaveBeenCalledTimes(1)
+    await vi.advanceTimersByTimeAsync(60_000)
+    expect(flushPendingPush).toHaveBeenCalledTimes(2)
   })
 
   it('leaves nothing here that could not be stored', async () => {

@@ -209,6 +209,7 @@ export function createConvPrefsStore<Db>(ports: ConvPrefsPorts<Db>) {
     const pulled = await sync.pullConvPrefs(readLocal, adopt, did, applyGroupNotePrefs)
     if (!isCurrent()) return
     const pushed = await sync.flushPendingPush(readLocal, adoptReplayIn(current), did)
+    if (sync.pendingPushIds().length > 0) syncLater(current)
     const { applied, skipped, maxOwnerSeq } = pulled
     console.log(
       `[conv-prefs] 同步完成 applied=${applied} skipped=${skipped} pushed=${pushed} cursor=${maxOwnerSeq}`,

@@ -41,5 +41,7 @@ export interface PrefSync {
     adoptReplay: AdoptReplay,
     ownerDid: string,
   ): Promise<number>
+  /** The sessions whose last push has not succeeded yet. */
+  pendingPushIds(): string[]
   clearPrefSyncState(): void
 }

@@ -9,6 +9,7 @@ const unsynchronised = async (): Promise<PrefSync> => ({
   pullConvPrefs: async () => ({ applied: 0, skipped: 0, maxOwnerSeq: 0 }),
   pushConvPref: async () => ({ ok: true, retried: false }),
   flushPendingPush: async () => 0,
+  pendingPushIds: () => [],
   clearPrefSyncState() {},
 })
 
