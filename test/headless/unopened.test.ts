@@ -10,6 +10,7 @@ import {
   eventually,
   fillDisk,
   handshakes,
+  inStores,
 } from './conversation.ts'
 
 type Scene = Awaited<ReturnType<typeof aliceAndBob>>
@@ -83,6 +84,24 @@ it.each([
   expect(await bob.received(alice.did)).toEqual([])
   await mend()
   await arrive(bob, alice, ['hello'])
+})
+
+it('learns that a text was read although the receipt could not be opened when it came', async () => {
+  const { net, alice, bob } = await aliceAndBob()
+  alice.write(bob.did, 'hello')
+  await areAll(alice, bob, 'delivered', ['hello'])
+  await alice.stop()
+  const before = inStores(net).length
+  bob.messages.markRead(bob.messages.addConversation(alice.did))
+  await eventually(async () => expect(inStores(net).length).toBeGreaterThan(before))
+
+  const outage = net.faults.on({ path: '/v1/users/account-ik' }, 'cut')
+  const back = await comeBack(net, alice)
+  expect([await back.waiting(), outage.hits > 0]).toEqual([1, true])
+  outage.lift()
+  await back.caughtUp()
+  await areAll(back, bob, 'read', ['hello'])
+  expect(await back.waiting()).toBe(0)
 })
 
 it('takes a text that the user has deleted for none that is missing', async () => {

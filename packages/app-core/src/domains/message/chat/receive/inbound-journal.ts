@@ -9,7 +9,7 @@ import type {
 } from '../dependencies.ts'
 import { hasWrapForDevice } from '../wire/index.ts'
 import type { DecryptorDeps } from './decryptor-deps.ts'
-import { MERGE_MAX } from './journal-policy.ts'
+import { isHeldUp, MERGE_MAX } from './journal-policy.ts'
 import { journalUnderOwnIds } from './local-ids.ts'
 import {
   conversationPeer,
@@ -40,11 +40,12 @@ export interface JournalPorts extends LossPorts, Pick<MessageDeps, 'chatDiag'> {
   endMergeBatch(): void
 }
 
-/** Its key is spent once it has opened; a receipt that did not open never will. */
+/** Its key is spent once it has opened; a receipt that was tried in vain never will. */
 const isKept = (message: ReceivedMessage, deviceId: string): boolean =>
   message.messageType !== MSG_TYPE.GROUP_READ &&
   (message.plaintext !== null ||
-    (!isReceipt(message) && hasWrapForDevice(message.bundle, deviceId)))
+    ((!isReceipt(message) || isHeldUp(message.failReason)) &&
+      hasWrapForDevice(message.bundle, deviceId)))
 
 export type InboundJournal = ReturnType<typeof createInboundJournal>
 

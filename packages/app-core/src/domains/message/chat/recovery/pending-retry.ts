@@ -6,7 +6,9 @@ import {
   type FailReason,
   HOPELESS,
   isCountable,
+  isHeldUp,
   isHopeless,
+  isReceipt,
   type OrderGate,
   prepareDecryptor,
   type ReceivedMessage,
@@ -64,15 +66,18 @@ export async function retryPendingFor(
     }
     await pause()
   }
-  const forged = failed.filter(({ reason }) => reason === 'forged').map(({ row }) => row.id)
-  const wait = failed.filter(({ reason }) => reason !== 'forged')
+  // A receipt that comes twice never opens, and that says nothing about the session.
+  const isDropped = ({ row, reason }: (typeof failed)[number]) =>
+    reason === 'forged' || (isReceipt(row) && !isHeldUp(reason))
+  const dropped = failed.filter(isDropped).map(({ row }) => row.id)
+  const wait = failed.filter((each) => !isDropped(each))
 
   const note = (row: PendingInboundItem, reason: string) =>
     store.notePendingFailure(row.id, reason, row.peerDid || undefined).catch(() => {})
   await Promise.all(wait.map(({ row, reason }) => note(row, reason)))
-  if (forged.length > 0) await store.deleteMany(forged).catch(() => {})
+  if (dropped.length > 0) await store.deleteMany(dropped).catch(() => {})
 
-  const stillPending = pending.length - opened.length - forged.length
+  const stillPending = pending.length - opened.length - dropped.length
   const maxTriesAbove = (highWater: number) =>
     Math.max(
       0,
