@@ -1,8 +1,16 @@
 import { expect, it } from 'vitest'
-import { connected, eventually, openNetwork, restart, signedIn, skipTime } from './chats.ts'
+import {
+  allSignedIn,
+  connected,
+  eventually,
+  openNetwork,
+  restart,
+  signedIn,
+  skipTime,
+} from './chats.ts'
 import { startDesk } from './desk.ts'
 import { startDoomable } from './doomable.ts'
-import { agree, found, groupsOf, join, managementOf, memberOf, threeIn } from './groups.ts'
+import { agree, enter, found, groupsOf, join, managementOf, memberOf, threeIn } from './groups.ts'
 import { createClock, createMachine } from './machine.ts'
 
 /** Before a text that was cut off is sent again. */
@@ -194,6 +202,23 @@ it.each(KINDS)(
     expect(memberOf(again, bob.groupId).texts()).toEqual(['stays'])
   },
 )
+
+it('asks again for the key of a privacy group that nobody had heard it ask for', async () => {
+  const net = await openNetwork()
+  const people = await allSignedIn(net, 3)
+  const [owner, second, third] = people.map(({ desk }) => desk)
+  const alice = await found(owner, 'privacy')
+  const carol = await join(alice, second, 'privacy')
+  const unheard = net.faults.on({ push: true, group: alice.groupId }, 'cut')
+  const bob = await enter(alice, third, 'privacy')
+  await eventually(() => expect(unheard.hits).toBeGreaterThan(0))
+  await owner.stop()
+  unheard.lift()
+
+  skipTime(60_000) // so soon, nobody asks twice
+  await third.core().messages.syncOffline({ afterCurrent: true })
+  await agree(carol, bob)
+})
 
 it('takes in a group that the account has joined elsewhere once the store answers again', async () => {
   const net = await openNetwork()

@@ -187,7 +187,10 @@ export function createGroupPulls(ports: GroupTrafficPorts, parts: ReceivingParts
     let result: ScanResult
     do result = await timing.timed('groupParse', () => pullPages(pull))
     while (result.isReadable)
-    later.note(groupId, result.isUnanswered)
+    // Members answer only what they have just heard: whoever joined while all were away asks again.
+    const isKeyless = pull.kind === 'privacy' && !(await ports.currentGroupKey(self.did, groupId))
+    if (isKeyless && pull.isActive()) ports.maybeSendPrivacyKeyReq(groupId)
+    later.note(groupId, result.isUnanswered || isKeyless)
     return sameAccount(self)
   }
 
