@@ -59,6 +59,8 @@ export function createTransfers(ports: TransferPorts): AccountTransfers {
 
     async hasPending() {
       await data.ready
+      // Nothing leaves it, and whoever cannot read their account must be able to go to another.
+      if (data.loadError) return false
       const queued = await outboxRows.outboxIds(openDb())
       return queued.size > 0 || work.pending() || sending().length > 0
     },

@@ -1,3 +1,6 @@
+import { writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { didKey } from '@quorl/app-core/lib'
 import type { PhoneAccount, ServiceNetwork } from '@quorl/dev-network'
 import { startServiceNetwork } from '@quorl/dev-network'
 import { createAppLinkRouter } from '@quorl/platform-desktop/login'
@@ -5,6 +8,7 @@ import { beforeAll, expect, it, onTestFinished, vi } from 'vitest'
 import { dropDevices } from '../../../../packages/app-core/src/domains/identity/device/testing/listed-devices.ts'
 import { chatWith, connected, eventually, openOnly } from '../../../../test/headless/chats.ts'
 import { type Desk, startDesk } from '../../../../test/headless/desk.ts'
+import { createMachine } from '../../../../test/headless/machine.ts'
 import { REPEAT_MS } from '../../../../test/headless/program.ts'
 import type { AccountsCommand } from '../../../bridge/accounts/index.ts'
 import { rowIdOf } from './account-rows.ts'
@@ -134,6 +138,19 @@ it('asks before it leaves an account that is still sending', async () => {
   expect(await settings.run({ action: 'confirm' })).toMatchObject(ACCEPTED)
   await isWith(desk, bob)
   held.lift()
+})
+
+it('leaves an account whose database is damaged', async () => {
+  const { desk, alice, bob } = await atHome()
+  await desk.stop()
+  const file = join(desk.disk.databases, `kestro-${didKey(alice.did)}.db`)
+  writeFileSync(file, 'damaged '.repeat(1024))
+
+  const again = await startDesk(net, createMachine(desk), { externalAuth: NO_BROWSER })
+  await again.data().ready
+  expect(again.data().loadError).toBeDefined()
+  await settingsOf(again).run({ action: 'switch', identityId: idOf(bob) })
+  await isWith(again, bob)
 })
 
 it('goes to no other account once this device was removed, even while it ends what it sends', async () => {
