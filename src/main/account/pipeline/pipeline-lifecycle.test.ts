@@ -65,8 +65,9 @@ function started({ isHeld = false, firstScreen = Promise.resolve(), parts = [] }
     loadError: undefined,
     ready: loading.promise,
     serverTimeNow: () => Date.now(),
-    noteNetStep() {},
+    noteNetStep: vi.fn(),
   }
+  const swarmLookup = vi.fn(async () => ({ endpoints: [] }))
   const forgetContacts = vi.fn()
   const contacts = createAdmission({
     data,
@@ -95,7 +96,7 @@ function started({ isHeld = false, firstScreen = Promise.resolve(), parts = [] }
     firstScreen,
     data,
     parts: [{ close: forgetContacts }, contacts, ...parts],
-    swarm: { swarmLookup: () => Promise.reject(new Error('not asked here')) },
+    swarm: { swarmLookup },
     systemLifecycle: { onEvent: events.add },
   })
   core.start()
@@ -111,6 +112,8 @@ function started({ isHeld = false, firstScreen = Promise.resolve(), parts = [] }
     texts,
     work,
     world,
+    noteNetStep: data.noteNetStep,
+    swarmLookup,
     forgetContacts,
     loading,
     privacy,
@@ -169,6 +172,17 @@ describe('the engine', () => {
       { status: 'fulfilled' },
     ])
     expect(runtime.syncOffline).toHaveBeenCalledTimes(1)
+  })
+
+  it('finds the store once it is back, also for a window that stays in front', async () => {
+    const { noteNetStep, swarmLookup } = started()
+    swarmLookup.mockRejectedValueOnce(new Error('ERR_NETWORK'))
+    await vi.advanceTimersByTimeAsync(60_000)
+    const found = noteNetStep.mock.calls.filter(([step]) => step === 'store')
+    expect(found).toEqual([
+      ['store', 'fail'],
+      ['store', 'ok'],
+    ])
   })
 
   it('publishes nothing for a send that was interrupted', async () => {

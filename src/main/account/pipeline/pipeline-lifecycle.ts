@@ -10,7 +10,7 @@ import type { TextMessages } from './text-messages.ts'
 
 /** After that long out of sight, a connection that looks sound may have been dropped silently. */
 const AWAY_MS = 20_000
-/** A window that stays in front causes none of the events that would start it again. */
+/** A window that stays in front causes none of the events that would start it, or look, again. */
 const RETRY_START_MS = 20_000
 const SETTLE_RECEIPTS_MS = 1_000
 
@@ -84,6 +84,7 @@ export function createPipelineLifecycle(ports: PipelineLifecyclePorts) {
   let isStopped = false
   let starting: Promise<void> | undefined
   let retry: ReturnType<typeof setTimeout> | undefined
+  let nextLook: ReturnType<typeof setTimeout> | undefined
   let isStoreFound = false
   let isAdmitted = false
   let isReconnecting = false
@@ -106,12 +107,14 @@ export function createPipelineLifecycle(ports: PipelineLifecyclePorts) {
   }
 
   const findStore = singleFlight<void, void>(async () => {
+    clearTimeout(nextLook)
     try {
       await swarm.swarmLookup('receiver', didKey(accountDid), { requireRoutableEndpoint: true })
       isStoreFound = true
       data.noteNetStep('store', 'ok')
     } catch {
       data.noteNetStep('store', 'fail')
+      if (!isStopped) nextLook = setTimeout(findStore, RETRY_START_MS)
     }
   })
 
@@ -254,6 +257,7 @@ export function createPipelineLifecycle(ports: PipelineLifecyclePorts) {
     if (isStopped) return
     isStopped = true
     clearTimeout(retry)
+    clearTimeout(nextLook)
     for (const release of releases) release()
     end.reject(new DesktopSessionError('ERR_STALE_SESSION'))
     work.close()
