@@ -93,6 +93,20 @@ describe('a preference', () => {
     expect(last.prefs.getPref('s')).toMatchObject(expected)
   })
 
+  it('tells that a mute is over, which nobody has changed', async () => {
+    vi.useFakeTimers()
+    onTestFinished(() => void vi.useRealTimers())
+    const { prefs } = run(undefined, { serverTimeNow: Date.now })
+    await prefs.loadConvPrefsForDid(ALICE)
+    prefs.setMuted('s', true, Date.now() + 90_000)
+    const heard: boolean[] = []
+    prefs.subscribeConvPrefs(() => heard.push(prefs.isConvMuted('s')))
+    await vi.advanceTimersByTimeAsync(89_000)
+    expect(heard).toEqual([])
+    await vi.advanceTimersByTimeAsync(200_000)
+    expect(heard).toEqual([false])
+  })
+
   it('is not written over while the stored ones cannot be read', async () => {
     const { prefs: earlier, repository } = run()
     await earlier.loadConvPrefsForDid(ALICE)

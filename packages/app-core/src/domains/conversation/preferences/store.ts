@@ -31,6 +31,8 @@ type Change = (pref: ConversationPreference) => Patch | undefined
 
 /** Other devices tell of their changes only once, and hear of this one's only when it has arrived. */
 const SYNC_AGAIN_MS = 10_000
+/** A timer stands still while the machine sleeps. */
+const LONGEST_TIMER_MS = 60_000
 
 const logWriteFailure = (error: unknown): void =>
   console.warn('[conv-prefs] 写库失败:', messageOf(error))
@@ -57,6 +59,7 @@ export function createConvPrefsStore<Db>(ports: ConvPrefsPorts<Db>) {
   let early: (() => void)[] = []
   let syncInTurn = createSerialQueue()
   let nextSync: ReturnType<typeof setTimeout> | undefined
+  let muteEnd: ReturnType<typeof setTimeout> | undefined
 
   function getPref(sessionId: string): ConversationPreference {
     const stored = prefs.get(sessionId) ?? defaults.get(sessionId)
@@ -66,10 +69,27 @@ export function createConvPrefsStore<Db>(ports: ConvPrefsPorts<Db>) {
     return pref
   }
 
+  /** Nothing else tells that a mute is over. */
+  function awaitMuteEnd(): void {
+    clearTimeout(muteEnd)
+    const now = serverTimeNow()
+    const ends = [...prefs.values()].flatMap(({ muted, muteUntil = 0 }) =>
+      muted && muteUntil > now ? [muteUntil] : [],
+    )
+    if (ends.length === 0) return
+    const end = Math.min(...ends)
+    const look = () => {
+      if (serverTimeNow() >= end) listeners.emit()
+      awaitMuteEnd()
+    }
+    muteEnd = setTimeout(look, Math.min(end - now, LONGEST_TIMER_MS))
+  }
+
   function put(changed: readonly ConversationPreference[], isWriting = false): void {
     const next = new Map(prefs)
     for (const pref of changed) next.set(pref.sessionId, pref)
     prefs = next
+    if (changed.some(({ muteUntil }) => muteUntil !== undefined)) awaitMuteEnd()
     listeners.emit(isWriting)
   }
 
@@ -148,6 +168,7 @@ export function createConvPrefsStore<Db>(ports: ConvPrefsPorts<Db>) {
       const again = early
       early = []
       for (const changeAgain of again) changeAgain()
+      awaitMuteEnd()
     } catch (error) {
       logWriteFailure(error)
     }
@@ -164,6 +185,7 @@ export function createConvPrefsStore<Db>(ports: ConvPrefsPorts<Db>) {
     early = []
     syncInTurn = createSerialQueue()
     clearTimeout(nextSync)
+    clearTimeout(muteEnd)
     prefs = new Map()
   }
 
