@@ -8,7 +8,7 @@ const PICTURE = randomBytes(2000)
 const HOSTS = { 'a.example': [PUBLIC], 'inner.example': ['192.168.0.1'] }
 
 /** Alice and Bob, on an internet whose pages say what the test wants, and who asked for them. */
-async function chatters(pages: Readonly<Record<string, string>>) {
+async function chatters(pages: Readonly<Record<string, string | Buffer>>) {
   const asked: string[] = []
   const { web, reached } = await openWeb(HOSTS, ({ url = '' }, response) => {
     asked.push(url)
@@ -61,4 +61,13 @@ it('sends links into the private network without following them', async () => {
   await eventually(() => expect(refusals()).toHaveLength(texts.length))
   expect(asked.toSorted()).toEqual(['/inward', '/page'])
   expect(reached).toEqual([`${PUBLIC} 80`, `${PUBLIC} 80`])
+})
+
+it('reads the title of a page that is in an encoding of its own', async () => {
+  const title = Buffer.from('d6d0cec4', 'hex')
+  const page = [Buffer.from('<meta charset="gb2312"><title>'), title, Buffer.from('</title>')]
+  const { alice } = await chatters({ '/page': Buffer.concat(page) })
+  await alice.chat.write('http://a.example/page')
+  const card = { linkPreview: { title: '中文' } }
+  await eventually(async () => expect(await newest(alice.chat)).toMatchObject(card))
 })

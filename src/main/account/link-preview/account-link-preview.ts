@@ -4,7 +4,7 @@ import { sealForFrame } from '@quorl/app-core/domains/message/media'
 import { createMediaGateway, mediaKey } from '@quorl/app-core/gateways'
 import type { AttachmentMedia } from '../attachments/index.ts'
 import type { PartPorts } from '../pipeline/index.ts'
-import { isPreviewWorthSending, ogImageUrl, parseOgTags } from './page-head.ts'
+import { isPreviewWorthSending, ogImageUrl, pageText, parseOgTags } from './page-head.ts'
 import { createPublicWeb, type WebPorts } from './public-web.ts'
 
 const FETCH_TIMEOUT_MS = 5000
@@ -43,7 +43,7 @@ export function createDesktopLinkPreview(
   async function previewOf(url: string, signal: AbortSignal): Promise<LinkPreview | null> {
     const page = await fetchPublicPreview(url, 'page', inTime(signal))
     if (!page) return null
-    const html = page.toString()
+    const html = pageText(page)
     const address = ogImageUrl(html, url)
     const image = address ? await storeImage(address, signal) : undefined
     const preview = { ...parseOgTags(html, url), ...(image && { image }) }

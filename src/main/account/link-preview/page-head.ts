@@ -4,6 +4,18 @@ import { displayHost } from '@quorl/app-core/lib'
 const TITLE_MAX = 100
 const DESC_MAX = 200
 
+/** Nearly all pages are in UTF-8. Others say in which encoding they are. */
+export function pageText(bytes: Uint8Array): string {
+  const text = new TextDecoder().decode(bytes, { stream: true }) // it may end within a character
+  const encoding = /\bcharset\s*=\s*["']?([\w-]+)/i.exec(text)?.[1]
+  if (!encoding || !text.includes('\ufffd')) return text
+  try {
+    return new TextDecoder(encoding).decode(bytes)
+  } catch {
+    return text // there is no such encoding
+  }
+}
+
 const ENTITIES: Readonly<Record<string, string>> = {
   lt: '<',
   gt: '>',
