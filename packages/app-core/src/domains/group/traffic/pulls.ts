@@ -30,7 +30,6 @@ import { originOf } from './relay.ts'
 import { createRound, UNANSWERED } from './round.ts'
 import { addressOf } from './wire-message.ts'
 
-const UNWRITTEN = 'ERR_GROUP_PULL_UNWRITTEN'
 const PAGE_SIZE = 50
 const SYNC_CONCURRENCY = 5
 
@@ -149,7 +148,7 @@ export function createGroupPulls(ports: GroupTrafficPorts, parts: ReceivingParts
       async settle() {
         // What was shown while the timeline still loaded is gone by now.
         if (wasReady && (await ports.flushWrites())) return
-        throw new AppCoreError(UNWRITTEN, 'the messages of a group were not written')
+        throw new AppCoreError('ERR_GROUP_PULL_UNWRITTEN', 'the messages were not written')
       },
 
       async commit(cursor) {
@@ -204,8 +203,8 @@ export function createGroupPulls(ports: GroupTrafficPorts, parts: ReceivingParts
         if (!entry?.again || !sameAccount(self)) return result
       }
     } catch (error) {
-      // Whatever else fails is tried again at the next connection.
-      if (hasCode(error, UNWRITTEN) && sameAccount(self)) later.note(groupId, true)
+      // The store may be back long before the next connection.
+      if (sameAccount(self)) later.note(groupId, true)
       throw error
     } finally {
       running.delete(key)

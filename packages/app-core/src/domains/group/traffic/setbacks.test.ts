@@ -1,4 +1,4 @@
-import { beforeEach, describe, expect, it } from 'vitest'
+import { beforeEach, describe, expect, it, vi } from 'vitest'
 import { genGk } from '../../../crypto/index.ts'
 import { bytesToHex, didKey, hexToBytes } from '../../../lib/index.ts'
 import { encodeGroupBundle } from '../../../lib/proto/index.ts'
@@ -98,6 +98,17 @@ describe('what was received', () => {
     disk.isFull = false
     await alice.pullGroup(groupId)
     expect([alice.texts(groupId), cursors().length > 0]).toEqual([['hello'], true])
+  })
+
+  it('is asked for again by itself where its store has failed', async () => {
+    const { net, alice, bob, groupId } = await aliceAndBob()
+    alice.goOffline()
+    await bob.sendGroup(groupId, 'hello')
+    const outage = net.faults.on({ path: '/v1/messages' }, { status: 503, code: 'ERR_BUSY' })
+    await alice.pullGroups()
+    expect([alice.texts(groupId), outage.hits > 0]).toEqual([[], true])
+    outage.lift()
+    await vi.waitFor(() => expect(alice.texts(groupId)).toEqual(['hello']), 30_000)
   })
 })
 
