@@ -45,13 +45,18 @@ async function profileOf(stored: MyProfileRecord = {}, changed: Partial<MyProfil
 }
 
 it.each<[string, MyProfileRecord, MyProfileRecord]>([
-  ['an edit as old as its own', { nickname: 'x', version: 5 }, { nickname: 'a', version: 5 }],
-  ['a newer edit', { nickname: 'x', version: 6 }, { nickname: 'x', version: 6 }],
-  ['a newer edit that removed the name', { version: 6 }, { version: 6 }],
+  [
+    'an edit as old as its own',
+    { nickname: 'x', version: 5 },
+    { nickname: 'a', username: 'ann', version: 5 },
+  ],
+  ['a newer edit', { nickname: 'x', version: 6 }, { nickname: 'x', username: 'ann', version: 6 }],
+  ['a newer edit that removed the name', { version: 6 }, { username: 'ann', version: 6 }],
   ['a username', { username: 'al', version: 1 }, { nickname: 'a', username: 'al', version: 5 }],
+  ['that the username was released', { username: '', version: 1 }, { nickname: 'a', version: 5 }],
 ])("takes from the account's other devices what they know better: %s", async (_, server, after) => {
   const { profileSnapshot, disk } = await profileOf(
-    { nickname: 'a', version: 5 },
+    { nickname: 'a', username: 'ann', version: 5 },
     { fetchMyProfileFromServer: async () => server },
   )
   expect(profileSnapshot()).toEqual(after)

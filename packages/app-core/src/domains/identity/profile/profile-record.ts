@@ -35,7 +35,8 @@ export function mergeProfileByVersion(
 ): MyProfileRecord {
   const isNewer = (server.version ?? 0) > (local.version ?? 0)
   const { nickname, avatarRef, version } = isNewer ? server : local
-  return { nickname, username: server.username ?? local.username, avatarRef, version }
+  const username = (server.username ?? local.username) || undefined // empty: it was released
+  return { nickname, username, avatarRef, version }
 }
 
 export const isSameProfile = (a: MyProfileRecord, b: MyProfileRecord): boolean =>

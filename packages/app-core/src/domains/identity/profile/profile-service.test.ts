@@ -102,5 +102,9 @@ it('does not take a nickname from the name service that the store has no more', 
   const old = (card: object) => ({ ...card, nickname: 'old' })
   net.faults.on({ path: '/v1/resolve' }, { reply: old })
   await pushProfile(did, { nickname: ' ', avatarRef: photo }, NOW)
-  expect(await fetchMyProfileFromServer(did)).toEqual({ avatarRef: photo, version: NOW })
+  expect(await fetchMyProfileFromServer(did)).toEqual({
+    username: '',
+    avatarRef: photo,
+    version: NOW,
+  })
 })

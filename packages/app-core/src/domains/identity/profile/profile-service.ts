@@ -94,7 +94,8 @@ export function createProfileService(ports: ProfileServicePorts) {
       return {
         // Where the store has a profile without a nickname, the name service may know an old one.
         nickname: profile.exists ? profile.nickname : card?.nickname,
-        username: card?.username ?? profile.username,
+        // A card without a username says that there is none. Without a card, nobody knows.
+        username: card?.username ?? profile.username ?? (card ? '' : undefined),
         avatarRef: profile.avatarRef ?? card?.avatarRef,
         version: profile.version,
       }
