@@ -1,4 +1,4 @@
-import { expect, it, vi } from 'vitest'
+import { expect, it, onTestFinished, vi } from 'vitest'
 import { type ConvPref, ServiceError } from '../../../gateways/index.ts'
 import { createDisk, secretsOn } from '../../../storage/testing/disk.ts'
 import { immortal, type Life, mortal } from '../../../storage/testing/life.ts'
@@ -44,6 +44,7 @@ function deviceOf(store = createStore(), disk = createDisk(), life: Life = immor
     serverTimeNow: () => 1000,
   })
   const notes = createGroupNotes(secrets, remote)
+  onTestFinished(notes.clearGroupNotesInMemory)
   const note = () => notes.getGroupNote(GROUP, ALICE)
   const save = (text: string) => notes.setGroupNote(ALICE, GROUP, text, 'confirmed')
   const sync = () => notes.syncGroupNote(ALICE, GROUP)
@@ -93,6 +94,19 @@ it('keeps what is not at the store yet, over what another device writes meanwhil
   await other.sync()
   expect([restarted.note(), other.note()]).toEqual(['mine', 'mine'])
   expect(JSON.parse([...disk.secrets.values()][0])).toMatchObject({ pending: false, version: 2 })
+})
+
+it('sends by itself what did not arrive', async () => {
+  vi.useFakeTimers()
+  onTestFinished(() => void vi.useRealTimers())
+  const { store, save } = deviceOf()
+  store.isDown.now = true
+  await save('mine')
+  await vi.advanceTimersByTimeAsync(1000)
+  expect(store.current()).toBeNull()
+  store.isDown.now = false
+  await vi.advanceTimersByTimeAsync(30_000)
+  expect(store.current()).toMatchObject({ version: 1 })
 })
 
 it('tries a record again once when another device was faster', async () => {

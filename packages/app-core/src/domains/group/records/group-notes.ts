@@ -11,6 +11,7 @@ import {
 } from '../../../lib/index.ts'
 import type { SecretStore } from '../../../storage/index.ts'
 import { groupSessionId } from '../../conversation/index.ts'
+import { createLaterTries } from '../../message/chat/runtime/index.ts'
 import type { GroupDescriptionRemote } from './group-description.ts'
 import { parseSecret } from './parse-secret.ts'
 
@@ -66,6 +67,11 @@ export function createGroupNotes(storage: SecretStore, remote: GroupDescriptionR
   /** By group. Another map for each account: work that outlives it compares its entry. */
   let entries = new Map<string, Entry>()
   const inTurn = createKeyedQueue()
+  /** The account's other devices have a note only when it has arrived at the store. */
+  const later = createLaterTries(async (groupId) => {
+    const entry = entries.get(groupId)
+    if (entry) await sync(entry)
+  })
 
   const isLive = (entry: Entry): boolean => entries.get(entry.groupId) === entry
 
@@ -131,8 +137,10 @@ export function createGroupNotes(storage: SecretStore, remote: GroupDescriptionR
         if (isLive(entry)) await exchange(entry, incoming)
       })
       entry.isOwed = false
+      if (isLive(entry)) later.note(entry.groupId, false)
     } catch (error) {
       entry.isOwed = true
+      if (isLive(entry)) later.note(entry.groupId, true)
       throw error
     }
   }
@@ -210,6 +218,7 @@ export function createGroupNotes(storage: SecretStore, remote: GroupDescriptionR
       const storageKey = keyOf(ownerDid, groupId)
       if (entries.get(groupId)?.storageKey === storageKey) {
         entries.delete(groupId)
+        later.note(groupId, false)
         listeners.emit()
       }
       const remove = () =>
@@ -251,6 +260,7 @@ export function createGroupNotes(storage: SecretStore, remote: GroupDescriptionR
 
     clearGroupNotesInMemory(): void {
       entries = new Map()
+      later.forget()
       listeners.emit()
     },
   }
