@@ -56,6 +56,27 @@ it('starts anew with a peer whose messages no longer open', async () => {
   expect(b.log.merged.at(-1)).toBe('are you there?')
 })
 
+it('starts anew later where the store was away as the session turned out to be broken', async () => {
+  const scene = await aliceAndBob()
+  const { world, alice, bob, a, b } = scene
+  await b.hear(await a.send(bob, 'hello'))
+  await a.hear(await b.send(alice, 'hi'))
+  b.published.length = 0
+  await loseSession(scene)
+  const lost = [await a.send(bob, 'lost'), await a.send(bob, 'lost too')]
+  const outage = vi.spyOn(world.accounts, 'storeListDevices')
+  outage.mockRejectedValue(new Error('ERR_NETWORK'))
+  for (const payload of lost) await b.hear(payload)
+  await vi.waitFor(() => expect(b.log.later).toEqual([alice]))
+  expect(b.published).toEqual([])
+
+  outage.mockRestore()
+  await b.pullPeer(alice)
+  await a.hear(b.published[0])
+  await b.hear(await a.send(bob, 'are you there?'))
+  expect(b.log.merged.at(-1)).toBe('are you there?')
+})
+
 it('tries a message again ever more rarely, and shows in the end that it is missing', async () => {
   const scene = await aliceAndBob()
   const { world, alice, bob, a, b } = scene

@@ -1,4 +1,4 @@
-import { bytesToHex, messageOf } from '../../../../lib/index.ts'
+import { bytesToHex, didKey, messageOf } from '../../../../lib/index.ts'
 import { MSG_TYPE } from '../../../../lib/proto/index.ts'
 import type { DeviceSession, DeviceSessionManager } from '../../../identity/device/index.ts'
 import type { JournalStore, MessageDeps, PendingInboundItem } from '../dependencies.ts'
@@ -38,6 +38,8 @@ export interface RecoveryPorts
   openJournal(ownerDid: string): JournalStore | null
   isPersistReady(): boolean
   pullPeer(peerDid: string): Promise<void>
+  /** In some seconds, and ever more rarely for as long as `hasHeldUp` says so. */
+  pullLater(peerDid: string): void
   sendPlaintext: PlaintextSender['send']
 }
 
@@ -48,6 +50,9 @@ const REHANDSHAKE_MS = 30_000
 
 /** A receipt without marks: it carries the handshake, and nobody sees it. */
 const HANDSHAKE_ONLY = encodeReceipt([])
+
+const logUntold = (error: unknown): void =>
+  console.warn('[relay-service] 主动重握手失败(忽略):', messageOf(error))
 
 const seqsOf = (rows: readonly PendingInboundItem[]): string => rows.map(({ seq }) => seq).join()
 
@@ -75,14 +80,33 @@ export function createInboundRecovery(ports: RecoveryPorts) {
   const rehandshakeAt = new Map<string, number>()
   const escapeRounds = new Map<string, number>()
   const frontierFails = new Map<string, Set<number>>()
+  /** By own account: who still seals for a session that is gone here, as nobody could tell them. */
+  const untold = new Set<string>()
   const keyOf = (accountHex: string, deviceHex: string): string => `${accountHex}|${deviceHex}`
 
+  /** Gives each device of the account that has no session a new one. */
+  async function greet({ session, selfDidHex }: DecryptorDeps, accountHex: string): Promise<void> {
+    const key = keyOf(selfDidHex, accountHex)
+    const peerDid = `did:vq:${accountHex}`
+    try {
+      if (!sameAccount(session)) throw new Error('send account changed')
+      const options = { messageType: MSG_TYPE.DELIVERED, forceInit: true }
+      await ports.sendPlaintext(peerDid, HANDSHAKE_ONLY, options)
+      untold.delete(key)
+    } catch (error) {
+      untold.add(key)
+      if (sameAccount(session)) ports.pullLater(peerDid)
+      throw error
+    }
+  }
+
   async function rehandshake(
-    { session, sessions, selfDidHex }: DecryptorDeps,
+    deps: DecryptorDeps,
     senderHex: string,
     deviceHex: string,
     round: number,
   ): Promise<void> {
+    const { sessions, selfDidHex } = deps
     if (senderHex === selfDidHex) return
     const { state } = await sessions.readSession(senderHex, deviceHex)
     if (state === 'unavailable') return
@@ -92,9 +116,7 @@ export function createInboundRecovery(ports: RecoveryPorts) {
     const now = performance.now()
     if (now - (rehandshakeAt.get(key) ?? Number.NEGATIVE_INFINITY) < REHANDSHAKE_MS) return
     rehandshakeAt.set(key, now)
-    if (!sameAccount(session)) return
-    const options = { messageType: MSG_TYPE.DELIVERED, forceInit: true }
-    await ports.sendPlaintext(`did:vq:${senderHex}`, HANDSHAKE_ONLY, options)
+    await greet(deps, senderHex)
   }
 
   async function showOwedAsUnreceivable(
@@ -141,9 +163,7 @@ export function createInboundRecovery(ports: RecoveryPorts) {
     escapeRounds.set(key, round)
     const device = `${senderHex.slice(0, 8)}/${deviceHex.slice(0, 8)}`
     console.warn(`[relay-service] 会话判死 ${device} round=${round}:`, reason)
-    rehandshake(deps, senderHex, deviceHex, round).catch((error) => {
-      console.warn('[relay-service] 主动重握手失败(忽略):', messageOf(error))
-    })
+    rehandshake(deps, senderHex, deviceHex, round).catch(logUntold)
   }
 
   /** False when another account has come in between. */
@@ -210,6 +230,8 @@ export function createInboundRecovery(ports: RecoveryPorts) {
 
     /** Tries what waits in a conversation again. Goes before every pull. */
     async retryPending(peerDid: string, deps: DecryptorDeps): Promise<void> {
+      const peerHex = didKey(peerDid)
+      if (untold.has(keyOf(deps.selfDidHex, peerHex))) await greet(deps, peerHex).catch(logUntold)
       const store = openJournal(deps.session.did)
       const rows = (await store?.listByPeer(peerDid).catch(() => [])) ?? []
       const waiting = rows.filter(({ plaintext }) => !plaintext)
@@ -219,8 +241,9 @@ export function createInboundRecovery(ports: RecoveryPorts) {
       }
     },
 
-    /** Whether something of the conversation may open as soon as it is tried again. */
+    /** Whether something of the conversation may open, or the peer be told, at the next try. */
     async hasHeldUp(peerDid: string, deps: DecryptorDeps): Promise<boolean> {
+      if (untold.has(keyOf(deps.selfDidHex, didKey(peerDid)))) return true
       const rows =
         (await openJournal(deps.session.did)
           ?.listByPeer(peerDid)
@@ -255,7 +278,7 @@ export function createInboundRecovery(ports: RecoveryPorts) {
       })
     },
 
-    /** For when the engine starts. */
+    /** For when the engine starts. Whoever is to be told something waits for just that. */
     forget(): void {
       rehandshakeAt.clear()
       escapeRounds.clear()

@@ -215,6 +215,7 @@ export function createOfflinePulls(ports: OfflinePullsPorts) {
       }
     },
 
+    pullLater: (peerDid: string): void => later.note(peerDid, true),
     /** For when the account leaves. */
     forgetLaterPulls(): void {
       later.forget()

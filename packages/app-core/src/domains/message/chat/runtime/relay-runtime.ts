@@ -109,6 +109,7 @@ export function createRelayRuntime(
     ...ingress,
     sendPlaintext,
     pullPeer: (peerDid) => pulls.pullPeer(peerDid),
+    pullLater: (peerDid) => pulls.pullLater(peerDid),
   })
   const pulls = createOfflinePulls({
     ...account,

@@ -109,6 +109,8 @@ export async function start(
     lost: [] as string[],
     /** What was confirmed, as ids. */
     receipts: [] as string[],
+    /** From whom is to be pulled again in some seconds. */
+    later: [] as string[],
   }
   const state = { isCurrent: true, isPersistReady: true, isWritten: true, mayReceive: true }
   const shownRows: [peerDid: string, row: ChatMessage][] = []
@@ -185,6 +187,7 @@ export async function start(
   const sender = createPlaintextSender({
     ...ports,
     ...accounts,
+    storeListDevices: (account) => accounts.storeListDevices(account),
     ...sequences,
     ...createConversationClocks(ports),
     withSessionLock,
@@ -204,6 +207,7 @@ export async function start(
     mergeGuarded: inbox.mergeGuarded,
     fireDelivered: (...batch) => ingress.fireDelivered(...batch),
     pullPeer,
+    pullLater: (peerDid) => void log.later.push(peerDid),
     sendPlaintext: sender.send,
     replenishOpks: async () => 0,
   })
