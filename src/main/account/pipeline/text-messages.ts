@@ -23,6 +23,7 @@ import {
   type TextSender,
 } from '@quorl/app-core/domains/message'
 import type { OutboxMedia } from '@quorl/app-core/domains/message/chat/outbox'
+import { createConvPrefDao } from '@quorl/persistence/dao'
 import type { DesktopDatabase } from '@quorl/persistence/database'
 import type { AccountTransferWork } from '../attachments/index.ts'
 import type { ConversationData } from '../data/index.ts'
@@ -80,7 +81,7 @@ export type TextMessages = ReturnType<typeof createTextMessages>
 /** The account's conversations, from what the user writes to what the peer has read. */
 export function createTextMessages(
   state: MessageState,
-  data: OutboxData & Pick<ConversationData, 'prefs'>,
+  data: OutboxData & Pick<ConversationData, 'database' | 'prefs'>,
   ports: TextMessagePorts,
 ) {
   const { senders, work, contacts, privacy, noteReceiptState } = ports
@@ -94,6 +95,7 @@ export function createTextMessages(
     ...messages,
     ...chats,
     ...prefs,
+    ...createConvPrefDao(data.database.dbWrite),
     daoDeleteConversation: chats.deleteConversation,
     setPrefMuted: prefs.setMuted,
     discardMediaSources: ports.discardMediaSources,

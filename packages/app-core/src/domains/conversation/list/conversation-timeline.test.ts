@@ -151,11 +151,12 @@ it('carries mutes and reading times of earlier builds over into the preferences'
   await db.runAsync('DELETE FROM conv_pref')
   await first.leave()
 
-  const { prefs, conversationSessionId, setConversationMuted, convId, leave, installation } =
-    await chat(first.installation)
+  const { prefs, conversationSessionId, convId, leave, installation } = await chat(
+    first.installation,
+  )
   const sessionId = conversationSessionId(convId) ?? ''
   expect(prefs.getPref(sessionId)).toMatchObject({ muted: true, readWatermark: 1001 })
-  setConversationMuted(convId, false)
+  prefs.setMuted(sessionId, false)
   await leave()
   expect((await chat(installation)).prefs.isConvMuted(sessionId)).toBe(false)
 })

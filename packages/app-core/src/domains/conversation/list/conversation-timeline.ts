@@ -17,7 +17,7 @@ import { createRemoval, type RemovalPorts } from './removal.ts'
 
 export interface ConversationTimelinePorts<Db>
   extends RemovalPorts<Db>,
-    PreferenceStartPorts,
+    PreferenceStartPorts<Db>,
     Pick<ConvPrefsStore, 'reviveConversation' | 'subscribeRemotePrefs' | 'syncConvPrefs'> {
   /** Whether the database has this very value, or is about to. */
   hasConversationWrite(conversation: Conversation): boolean

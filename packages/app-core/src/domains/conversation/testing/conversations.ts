@@ -29,6 +29,7 @@ export async function openConversations(
     ...storage,
     ...chats,
     ...prefs,
+    ...prefRows,
     daoDeleteConversation: chats.deleteConversation,
     setPrefMuted: prefs.setMuted,
     discardMediaSources() {},
