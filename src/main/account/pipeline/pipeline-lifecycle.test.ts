@@ -308,6 +308,16 @@ describe('the parts of an account', () => {
     expect(await take()).toBe('groups stop,media stop,engine stop,media close,groups close')
   })
 
+  it('catch up again by themselves after a failure, until the account is left', async () => {
+    const catchUp = vi.fn(() => Promise.reject(new Error('ERR_NETWORK')))
+    const { pipeline } = started({ parts: [{ catchUp }] })
+    await vi.advanceTimersByTimeAsync(20_000)
+    expect(catchUp).toHaveBeenCalledTimes(2)
+    await pipeline.stop()
+    await vi.advanceTimersByTimeAsync(60_000)
+    expect(catchUp).toHaveBeenCalledTimes(2)
+  })
+
   it('may let the messages of a new connection wait, but not in place of the first', async () => {
     const { promise, resolve } = Promise.withResolvers<void>()
     const parts = [{ readmit: () => promise }]

@@ -71,6 +71,8 @@ const warn =
   () =>
     console.warn(`[desktop-messages] ${event}`, { code })
 
+const reportCatchUp = warn('catch_up_failed', 'ERR_MESSAGES_CATCH_UP')
+
 export type PipelineLifecycle = ReturnType<typeof createPipelineLifecycle>
 
 /** Lets the account's messages pass once it is known whose it takes, and keeps them coming. */
@@ -106,15 +108,19 @@ export function createPipelineLifecycle(ports: PipelineLifecyclePorts) {
     },
   }
 
-  const findStore = singleFlight<void, void>(async () => {
+  function lookAgainLater(): void {
     clearTimeout(nextLook)
+    if (!isStopped) nextLook = setTimeout(lookAgain, RETRY_START_MS)
+  }
+
+  const findStore = singleFlight<void, void>(async () => {
     try {
       await swarm.swarmLookup('receiver', didKey(accountDid), { requireRoutableEndpoint: true })
       isStoreFound = true
       data.noteNetStep('store', 'ok')
     } catch {
       data.noteNetStep('store', 'fail')
-      if (!isStopped) nextLook = setTimeout(findStore, RETRY_START_MS)
+      lookAgainLater()
     }
   })
 
@@ -135,8 +141,16 @@ export function createPipelineLifecycle(ports: PipelineLifecyclePorts) {
     const fetchMissed = async (part: PartSteps) => part.catchUp?.()
     if (isStopped || !isAdmitted) return
     for (const part of parts) {
-      fetchMissed(part).catch(warn('catch_up_failed', 'ERR_MESSAGES_CATCH_UP'))
+      fetchMissed(part).catch(() => {
+        reportCatchUp()
+        lookAgainLater()
+      })
     }
+  }
+
+  function lookAgain(): void {
+    if (!isStoreFound) void findStore()
+    catchUp()
   }
 
   async function start(): Promise<void> {
@@ -219,8 +233,7 @@ export function createPipelineLifecycle(ports: PipelineLifecyclePorts) {
       reconnectAndPull()
       return
     }
-    if (!isStoreFound) void findStore()
-    catchUp()
+    lookAgain()
     Promise.all([syncOffline(), runtime.refreshRealtimeIfLost('foreground')]).catch(reportReconnect)
   }
 
