@@ -193,8 +193,12 @@ it.each(KINDS)(
     await eventually(() => expect(bob.rows().at(-1)?.status).toBe('sent'))
     alice.write('stays')
     await bob.shows('from Alice', 'from Bob', 'stays')
-    const ids = ['from Alice', 'from Bob'].map(bob.idOf)
+    const delay = net.faults.on({ push: true, group: bob.groupId, times: 1 }, { delay: 500 })
+    bob.write('on its way')
+    await eventually(() => expect(delay.hits).toBe(1))
+    const ids = ['from Alice', 'from Bob', 'on its way'].map(bob.idOf)
     second.core().messages.deleteMessagesLocal(bob.conversation()?.id ?? '', ids)
+    await alice.shows('from Alice', 'from Bob', 'stays', 'on its way')
 
     const again = await restart(net, second)
     await connected(again)

@@ -124,7 +124,10 @@ export function createGroupMerge(ports: GroupTrafficPorts, parts: MergeParts) {
     source: MessageSource,
   ): Promise<void> {
     const name = suffixedRowId(message)
-    if (source === 'store' && (shownLive.delete(name) || (await ports.wasDeleted(message)))) return
+    if (source === 'store' && shownLive.delete(name)) return
+    // An own text may have been deleted while it was on its way.
+    const mayBeDeleted = source === 'store' || message.fromMe
+    if (mayBeDeleted && (await ports.wasDeleted(message))) return
     await round.findRows([item.id])
     ports.appendIncomingGroupMessage(item.rawGroupId, message, undefined, round.storedRow)
     if (source === 'store' || !ports.isPersistReady()) return

@@ -20,6 +20,14 @@ function lacksContent(row: ChatMessage | undefined): boolean {
   return !frame || !mediaFrameReady(frame)
 }
 
+/** By which a message is known where it comes again. On its way, it has its number already. */
+function nameOf(row: ChatMessage): string {
+  const { id, sentDev, sentSeq } = row
+  const isConfirmedId = anchorFromLocalId(anchorOfRowId(id)) !== null
+  if (isConfirmedId || !sentDev || sentSeq === undefined) return suffixedRowId(row)
+  return suffixedRowId({ ...row, id: `${sentDev}:${sentSeq}` })
+}
+
 export type MessageResends = ReturnType<typeof createMessageResends>
 
 /** What becomes of own texts that did not leave at once. */
@@ -44,7 +52,7 @@ export function createMessageResends(state: MessageState, ports: DeliveryPorts) 
     if (rows.length === 0) return
     for (const { id, fromMe } of rows) if (fromMe) outbox.done(id)
     dropRows(state, convId, new Set(rowIds))
-    for (const row of rows) deleteMessage(row.id, suffixedRowId(row))
+    for (const row of rows) deleteMessage(row.id, nameOf(row))
     state.persistConversation(convId)
   }
 
