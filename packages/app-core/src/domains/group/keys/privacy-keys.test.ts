@@ -218,6 +218,21 @@ it('answers whoever asks for a key again and again only now and then', async () 
   expect(answers).toEqual([1, 1, 2, 2])
 })
 
+it('has a member answer for an owner who is away, also where the clock was ahead at the last key', async () => {
+  const { start, quiet, clock } = await groupPeople()
+  const [alice, bob, carol] = [start(), start(), start()]
+  const { groupId, join } = await makeGroup(alice)
+  await join(bob)
+  clock.ahead = 3_600_000
+  await sync(alice, groupId)
+  await quiet()
+  clock.ahead = 0
+  await join(carol)
+  alice.leaveNetwork()
+  await carol.sendPrivacyKeyReq(groupId)
+  await vi.waitFor(() => expect(carol.keysOf(groupId)).resolves.not.toEqual({}), 30_000)
+})
+
 it('keeps its keys from whoever makes a normal group of the same id', async () => {
   const { start, quiet, sent } = await groupPeople()
   const [alice, eve] = [start(), start()]

@@ -66,11 +66,10 @@ export function createPrivacyRequests(
   /** Members let the owner go first, and each other: one answer is enough. */
   async function answer({ gid, signPubHex }: PrivacyKeyReq): Promise<void> {
     if (!isOwner(gid)) {
-      const heardAt = serverTimeNow()
+      const lastKeyAt = ports.privacyKeyUpdateSeenAt.get(gid)
       const jitter = Math.random() * PRIVACY_KEY_REQ_MEMBER_JITTER_MS
       await sleep(PRIVACY_KEY_REQ_MEMBER_WAIT_MS + jitter)
-      const seenAt = ports.privacyKeyUpdateSeenAt.get(gid)
-      if (seenAt !== undefined && seenAt >= heardAt) return
+      if (ports.privacyKeyUpdateSeenAt.get(gid) !== lastKeyAt) return
     }
     await distributePrivacyGroupKey(gid, signPubHex)
   }
