@@ -1,4 +1,4 @@
-import { expect, it } from 'vitest'
+import { expect, it, vi } from 'vitest'
 import { openTransport } from '../../../bridge/clients/transport.ts'
 import { createExternalLoginClient } from '../../../bridge/login/external-login-client.ts'
 import { createPairLoginClient } from '../../../bridge/login/pair-login-client.ts'
@@ -36,6 +36,19 @@ it('ends one way to sign in before the other starts', async () => {
     'pair start',
   ]
   expect(log).toEqual(expected)
+})
+
+it('begins only what was chosen last, however long the way before it takes to end', async () => {
+  const { external, pairLogin, log } = await openProgram()
+  const leaving = Promise.withResolvers<void>()
+  vi.spyOn(pairLogin, 'leaveForExternal').mockReturnValueOnce(leaving.promise)
+
+  const google = external.start({ channel: 'google' })
+  expect(await external.start({ channel: 'wallet' })).toMatchObject({ ok: true })
+  leaving.resolve()
+
+  expect(await google).toEqual({ ok: false, error: { code: 'ERR_STALE_ATTEMPT' } })
+  expect(log).toEqual(['pair leave', 'external start'])
 })
 
 it.each([

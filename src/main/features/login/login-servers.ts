@@ -36,7 +36,21 @@ export interface LoginPorts {
   removalPending(): boolean
 }
 
-const createPairLoginServer = ({ pairLogin, externalLogin, removalPending }: LoginPorts) =>
+/** Notes that the user has chosen a way to sign in, and gives what tells if that is still the last. */
+type Choose = () => () => boolean
+
+function createChoices(): Choose {
+  let last = 0
+  return () => {
+    const choice = ++last
+    return () => choice === last
+  }
+}
+
+const createPairLoginServer = (
+  { pairLogin, externalLogin, removalPending }: LoginPorts,
+  choose: Choose,
+) =>
   createSubscriptionServer({
     parse(raw) {
       if (removalPending()) throw new DesktopSessionError('ERR_PAIR_ALREADY_AUTHENTICATED')
@@ -50,6 +64,7 @@ const createPairLoginServer = ({ pairLogin, externalLogin, removalPending }: Log
           const { operation, attemptId } = request
           return { ok: true, value: await pairLogin[operation](attemptId) }
         }
+        choose()
         externalLogin?.reset()
         await externalLogin?.drain()
         return { ok: true, value: await pairLogin.start() }
@@ -70,6 +85,7 @@ const createPairLoginServer = ({ pairLogin, externalLogin, removalPending }: Log
 function createExternalLoginServer(
   flow: ExternalLogin,
   { owner, pairLogin, removalPending }: LoginPorts,
+  choose: Choose,
   post: (change: unknown) => void,
 ): WindowServer {
   const release = flow.subscribe(post)
@@ -86,9 +102,10 @@ function createExternalLoginServer(
     assertSignedOut()
     if (request.operation === 'submitPassword') return flow.submitPassword(request)
     if (request.operation !== 'start') return flow[request.operation](request.attemptId)
-    await pairLogin?.leaveForExternal()
+    const isWanted = choose()
+    await pairLogin?.leaveForExternal() // takes long while a store is silent to what a phone granted
     assertSignedOut(current())
-    return flow.start({ channel: request.channel })
+    return isWanted() ? flow.start({ channel: request.channel }) : failure('ERR_STALE_ATTEMPT')
   }
 
   return {
@@ -109,11 +126,14 @@ function createExternalLoginServer(
 
 export const createLoginFeature =
   (ports: LoginPorts): WindowFeature =>
-  ({ post }) => ({
-    'pair-login': createPairLoginServer(ports),
-    ...(ports.externalLogin && {
-      'external-login': createExternalLoginServer(ports.externalLogin, ports, (change) =>
-        post('external-login', change),
-      ),
-    }),
-  })
+  ({ post }) => {
+    const choose = createChoices()
+    return {
+      'pair-login': createPairLoginServer(ports, choose),
+      ...(ports.externalLogin && {
+        'external-login': createExternalLoginServer(ports.externalLogin, ports, choose, (change) =>
+          post('external-login', change),
+        ),
+      }),
+    }
+  }
