@@ -32,8 +32,8 @@ const EXTENSIONS: Readonly<Record<string, string>> = {
 
 /** What its sender called it, if that can be a file's name. */
 export function chatAssetName(kind: MediaKind, mime: string, name?: string): string {
-  const extension = kind === 'voice' ? voiceExtFromMime(mime) : (EXTENSIONS[mime] ?? '')
-  return displayFileName(name) ?? `${kind}${extension}`
+  const known = Object.hasOwn(EXTENSIONS, mime) ? EXTENSIONS[mime] : ''
+  return displayFileName(name) ?? `${kind}${kind === 'voice' ? voiceExtFromMime(mime) : known}`
 }
 
 export const isVisual = ({ kind }: Pick<MediaAsset, 'kind'>): boolean =>
