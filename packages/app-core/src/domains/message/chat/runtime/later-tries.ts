@@ -12,7 +12,10 @@ interface Waiting {
  * Does again what could not be done for a person or a group, because a store was silent or the disk
  * was full. Nothing else would ask for it before the user comes back.
  */
-export function createLaterTries(tryAgain: (id: string) => Promise<unknown>) {
+export function createLaterTries(
+  tryAgain: (id: string) => Promise<unknown>,
+  longestPauseMs = LONGEST_PAUSE_MS,
+) {
   const waiting = new Map<string, Waiting>()
 
   function note(id: string, isLeft: boolean): void {
@@ -24,7 +27,7 @@ export function createLaterTries(tryAgain: (id: string) => Promise<unknown>) {
       return
     }
     if (last?.timer) return
-    const pauseMs = last ? Math.min(2 * last.pauseMs, LONGEST_PAUSE_MS) : FIRST_PAUSE_MS
+    const pauseMs = last ? Math.min(2 * last.pauseMs, longestPauseMs) : FIRST_PAUSE_MS
     const next: Waiting = { pauseMs }
     next.timer = setTimeout(() => {
       next.timer = undefined

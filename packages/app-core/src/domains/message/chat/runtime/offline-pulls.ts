@@ -53,6 +53,8 @@ const SYNC_CONCURRENCY = 5
 const PASS_PAGES = 100
 /** Three pulls show that a missing message does not come; live messages may make them start anew. */
 const HELD_PULLS_MAX = 6
+/** So long after an outage, however long it was, somebody may still miss a text. */
+const MISSING_MS = 5 * 60_000
 /** Each receipt takes the session lock and writes to the disk, so pages that come fast share one. */
 const CONFIRM_MS = 1_000
 
@@ -63,7 +65,7 @@ export function createOfflinePulls(ports: OfflinePullsPorts) {
   const { timing, sameAccount } = ports
   const selfGapPulls = new WeakMap<DecryptorDeps, OfflineSync>()
   const later = createLaterTries((peerDid) => pullPeer(peerDid))
-  const laterPasses = createLaterTries(() => ports.syncOffline())
+  const laterPasses = createLaterTries(() => ports.syncOffline(), MISSING_MS)
   let syncMerged = 0
   /** Whether the current pass has missed something that a store may have. */
   let hasFailed = false
