@@ -90,6 +90,8 @@ const focus = (element?: Element | null): void => {
   if (element instanceof HTMLElement) element.focus({ preventScroll: true })
 }
 
+const topOf = (element: Element | null): number => element?.getBoundingClientRect().top ?? 0
+
 /** A menu next to a point or a button. It is open while its owner draws it, wherever that is. */
 export function DesktopMenu<Id extends string>({
   label,
@@ -107,6 +109,8 @@ export function DesktopMenu<Id extends string>({
 }: DesktopMenuProps<Id>) {
   const menu = useRef<HTMLDivElement>(null)
   const opener = useRef<Element>(null)
+  /** Where that stood. */
+  const openedAt = useRef(0)
   const descriptionId = useId()
   /** What the highlight follows. */
   const [mode, setMode] = useState<'pointer' | 'keyboard' | undefined>(toolbar && 'keyboard')
@@ -122,7 +126,15 @@ export function DesktopMenu<Id extends string>({
     }
   })
 
+  /** The engine scrolls also to hold a reader's place in a chat that grows: then nothing moves. */
+  function holdsPlace(area: EventTarget | null): boolean {
+    const { current: still } = opener
+    if (area === still || !(area instanceof Node && area.contains(still))) return false
+    return Math.abs(topOf(still) - openedAt.current) < 1
+  }
+
   const leave = useEffectEvent(({ type, target }: Event) => {
+    if (type === 'scroll' && holdsPlace(target)) return
     const isInside = [menu.current, type === 'pointerdown' && anchorElement].some(
       (element) => element && target instanceof Node && element.contains(target),
     )
@@ -133,6 +145,7 @@ export function DesktopMenu<Id extends string>({
     const element = menu.current
     if (!element) return
     opener.current = document.activeElement
+    openedAt.current = topOf(opener.current)
     element.showPopover()
     const sizes = new ResizeObserver(() => place())
     sizes.observe(element)
