@@ -87,6 +87,31 @@ it('offers a download again that has failed', async () => {
   )
 })
 
+it('ends what is left of an album on its way, also after one of its pictures has failed', async () => {
+  const { chat, bob, net, make, choose } = await choosing()
+  for (const red of [1, 2]) make(`${red}.png`, await photo(red))
+  await choose()
+  await chat.run({ action: 'submit-attachments' })
+  const ids = await eventually(async () => {
+    const body = (await bob.chat.rows()).at(-1)?.body
+    if (body?.kind !== 'album') throw new Error(body?.kind)
+    return body.images.map(({ id }) => id)
+  })
+  const states = async () => {
+    const { downloads } = await bob.chat.view()
+    return ids.flatMap((id) => downloads[id]?.status ?? [])
+  }
+
+  net.faults.on({ path: 'GET /objects/', times: 1 }, { status: 404, code: 'ERR_MISSING' })
+  net.faults.on({ path: 'GET /objects/' }, { delay: 60_000 })
+  await bob.chat.run({ action: 'download', assetId: ids[0], intent: 'background' })
+  await eventually(async () => expect((await states()).sort()).toEqual(['downloading', 'failed']))
+  const { downloads } = await bob.chat.view()
+  const [failed = ''] = ids.filter((id) => downloads[id]?.status === 'failed')
+  await bob.chat.run({ action: 'cancel-download', assetId: failed })
+  expect(await states()).toEqual([])
+})
+
 it('gives the small picture of a message another address after an outage', async () => {
   const { chat, bob, net, make, choose } = await choosing()
   make('0.png', await photo(1))

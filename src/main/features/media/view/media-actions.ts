@@ -271,12 +271,16 @@ export const createChatMediaActions =
       if (albums.has(row.id) || ids.some((id) => transfers.has(id))) fail('ERR_BUSY')
       const album = { ids, isCancelled: false }
       albums.set(row.id, album)
+      // It ends with the last picture that is on its way: until then, all can be cancelled.
+      const failures: unknown[] = []
       try {
         await mapConcurrent(assets, ALBUM_DOWNLOAD_CONCURRENCY, async ({ id, item, kind }) => {
-          if (isClosed || album.isCancelled) return
+          if (isClosed || album.isCancelled || failures.length > 0) return
           if (thread.getMessage(row.id).text !== row.text) fail('ERR_MESSAGE_NOT_FOUND')
-          if (media.cachedPath(item, kind) === undefined) await act(id, 'background')
+          if (media.cachedPath(item, kind) !== undefined) return
+          await act(id, 'background').catch((error) => failures.push(error))
         })
+        if (failures.length > 0 && !album.isCancelled) throw failures[0]
       } finally {
         if (albums.get(row.id) === album) albums.delete(row.id)
       }
