@@ -87,6 +87,27 @@ it('offers a download again that has failed', async () => {
   )
 })
 
+it('fetches a file anew whose last request was cancelled and has no answer yet', async () => {
+  const { chat, bob, net, make, choose } = await choosing()
+  make('notes.txt', 'notes')
+  await choose()
+  await chat.run({ action: 'submit-attachments' })
+  const assetId = await eventually(async () => {
+    const body = (await bob.chat.rows()).at(-1)?.body
+    if (body?.kind !== 'file') throw new Error(body?.kind)
+    return body.asset.id
+  })
+  const slow = net.faults.on({ path: '/v1/media/presign', times: 1 }, { delay: 5000 })
+  const download = () => bob.chat.run({ action: 'download', assetId, intent: 'background' })
+  await download()
+  await eventually(async () => expect(slow.hits).toBe(1))
+  await bob.chat.run({ action: 'cancel-download', assetId })
+  await download()
+  await eventually(async () =>
+    expect((await bob.chat.view()).downloads[assetId]).toEqual({ status: 'downloaded' }),
+  )
+})
+
 it('ends what is left of an album on its way, also after one of its pictures has failed', async () => {
   const { chat, bob, net, make, choose } = await choosing()
   for (const red of [1, 2]) make(`${red}.png`, await photo(red))

@@ -81,6 +81,7 @@ export const createChatMediaActions =
 
     function cancelTransfer(assetId: string): void {
       transfers.get(assetId)?.abort()
+      transfers.delete(assetId) // it may take a while to end, and the user ask again meanwhile
       setDownload(assetId)
     }
 
