@@ -86,6 +86,38 @@ it.each([
   await arrive(bob, alice, ['hello'])
 })
 
+it.each(['their places in the chat', 'the whole chat'])(
+  'shows no more that texts are missing where the user has deleted %s',
+  async (what) => {
+    const pass = movableDate()
+    const { net, alice, bob } = await afterLostSessions()
+    const seen = async () => (await bob.received(alice.did)).map(({ text }) => text)
+    for (const text of ['lost', 'lost too']) alice.write(bob.did, text)
+    await eventually(async () => expect(handshakes(net)).toBe(2))
+    await alice.caughtUp()
+    alice.write(bob.did, 'again')
+    await eventually(async () => {
+      pass(MINUTE) // until those are tried again
+      await bob.caughtUp()
+      expect(await seen()).toEqual(['hello', '?', '?', 'again'])
+    })
+
+    const { messages } = bob
+    const convId = messages.addConversation(alice.did)
+    const isWhole = what === 'the whole chat'
+    if (isWhole) await messages.removeConversation(convId)
+    for (const { id, undecryptable } of messages.getConversation(convId)?.messages ?? []) {
+      if (undecryptable) messages.deleteMessageLocal(convId, id)
+    }
+    const left = isWhole ? [] : ['hello', 'again']
+    await eventually(async () => expect(await seen()).toEqual(left))
+    pass(15 * DAY)
+    await bob.caughtUp()
+    expect([await seen(), await bob.waiting()]).toEqual([left, 0])
+  },
+  60_000,
+)
+
 it('learns that a text was read although the receipt could not be opened when it came', async () => {
   const { net, alice, bob } = await aliceAndBob()
   alice.write(bob.did, 'hello')

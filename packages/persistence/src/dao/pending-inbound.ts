@@ -171,6 +171,11 @@ export function createPendingInboundDao(ports: PendingInboundDaoPorts) {
         key,
       ),
 
+    async notePendingShown(db: DesktopDatabase, ids: readonly string[]) {
+      const sql = 'UPDATE pending_inbound SET gen = -1 WHERE id IN (SELECT value FROM json_each(?))'
+      await change(db, sql, [JSON.stringify(ids)])
+    },
+
     /**
      * Which of these messages are on the timeline, other than as placeholders. The key is the peer
      * that they are exchanged with: an equal id in another peer's conversation is another message.

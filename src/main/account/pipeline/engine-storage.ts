@@ -30,6 +30,7 @@ export function createEngineStorage(
         deleteMany: (ids) => journal.deletePendingMany(db, ids),
         notePendingFailure: (...failure) => journal.notePendingFailure(db, ...failure),
         noteMergeFailure: (...failure) => journal.notePendingMergeFailure(db, ...failure),
+        noteShown: (ids) => journal.notePendingShown(db, ids),
       }
     )
   }

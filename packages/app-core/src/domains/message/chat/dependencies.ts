@@ -18,8 +18,9 @@ export interface JournalEntry {
   /** Why it did not open. */
   readonly reason: string | null
   /**
-   * The generation of the sending device's session when the message came; or -1, where it opened, or
-   * where later ones had opened before. Most of these are copies of what the user has deleted.
+   * The generation of the sending device's session when the message came; or -1, where it opened,
+   * where later ones had opened before, or where it has been shown as missing. Of these the user may
+   * have deleted what was shown.
    */
   readonly gen: number
 }
@@ -42,6 +43,8 @@ export interface JournalStore {
   deleteMany(ids: readonly string[]): Promise<void>
   notePendingFailure(id: string, reason: string, queueKey?: string): Promise<void>
   noteMergeFailure(id: string, queueKey?: string): Promise<void>
+  /** They are shown as missing. */
+  noteShown(ids: readonly string[]): Promise<void>
 }
 
 export type DiagnosticLevel = 'info' | 'warn' | 'error'

@@ -34,15 +34,18 @@ function isOwnNotice({ messageType, senderHex, wire }: PendingInboundItem): bool
 const isOwed = (row: PendingInboundItem): boolean =>
   row.peerDid !== '' && wantsPlaceholder(row.messageType) && !isOwnNotice(row)
 
-/** Later ones had opened when it came: it has been shown before, and the user has deleted it since. */
-const isCopy = ({ plaintext, gen }: PendingInboundItem): boolean => plaintext === null && gen < 0
+/**
+ * Later ones had opened when it came, or its placeholder was shown: either is there still, or the user
+ * has deleted it since.
+ */
+const wasShown = ({ plaintext, gen }: PendingInboundItem): boolean => plaintext === null && gen < 0
 
 /** False where nobody would miss the message, or nobody knows whose conversation it belongs to. */
 export function placeOwed(
   { appendUndecryptable }: PlaceholderPort,
   row: PendingInboundItem,
 ): boolean {
-  if (!isOwed(row) || isCopy(row)) return false
+  if (!isOwed(row) || wasShown(row)) return false
   appendUndecryptable(row.peerDid, { id: row.id, ...whenSent(row) })
   return true
 }

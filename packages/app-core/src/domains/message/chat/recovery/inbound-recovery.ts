@@ -119,19 +119,28 @@ export function createInboundRecovery(ports: RecoveryPorts) {
     await greet(deps, senderHex)
   }
 
+  /** Each once: the user may delete what says that a message is missing. */
+  async function showMissing(
+    store: JournalStore,
+    rows: readonly PendingInboundItem[],
+  ): Promise<readonly PendingInboundItem[]> {
+    const shown = rows.filter((row) => placeOwed(ports, row))
+    if (shown.length > 0) await store.noteShown(shown.map(({ id }) => id)).catch(() => {})
+    return shown
+  }
+
   async function showOwedAsUnreceivable(
     { session }: DecryptorDeps,
     senderHex: string,
     deviceHex: string,
   ): Promise<void> {
-    const rows = await openJournal(session.did)
-      ?.listByDevice(senderHex, deviceHex)
-      .catch(() => [])
-    const owed = (rows ?? []).filter(
+    const store = openJournal(session.did)
+    const rows = (await store?.listByDevice(senderHex, deviceHex).catch(() => [])) ?? []
+    const owed = rows.filter(
       ({ plaintext, reason, tries }) => !plaintext && isCountable(reason) && tries >= FAILED_TRIES,
     )
-    const shown = owed.filter((row) => placeOwed(ports, row))
-    if (owed.length === 0) return
+    if (!store || owed.length === 0) return
+    const shown = await showMissing(store, owed)
     const ctx = {
       sender: senderHex.slice(0, 8),
       device: deviceHex.slice(0, 8),
@@ -180,7 +189,7 @@ export function createInboundRecovery(ports: RecoveryPorts) {
     )
     if (!sameAccount(deps.session)) return false
     if (hopeless.length > 0) {
-      for (const row of hopeless) placeOwed(ports, row)
+      await showMissing(store, hopeless)
       const place = { peer: peerDid.slice(-8), device: deviceHex.slice(0, 8) }
       const ctx = { ...place, count: hopeless.length, seqs: seqsOf(hopeless) }
       const text = '收件箱:确认解不开的已停放,不再重解(仍在账上,14 天终局照旧)'

@@ -91,6 +91,7 @@ export async function start(
       life.write('failure', () => rows.notePendingFailure(db, ...failure)),
     noteMergeFailure: (...failure) =>
       life.write('failure', () => rows.notePendingMergeFailure(db, ...failure)),
+    noteShown: (ids) => life.write('failure', () => rows.notePendingShown(db, ids)),
   }
   const chats = createChatDao({
     dbWrite: (task) => task(), // each call is part of a job
