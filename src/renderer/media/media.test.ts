@@ -99,20 +99,32 @@ it('offers a file to be saved and found as soon as it is stored, even if it coul
   expect(await menuOf('failed', ['delete-local', 'forward'])).toEqual(entries)
 })
 
-it('sends the caption before the files, and only if it was changed', async () => {
+type Attachments = ThreadSnapshot['attachments']
+
+it('sends the caption before the files, only if it was changed, and both again if they are refused', async () => {
   const { page, change, asked } = await open()
+  const send = page.getByRole('dialog').getByRole('button', { name: '发送' })
   const item = { id: '1', token: '1', name: 'a.txt', bytes: 5, mime: 'text/plain', sendAs: 'file' }
   const selection = { selectionId: '1', source: 'drop', items: [item], rejected: [] } as const
   const plan = [{ id: '1', kind: 'file', attachmentIds: ['1'] }] as const
   const draft = { status: 'confirming', selection, caption: '', plan }
-  await change({ attachments: draft as unknown as ThreadSnapshot['attachments'] })
+  await change({ attachments: draft as unknown as Attachments })
   const caption = page.getByRole('textbox', { name: '添加说明' })
   await caption.fill('x'.repeat(1001))
   const text = 'x'.repeat(1000)
   expect(await caption.inputValue()).toBe(text)
-  await page.getByRole('dialog').getByRole('button', { name: '发送' }).click()
-  expect(await asked(2)).toEqual([
-    { action: 'set-caption', text },
-    { action: 'submit-attachments' },
-  ])
+  await page.evaluate(() => {
+    program.chat.thread().refuse = ({ action }) =>
+      action === 'submit-attachments' ? 'ERR_FORBIDDEN' : undefined
+  })
+  const told = page.getByText('附件操作失败，请重试。').waitFor()
+  await send.click()
+  const submit = { action: 'submit-attachments' }
+  expect(await asked(2)).toEqual([{ action: 'set-caption', text }, submit])
+
+  // Nothing in the draft says that they were refused, and they may be sent later.
+  await told
+  await change({ attachments: { ...draft, caption: text } as unknown as Attachments })
+  await send.click()
+  expect(await asked(1)).toEqual([submit])
 })

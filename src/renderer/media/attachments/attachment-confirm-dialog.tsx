@@ -14,7 +14,8 @@ interface AttachmentConfirmDialogProps {
   feedback?: ReactNode
   onCaptionChange: (text: string) => void
   onCancel: () => void
-  onSubmit: () => void
+  /** Completes once they have left, or can't. */
+  onSubmit: () => Promise<void>
   onRestoreFocus: () => void
 }
 
@@ -39,17 +40,14 @@ export function AttachmentConfirmDialog({
   const isClipboard = selection.source === 'paste-image'
   const label = isClipboard ? attachmentText.optionalCaption : t('添加说明')
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: each new state allows another press
-  useEffect(() => {
-    isPressed.current = isBusy
-  }, [isBusy, status])
   const restore = useEffectEvent(onRestoreFocus)
   useEffect(() => () => restore(), [])
 
-  function submit(): void {
+  async function submit(): Promise<void> {
     if (isBusy || !canSubmit || isPressed.current) return
     isPressed.current = true
-    onSubmit()
+    await onSubmit()
+    isPressed.current = false
   }
 
   return (
@@ -62,7 +60,7 @@ export function AttachmentConfirmDialog({
       initialFocus="input"
       busy={isBusy}
       secondary={{ label: t('取消'), disabled: isBusy, onPress: onCancel }}
-      primary={{ label: t('发送'), disabled: isBusy || !canSubmit, onPress: submit }}
+      primary={{ label: t('发送'), disabled: isBusy || !canSubmit, onPress: () => void submit() }}
       onClose={onCancel}
     >
       {feedback && (

@@ -1,5 +1,5 @@
 import type { AttachmentDraft } from '../../../bridge/chat/index.ts'
-import type { BridgeResult } from '../../../bridge/index.ts'
+import type { BridgeResult, ErrorCode } from '../../../bridge/index.ts'
 import type { ChatFilesClient, FilePaste, FilePick } from '../../../bridge/media/index.ts'
 import { attachmentErrorMessage, type OpenChat } from '../../chat/index.ts'
 import { createStore } from '../../state/index.ts'
@@ -96,6 +96,12 @@ export function createAttachments({ thread, place }: OpenChat, files: ChatFilesC
     return draft.status === 'closed' ? '' : draft.caption
   }
 
+  /** The draft tells what went wrong on the way. It knows nothing of what was not even begun. */
+  function tellRefusal(code: ErrorCode): boolean {
+    if (draftOf().status === 'confirming') onNotice(attachmentErrorMessage(code))
+    return true
+  }
+
   return {
     view,
     blocked: { get: isBlocked, subscribe: subscribeBlocked },
@@ -118,7 +124,7 @@ export function createAttachments({ thread, place }: OpenChat, files: ChatFilesC
       const text = captionOf(draft)
       const isKnown = text === draft.caption
       if (isKnown || (await thread.execute({ action: 'set-caption', text }))) {
-        await thread.execute({ action: 'submit-attachments' })
+        await thread.execute({ action: 'submit-attachments' }, { refused: tellRefusal })
       }
     },
 

@@ -50,7 +50,7 @@ export function AttachmentDialog({ chat, attachments }: InChat) {
       feedback={feedbackOf(draft)}
       onCaptionChange={attachments.setCaption}
       onCancel={attachments.cancel}
-      onSubmit={() => void attachments.submit()}
+      onSubmit={attachments.submit}
       onRestoreFocus={attachments.restore}
     />
   )
