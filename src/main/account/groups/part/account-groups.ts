@@ -201,6 +201,7 @@ export function createAccountGroups(
 
   const commands = createGroupUiCommands({
     oweGroupKeys: keys.oweGroupKeys,
+    distributeGroupKey: keys.distributeGroupKey,
     noteMemberRemoval: keys.noteMemberRemoval,
     rotateGroupKeyAfterKick: keys.rotateGroupKeyAfterKick,
     admitMembers: groupState.admitMembers,

@@ -213,6 +213,19 @@ export function createGroupMembersData(account: MembersAccount) {
       await normal.setGroupMuteMember(groupId, memberRef, until)
     }
 
+    /** By whom they are about. One that may have happened unheard is tried again as it was. */
+    const removals = new Map<string, () => Promise<unknown>>()
+
+    const prepareRemoval = async (key: string): Promise<() => Promise<unknown>> => {
+      const { groupId, kind } = membership()
+      if (kind === 'privacy') {
+        await requireAuthor(key)
+        return () => directory.removeAnonymousMember(groupId, key)
+      }
+      const { memberRef } = requireMember(key)
+      return () => directory.removeMember(groupId, memberRef)
+    }
+
     /** An exit that may have happened, though nobody heard of it, is tried again as it was. */
     let exiting: (() => Promise<void>) | undefined
 
@@ -318,13 +331,11 @@ export function createGroupMembersData(account: MembersAccount) {
 
       /** By DID, or by the signing key of an author in a privacy group. */
       async remove(key: string): Promise<void> {
-        const groupId = await verifyOwner('any')
-        if (membership().kind === 'privacy') {
-          await requireAuthor(key)
-          await directory.removeAnonymousMember(groupId, key)
-        } else {
-          await directory.removeMember(groupId, requireMember(key).memberRef)
-        }
+        await verifyOwner('any')
+        const removal = removals.get(key) ?? (await prepareRemoval(key))
+        removals.set(key, removal)
+        await removal()
+        removals.delete(key)
       },
 
       async decide(id: string, decision: 'approve' | 'reject'): Promise<void> {

@@ -195,6 +195,35 @@ it('shows the owner who wants to join, in all windows, and lets them in or not',
   expect(applicants[1]?.membership()).toBeUndefined()
 })
 
+it('sees a change through of which the store has told nobody', async () => {
+  const { net, group, groupId, form } = await start(['Bob'])
+  const { normal } = groupsOf(group.desk).services
+  await normal.updateGroupMeta(groupId, { confirmJoin: true })
+  await group.refresh()
+  const ver = await normal.ensureInvite(groupId, group.desk.data().accountDid)
+  const { desk } = await signedIn(net)
+  await groupsOf(desk).services.normal.applyToJoin(groupId, ver, 'please')
+  const applicant = memberOf(desk, groupId)
+
+  const approval = net.faults.on({ path: '/v1/groups/apply/resolve' }, 'cut-after-applying')
+  const requests = await requestsOf(group)
+  await requests.shows({ requests: { status: 'ready' } })
+  await requests.run({ action: 'approve-all' })
+  expect(approval.hits).toBeGreaterThan(0)
+  await applicant.canWrite()
+
+  const memberKey = await keyOf(form, 'Bob')
+  const removal = net.faults.on({ path: '/v1/groups/members/update' }, 'cut-after-applying')
+  await form.run({ action: 'request-remove', memberKey })
+  await form.run({ action: 'confirm-remove' })
+  expect((await form.view()).removal).toMatchObject({ status: 'failed' })
+  removal.lift()
+  await group.refresh()
+  await form.shows({ roster: { value: { total: 2 } } })
+  await form.run({ action: 'confirm-remove' })
+  expect((await form.view()).removal).toEqual({ status: 'closed' })
+})
+
 it('refuses what only the owner may do, and keys of another form', async () => {
   const { net, form, memberNamed } = await start(['Bob', 'Carol'])
   const bob = await memberNamed('Bob')

@@ -57,10 +57,11 @@ export function createRemoval(flow: MembersFlow) {
       if (!target || removal.status === 'closed' || removal.status === 'removing') {
         throw new DesktopSessionError('ERR_INVALID_STATE')
       }
-      const shown = removal.target
+      const { status, target: shown } = removal
       change({ removal: { status: 'removing', target: shown } })
       try {
-        await checkTarget(target, shown.key)
+        // After a try whose answer was lost, they may be out already.
+        if (status === 'confirming') await checkTarget(target, shown.key)
         await data.remove(target.key)
         pending = undefined
         change({ removal: { status: 'closed' } })
