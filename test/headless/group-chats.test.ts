@@ -4,7 +4,7 @@ import type { GroupMediaCommand, MentionCandidate } from '../../src/bridge/group
 import { eventually, openNetwork, refused, signedIn } from './chats.ts'
 import type { Desk } from './desk.ts'
 import { given } from './forms.ts'
-import { type GroupMessage, openGroup } from './group-chat.ts'
+import { type GroupChat, type GroupMessage, openGroup } from './group-chat.ts'
 import { found, groupsOf, join, type Member, memberOf, threeIn } from './groups.ts'
 
 let requests = 0
@@ -197,14 +197,9 @@ it('lets the owner mute a member, whose open chat says so', async () => {
   expect(await his.run({ action: 'submit-composer' })).toEqual(refused('ERR_GROUP_MUTED'))
 })
 
-it('lists what was shared, with one preview for the link that it shows', async () => {
-  const net = await openNetwork()
-  const { alice, bob } = await threeIn(net, 'privacy')
-  const his = await openGroup(bob)
-  alice.write('see https://a.example and https://b.example')
-  await his.shows('see https://a.example and https://b.example')
-  const { message } = await his.find('see https://a.example and https://b.example')
-  const media = await his.media()
+/** What was shared in the chat, with the links that it has now. */
+async function openLinks(chat: GroupChat) {
+  const media = await chat.media()
   if (!media.ok) throw new Error(media.error.code)
   const { execute, getSnapshot } = media.value
   const view = async () => {
@@ -219,6 +214,17 @@ it('lists what was shared, with one preview for the link that it shows', async (
     if (list?.status === 'ready') return list.value
     throw new Error('the links are not read yet')
   })
+  return { ask, getSnapshot, links, view }
+}
+
+it('lists what was shared, with one preview for the link that it shows', async () => {
+  const net = await openNetwork()
+  const { alice, bob } = await threeIn(net, 'privacy')
+  const his = await openGroup(bob)
+  alice.write('see https://a.example and https://b.example')
+  await his.shows('see https://a.example and https://b.example')
+  const { message } = await his.find('see https://a.example and https://b.example')
+  const { ask, getSnapshot, links, view } = await openLinks(his)
   expect(links).toMatchObject([
     { url: 'https://a.example', messageId: message.id },
     { url: 'https://b.example', messageId: message.id },
@@ -231,4 +237,22 @@ it('lists what was shared, with one preview for the link that it shows', async (
   expect((await view())?.locate).toMatchObject({ status: 'missing' })
   his.thread.close()
   await eventually(async () => expect(await getSnapshot()).toEqual(refused('ERR_STALE_SESSION')))
+})
+
+it('leads to a shared link whose message has left since the list was read', async () => {
+  const net = await openNetwork()
+  const [{ desk }, { desk: second }] = [await signedIn(net), await signedIn(net)]
+  const alice = await found(desk, 'group')
+  await join(alice, second, 'group')
+  const hers = await openGroup(alice)
+  const fault = net.faults.on({ push: true, group: alice.groupId }, 'cut')
+  await hers.write('https://a.example')
+  const { ask, links, view } = await openLinks(hers)
+  fault.lift()
+  await eventually(() => expect(alice.rows().at(-1)?.status).toBe('sent'))
+
+  await ask({ action: 'locate', key: links[0].key })
+  const { message } = await hers.find('https://a.example')
+  expect(message.id).not.toBe(links[0].messageId)
+  expect((await view())?.locate).toMatchObject({ status: 'found', messageId: message.id })
 })

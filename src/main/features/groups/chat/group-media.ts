@@ -5,7 +5,7 @@ import {
   mediaItemSize,
   rowOf,
 } from '@quorl/app-core/domains/message'
-import { linkifySegments } from '@quorl/app-core/lib'
+import { hasCode, linkifySegments } from '@quorl/app-core/lib'
 import type {
   GroupFileRow,
   GroupLinkRow,
@@ -108,7 +108,15 @@ export function createGroupMedia(ports: GroupMediaPorts): GroupMediaFlow {
     )
   }
 
-  const rowWith = (messageId: string) => rows().find(({ id }) => id === messageId)
+  /** What the page calls it now: a message may have left since the list was read. */
+  function shownId(messageId: string): string | undefined {
+    try {
+      return ids.message(chat().getMessage(messageId).id)
+    } catch (error) {
+      if (hasCode(error, 'ERR_MESSAGE_NOT_FOUND')) return undefined
+      throw error
+    }
+  }
 
   /** Whoever sent a preview may claim any page: it has to be the first that the text names. */
   function withOwnPreview(row: ChatMessage): ChatMessage[] {
@@ -219,8 +227,7 @@ export function createGroupMedia(ports: GroupMediaPorts): GroupMediaFlow {
   function locate(requestId: string, key: string): void {
     const entry = entries[state.data.tab]?.get(key)
     if (!entry) throw new DesktopSessionError('ERR_ARGUMENT')
-    const { messageId } = entry
-    const found = rowWith(messageId) && ids.message(messageId)
+    const found = shownId(entry.messageId)
     state.publish({
       ...state.data,
       locate: found
@@ -254,7 +261,7 @@ export function createGroupMedia(ports: GroupMediaPorts): GroupMediaFlow {
     const picture = data.attachmentMedia?.thumbnail(item, localUri, isFilm)
     if (!picture) throw new DesktopSessionError('ERR_PREVIEW_FAILED')
     await picture.read()
-    if (!rowWith(messageId)) throw new DesktopSessionError('ERR_MESSAGE_NOT_FOUND')
+    chat().getMessage(messageId) // fails where it was deleted meanwhile
     const now = state.data.media
     if (entries.media?.get(key) !== entry || now.status !== 'ready') {
       throw new DesktopSessionError('ERR_STALE_SESSION')
