@@ -79,6 +79,19 @@ it('keeps the code under what became of its attempt, and no other', async () => 
   await started
 })
 
+it('stays for its own attempt while one that somebody else has begun comes to its end', async () => {
+  const login = bind()
+  const started = login.start()
+  await login.asked(1)
+  for (const state of [waiting('of others'), { phase: 'idle' } as const, waiting('a')]) {
+    login.query.publish(state)
+    expect(login.view()?.screen).toBe('pair')
+  }
+  login.requests[0].resolve({ ok: true, value: { attemptId: 'a' } })
+  await started
+  expect(login.view()).toMatchObject({ qr: 'offer of a', refreshPending: false })
+})
+
 it('sends one request for two presses, and a refresh for the expired code alone', async () => {
   const login = bind()
   const presses = [login.start(), login.start()]

@@ -64,8 +64,9 @@ export function bindPairLogin(api: PairLoginClient, receive: (view: PairLoginVie
     if (!accepting) return
     if (state.phase === 'idle') {
       if (view.state.phase === 'idle') return
-      accepting = false
-      show(initialPairLoginView)
+      // While another attempt is on its way, it was one before it that has ended.
+      accepting = view.refreshPending
+      show(accepting ? { ...view, state, qr: undefined } : initialPairLoginView)
       return
     }
     show({ ...view, state, qr: qrAfter(view, state), failureOpen: state.phase === 'failed' })
