@@ -59,6 +59,27 @@ it('leads to a new group by keyboard, and gives the focus back', async () => {
   await page.getByRole('dialog').waitFor({ state: 'detached' })
 }, 60_000)
 
+it('tells of a name what fits, however an input method spells it', async () => {
+  const page = await browser.open('least', { account: ACCOUNT })
+  onTestFinished(() => page.close())
+  const { press, reach } = keyboardOf(page)
+  await reach('新建聊天')
+  await press('Enter')
+  await page.getByRole('menuitem', { name: '新建隐私群' }).click()
+  const name = page.getByRole('textbox', { name: '群名称' })
+  const method = await page.context().newCDPSession(page)
+  await name.fill('周'.repeat(28))
+
+  const spelled = { text: 'zhoumo', selectionStart: 6, selectionEnd: 6 }
+  await method.send('Input.imeSetComposition', spelled)
+  expect(await name.inputValue()).toContain('zhoumo')
+  await method.send('Input.insertText', { text: '末' })
+  const sent = await page.evaluate(() => program.groupCreation.commands)
+  expect(sent).toEqual(
+    ['周'.repeat(28), `${'周'.repeat(28)}末`].map((name) => ({ action: 'set-name', name })),
+  )
+}, 60_000)
+
 /** A form for a privacy group that is called "a". */
 async function openCreation() {
   const warn = vi.spyOn(console, 'warn').mockReturnValue()

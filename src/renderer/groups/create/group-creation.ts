@@ -1,7 +1,8 @@
-import type {
-  GroupCreateCommand,
-  GroupCreateScope,
-  GroupsClient,
+import {
+  GROUP_NAME_MAX_LENGTH,
+  type GroupCreateCommand,
+  type GroupCreateScope,
+  type GroupsClient,
 } from '../../../bridge/groups/index.ts'
 import type { ErrorCode } from '../../../bridge/index.ts'
 import { createAvatarChooser, createToasts } from '../../product-ui/index.ts'
@@ -87,7 +88,10 @@ export function createGroupCreation(options: GroupCreationOptions) {
     next: () => step({ action: 'next' }),
     back: () => step({ action: 'back' }),
 
-    rename: (name: string) => void flow.send({ action: 'set-name', name }),
+    /** An input method may spell out more than a name can have, until the user has settled on it. */
+    rename(name: string): void {
+      if (name.length <= GROUP_NAME_MAX_LENGTH) void flow.send({ action: 'set-name', name })
+    },
     submit(): void {
       if (isSubmitting || !flow.isOpen()) return
       isSubmitting = true

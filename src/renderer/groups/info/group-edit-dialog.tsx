@@ -3,11 +3,12 @@ import { Toggle } from '@quorl/ui-shared/components'
 import type { UiLocale } from '@quorl/ui-shared/i18n'
 import { type ReactNode, useState } from 'react'
 import type { ChatScope } from '../../../bridge/chat/index.ts'
-import type {
-  GroupInfoEditor,
-  GroupInfoProfile,
-  GroupManagementClient,
-  GroupModeration,
+import {
+  GROUP_NAME_MAX_LENGTH,
+  type GroupInfoEditor,
+  type GroupInfoProfile,
+  type GroupManagementClient,
+  type GroupModeration,
 } from '../../../bridge/groups/index.ts'
 import { DesktopDialog, DialogToast, GroupAvatar, Picture } from '../../product-ui/index.ts'
 import { latest, useController, useStore } from '../../state/index.ts'
@@ -163,7 +164,10 @@ function GroupEditDialog({
           readOnly={isLocked}
           onChange={(text) => {
             setName(text)
-            void info.send({ action: 'set-name', name: text })
+            // What an input method spells out may be longer, until the user has settled on it.
+            if (text.length <= GROUP_NAME_MAX_LENGTH) {
+              void info.send({ action: 'set-name', name: text })
+            }
           }}
         />
         {draft.kind === 'group' && (

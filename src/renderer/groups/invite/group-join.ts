@@ -1,8 +1,9 @@
-import type {
-  GroupJoinCommand,
-  GroupJoinScope,
-  GroupJoinState,
-  GroupManagementClient,
+import {
+  GROUP_JOIN_MESSAGE_MAX_LENGTH,
+  type GroupJoinCommand,
+  type GroupJoinScope,
+  type GroupJoinState,
+  type GroupManagementClient,
 } from '../../../bridge/groups/index.ts'
 import type { ErrorCode } from '../../../bridge/index.ts'
 import { createToasts } from '../../product-ui/index.ts'
@@ -51,7 +52,10 @@ export function createGroupJoin(options: GroupJoinOptions) {
     view: flow.view,
     toasts,
 
-    write: (message: string) => send({ action: 'set-message', message }),
+    /** An input method may spell out more than fits, until the user has settled on it. */
+    write(message: string): void {
+      if (message.length <= GROUP_JOIN_MESSAGE_MAX_LENGTH) send({ action: 'set-message', message })
+    },
     retry: () => send({ action: 'retry' }),
 
     /** Joins, or asks the owner for it. After a failure it does that again. */
