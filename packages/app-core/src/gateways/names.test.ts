@@ -44,11 +44,12 @@ it.each([
   ['a refusal for now', { status: 409, code: 'ERR_IN_COOLDOWN' }, 'cooldown'],
   ['another refusal', { status: 403, code: 'ERR_IN_COOLDOWN' }, 'network'],
   ['a service that is down', 'cut' as const, 'network'],
-])('tells %s apart, and finds nothing then', async (_, fault, reason) => {
+])('tells %s apart, and knows nobody then', async (_, fault, reason) => {
   const { net, alice } = await namesOnNetwork()
   for (const path of ['/v1/username/release', '/v1/search', '/v1/resolve']) {
     net.faults.on({ path }, fault)
   }
   expect(await alice.releaseUsername()).toEqual({ ok: false, reason })
-  expect([await alice.searchIdentity('a'), await alice.resolveIdentity('a')]).toEqual([[], null])
+  await expect(alice.searchIdentity('a')).rejects.toThrow()
+  expect(await alice.resolveIdentity('a')).toBeNull()
 })

@@ -47,7 +47,10 @@ function toCard(value: unknown): NameCard {
 
 export type NameGateway = ReturnType<typeof createNameGateway>
 
-/** Who has which name. It never fails: reads find nothing then, and writes say why. */
+/**
+ * Who has which name. Only the search fails where the service does: the other read knows nobody then,
+ * and writes say why.
+ */
 export function createNameGateway(ports: NamePorts) {
   const { baseUrl, httpPostJson, serverTimeNow, loadDeviceSession } = ports
 
@@ -70,12 +73,8 @@ export function createNameGateway(ports: NamePorts) {
     releaseUsername: (timeoutMs?: number) => write('/v1/username/release', '', timeoutMs),
 
     async searchIdentity(keyword: string): Promise<NameCard[]> {
-      try {
-        const reply = await httpPostJson(baseUrl, '/v1/search', { q: keyword })
-        return asList(asRecord(reply).results).map(toCard)
-      } catch {
-        return []
-      }
+      const reply = await httpPostJson(baseUrl, '/v1/search', { q: keyword })
+      return asList(asRecord(reply).results).map(toCard)
     },
 
     async resolveIdentity(usernameOrDid: string): Promise<NameCard | null> {

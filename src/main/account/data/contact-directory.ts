@@ -6,7 +6,7 @@ export interface ContactDirectory {
    * The records: `subscribe`, `getContacts` (a new list for each change, blocked people too),
    * `getContact`, `isBlocked` and `displayContactName` answer at once. `addContact`, `setContactRemark` and
    * `removeContact` are done once the store has taken them, and fail with what it says; until then
-   * nothing changes here. `searchGlobal` asks the name service, and finds nothing where that fails.
+   * nothing changes here. `searchGlobal` asks the name service, and fails where that does.
    */
   readonly contacts: Pick<
     ContactsStore,

@@ -126,6 +126,18 @@ it('finds neither the account itself nor whom it blocks, but anybody else by DID
   expect(await find(other)).toMatchObject([{ did: other.slice(7), profiled: false }])
 })
 
+it('does not say that nobody was found when nobody could be asked', async () => {
+  const { net, people, lookup, find } = await start('Barbara')
+  const fault = net.faults.on({ path: '/v1/search' }, 'cut')
+  await lookup.run({ action: 'submit', query: 'barbara' })
+  await eventually(async () =>
+    expect((await lookup.view()).state).toMatchObject({ status: 'failed', query: 'barbara' }),
+  )
+  expect(await find(people[0] ?? '')).toMatchObject([{ profiled: false }])
+  fault.lift()
+  expect(await find('barbara')).toMatchObject([{ username: 'Barbara' }])
+})
+
 it('shows nothing of a search that the user has given up', async () => {
   const { net, lookup, find } = await start('Barbara', 'Charles')
   const search = { path: '/v1/search', times: 1 }

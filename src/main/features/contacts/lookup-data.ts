@@ -33,7 +33,10 @@ export function createContactLookupData(account: ContactsAccount) {
       if (keyword.length < CONTACT_LOOKUP_MIN_LENGTH) return []
       await directory.localReady()
       assertReady()
-      const cards = await contacts.searchGlobal(keyword)
+      const cards = await contacts.searchGlobal(keyword).catch((error) => {
+        if (isValidDid(keyword)) return [] // who that is needs no name
+        throw error
+      })
       assertReady()
       const seen = excluded()
 
