@@ -45,6 +45,16 @@ it.each([
     { kind: 'files', paths: ['/a b'] },
   ],
   ['a link alone', { 'text/uri-list': 'https://a.example' }, { kind: 'files', paths: [] }],
+  [
+    'a link that a browser has copied',
+    { 'text/uri-list': 'https://a.example', 'text/plain': 'https://a.example' },
+    { kind: 'text', text: 'https://a.example' },
+  ],
+  [
+    'a file of another machine',
+    { 'x-special/gnome-copied-files': 'copy\nsftp://a/b', 'text/plain': 'sftp://a/b' },
+    { kind: 'files', paths: [] },
+  ],
   ['far too many files', { 'text/uri-list': 2 * MIB + 1 }, { kind: 'unsupported' }],
   ['what no chat can take', { 'application/x-cells': 'a' }, { kind: 'unsupported' }],
 ])('pastes %s', async (_, copied, pasted) => {

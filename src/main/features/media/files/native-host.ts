@@ -49,6 +49,12 @@ const PICTURES = ['image/png', 'image/jpeg', 'image/webp']
 const THUMBNAIL_WIDTH = 320
 const FIRST_FRAME_MS = 15_000
 
+/** Some browsers copy an address as a list that names no file, and beside it as what it is. */
+const isLink = (copied: PasteResult, formats: readonly string[]): boolean =>
+  copied.kind === 'files' &&
+  copied.paths.length === 0 &&
+  !formats.includes('x-special/gnome-copied-files')
+
 /** `openPage` gives that of the window that is open. */
 export function createNativeFileHost(
   { clipboard, dialogs, system }: Pick<Shell, 'clipboard' | 'dialogs' | 'system'>,
@@ -100,14 +106,14 @@ export function createNativeFileHost(
     async paste() {
       const formats = await clipboard.formats()
       const files = await copiedFiles(formats)
-      if (files) return files
+      if (files && !isLink(files, formats)) return files
       const picture = formats.find((format) => PICTURES.includes(format))
       if (picture) {
         const bytes = await readCopied(picture, CLIPBOARD.image, 'ERR_FILE_TOO_LARGE')
         return { kind: 'image', bytes }
       }
       if (!formats.includes('text/plain')) {
-        return { kind: formats.length > 0 ? 'unsupported' : 'empty' }
+        return files ?? { kind: formats.length > 0 ? 'unsupported' : 'empty' }
       }
       const bytes = await readCopied('text/plain', CLIPBOARD.text, 'ERR_ARGUMENT')
       const text = new TextDecoder().decode(bytes)
