@@ -55,6 +55,23 @@ it('fetches a picture, then opens it, and ends a download at its disc alone', as
   expect(await asked(1)).toEqual([{ ...download, assetId: 'b/0' }])
 })
 
+it('does once what somebody asks for with a double click', async () => {
+  const { page, change, asked } = await open()
+  const tile = page.locator('[data-asset-id="a/0"]')
+  await tile.locator('.transfer-disc').dblclick()
+  await change({ downloads: { 'a/0': { status: 'downloaded' } } })
+  await page.locator('[data-asset-id="a/0"]:not(:has(.transfer-mask))').waitFor()
+  await tile.dblclick()
+  const body = { kind: 'file', asset: asset('c/0') } as const
+  await change({ messages: { status: 'ready', value: [fakeMessage({ id: 'c', body })] } })
+  await page.locator('[data-asset-id="c/0"]').dblclick()
+  expect(await asked(3)).toEqual([
+    { action: 'download', assetId: 'a/0', intent: 'background' },
+    { action: 'preview', assetId: 'a/0' },
+    { action: 'download', assetId: 'c/0', intent: 'open' },
+  ])
+})
+
 it('steps and closes by keyboard, and leads back to the picture', async () => {
   const { page, change, asked } = await open()
   await page.locator('[data-asset-id="a/0"]').focus()

@@ -10,6 +10,7 @@ import { type BubbleProps, LongText, MessageMeta, t } from '../chat/index.ts'
 import { IconButton, Picture } from '../product-ui/index.ts'
 import { fileText, formatUpload } from './media-text.ts'
 import { useDownloads } from './media-transfer.ts'
+import { isSecondClick } from './message-media-bubble.tsx'
 import './message-file-bubble.css'
 
 type File = BubbleProps<'file'>['message']
@@ -80,7 +81,7 @@ export function MessageFileBubble({ chat, message }: BubbleProps<'file'>) {
             className="file-open"
             data-asset-id={assetId}
             aria-label={`${t(status === 'downloaded' ? '打开' : '下载')}: ${name}`}
-            onClick={open}
+            onClick={(event) => !isSecondClick(event) && open()}
           />
         )}
         <span className="file-icon" data-failed={isFailed} aria-hidden>

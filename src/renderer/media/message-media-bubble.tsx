@@ -27,6 +27,9 @@ export function durationLabel({ durationMs }: Pick<ChatAsset, 'durationMs'>): st
 
 type Chat = BubbleProps['chat']
 
+/** Whoever clicks twice has said all with the first click, and would take it back with the second. */
+export const isSecondClick = ({ detail }: MouseEvent): boolean => detail > 1
+
 /** A press beside the disc doesn't end a download. */
 function activate(chat: Chat, assetId: string, transfer: MediaTransfer, event: MouseEvent): void {
   if (transfer.status !== 'downloading') {
@@ -64,6 +67,7 @@ function Tile({ chat, asset, isVideo, transfer, disabled, isLeaving }: TileProps
       disabled={disabled}
       aria-disabled={isLeaving || undefined}
       onClick={(event) => {
+        if (isSecondClick(event)) return
         if (transfer) activate(chat, id, transfer, event)
         else if (!isLeaving) void chat.thread.execute({ action: 'preview', assetId: id })
       }}
@@ -141,7 +145,7 @@ export function MessageMediaBubble({ chat, message }: Visual) {
             type="button"
             className="media-album"
             aria-label={`${whole.label} · ${t('相册')}`}
-            onClick={(event) => activate(chat, first.id, whole, event)}
+            onClick={(event) => !isSecondClick(event) && activate(chat, first.id, whole, event)}
           >
             <MediaTransferMask {...whole} />
           </button>
