@@ -7,17 +7,10 @@ import { trackWrite } from './operations.ts'
 
 /** Contacts come into the group, all that the page names or those before one that fails. */
 export function createAdditions(flow: MembersFlow) {
-  const { data, tokens, checkOwner, view } = flow
+  const { data, tokens, checkOwner } = flow
   const memberDids = () => new Set(data.read().rows.map(({ key }) => key))
 
-  /** Whoever came in with an earlier try that failed may be named again. */
-  const addedBefore = () =>
-    new Set(
-      Object.values(view().operations).flatMap((operation) =>
-        operation.status === 'failed' ? (operation.addedContactIds ?? []) : [],
-      ),
-    )
-
+  /** Without those who have come in meanwhile: by an invite, or with an earlier try that failed. */
   async function targetsOf(contactIds: readonly string[]) {
     const contacts = await data.contacts()
     checkOwner()
@@ -34,11 +27,8 @@ export function createAdditions(flow: MembersFlow) {
     if (picked.length === 0 || picked.length !== contactIds.length) {
       throw new DesktopSessionError('ERR_ARGUMENT')
     }
-    const done = addedBefore()
-    const targets = picked.filter(({ token, did }) => !(members.has(did) && done.has(token)))
-    if (targets.some(({ did, selectable }) => !selectable || members.has(did))) {
-      throw new DesktopSessionError('ERR_ARGUMENT')
-    }
+    const targets = picked.filter(({ did }) => !members.has(did))
+    if (targets.some(({ selectable }) => !selectable)) throw new DesktopSessionError('ERR_ARGUMENT')
     if (members.size + targets.length > GROUP_MEMBER_CAP) {
       throw new DesktopSessionError('ERR_GROUP_MEMBER_LIMIT')
     }

@@ -195,6 +195,18 @@ it('shows the owner who wants to join, in all windows, and lets them in or not',
   expect(applicants[1]?.membership()).toBeUndefined()
 })
 
+it('adds the others where somebody has joined since they were chosen', async () => {
+  const { group, people, form } = await start(['Bob', 'Carol'], [])
+  const { items } = given(await form.addCandidates({ query: '', cursor: null }))
+  await join(group, people.get('Bob') as Desk, 'group')
+  await form.shows({ roster: { value: { total: 2 } } })
+  await form.run({ action: 'add-members', contactIds: items.map(({ id }) => id) }, 'add')
+  expect(await form.view()).toMatchObject({
+    operations: { add: { status: 'succeeded' } },
+    roster: { value: { total: 3 } },
+  })
+})
+
 it('sees a change through of which the store has told nobody', async () => {
   const { net, group, groupId, form } = await start(['Bob'])
   const { normal } = groupsOf(group.desk).services
