@@ -87,12 +87,21 @@ export function createGroupCreateFlow(options: GroupCreateResources): FormFlow<G
     })
   }
 
+  /** Who is no contact any more can't come into the group, nor be seen and taken back. */
+  function dropMissing(everybody: readonly GroupPickerContact[]): void {
+    const ids = new Set(everybody.map(({ id }) => id))
+    const { draft } = flow.data
+    const selectedContactIds = draft.selectedContactIds.filter((id) => ids.has(id))
+    publish({ draft: { ...draft, selectedContactIds } })
+  }
+
   async function load(count: number): Promise<void> {
     const search = ++lastSearch
     try {
       const found = await data.findContacts(flow.data.search)
       if (flow.isClosed || search !== lastSearch) return
       matches = found
+      if (flow.data.search.trim() === '') dropMissing(found)
       showContacts(count)
     } catch {
       if (flow.isClosed || search !== lastSearch) return

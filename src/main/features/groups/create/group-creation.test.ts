@@ -86,6 +86,33 @@ it('makes a group of contacts with a picture, and a privacy group of nobody', as
   await made.canWrite()
 })
 
+it('goes on without somebody who was chosen and is no contact any more', async () => {
+  const net = await openNetwork()
+  const { desk } = await signedIn(net)
+  const contacts = desk.data().contacts?.contacts
+  const [gone, kept] = [net.phone.createAccount(), net.phone.createAccount()]
+  for (const { did } of [gone, kept]) await contacts?.addContact(did)
+  const form = await openForm(desk, 'group')
+  const offers = (count: number) =>
+    eventually(async () => {
+      const { contacts } = await form.view()
+      expect(contacts).toMatchObject({ status: 'ready', value: { length: count } })
+      return contacts.status === 'ready' ? contacts.value : []
+    })
+  const found = await offers(2)
+  for (const { id } of found) {
+    await form.run({ action: 'select-contact', contactId: id, selected: true })
+  }
+
+  await contacts?.removeContact(gone.did)
+  const [left] = await offers(1)
+  expect((await form.view()).draft.selectedContactIds).toEqual([left?.id])
+  await form.run({ action: 'next' })
+  await form.run({ action: 'set-name', name: 'Friends' })
+  await form.run({ action: 'submit' })
+  await form.reaches('created')
+})
+
 it('makes one group at the most, whatever becomes of the request', async () => {
   const net = await openNetwork()
   const { desk } = await signedIn(net)
