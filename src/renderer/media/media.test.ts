@@ -145,3 +145,22 @@ it('sends the caption before the files, only if it was changed, and both again i
   await send.click()
   expect(await asked(1)).toEqual([submit])
 })
+
+it('covers the chat only while files are dragged over it, whatever changes below them', async () => {
+  const { page, change } = await open()
+  const cover = page.getByText('拖到这里发送')
+  const session = await page.context().newCDPSession(page)
+  const data = { items: [], files: ['/a.txt'], dragOperationsMask: 1 }
+  async function drag(type: 'dragEnter' | 'dragOver', target: string): Promise<void> {
+    const { x = 0, y = 0 } = (await page.locator(target).first().boundingBox()) ?? {}
+    await session.send('Input.dispatchDragEvent', { type, x: x + 5, y: y + 5, data })
+  }
+  await drag('dragEnter', '.message .bubble')
+  await cover.waitFor()
+  await change({ messages: { status: 'ready', value: [fakeMessage({ id: 'c', text: 'hi' })] } })
+  await page.locator('[data-message-id="c"]').waitFor()
+  await drag('dragOver', '.message .bubble')
+  expect(await cover.count()).toBe(1)
+  await drag('dragOver', '.conversations-pane')
+  await cover.waitFor({ state: 'detached' })
+})

@@ -1,12 +1,5 @@
 import { shellAsset } from '@quorl/ui-shared/assets'
-import {
-  type ClipboardEvent,
-  type DragEvent,
-  type ReactNode,
-  useEffect,
-  useRef,
-  useState,
-} from 'react'
+import { type ClipboardEvent, type DragEvent, type ReactNode, useEffect, useState } from 'react'
 import type { AttachmentDraft } from '../../../bridge/chat/index.ts'
 import { attachmentErrorMessage, type OpenChat } from '../../chat/index.ts'
 import { Picture, waitingText } from '../../product-ui/index.ts'
@@ -97,19 +90,15 @@ export function AttachmentPasteBoundary({ attachments, children }: AroundChat) {
 /** The chat, as a place where files can be dropped. */
 export function AttachmentDropZone({ attachments, children }: AroundChat) {
   const isBlocked = useStore(attachments.blocked)
-  const depth = useRef(0)
   const [isOver, setIsOver] = useState(false)
 
-  function leave(by = depth.current): void {
-    depth.current = Math.max(0, depth.current - by)
-    setIsOver(depth.current > 0)
+  /** What the pointer was over may be gone by now, and then tells of nothing. */
+  function leave({ currentTarget, relatedTarget: next }: DragEvent): void {
+    if (!(next instanceof Node && currentTarget.contains(next))) setIsOver(false)
   }
 
   useEffect(() => {
-    const reset = () => {
-      depth.current = 0
-      setIsOver(false)
-    }
+    const reset = () => setIsOver(false)
     const listening = new AbortController()
     const options = { signal: listening.signal, capture: true }
     for (const type of ['blur', 'dragend', 'drop']) window.addEventListener(type, reset, options)
@@ -125,21 +114,19 @@ export function AttachmentDropZone({ attachments, children }: AroundChat) {
       onDragEnter={(event) => {
         if (!hasFiles(event)) return
         event.preventDefault()
-        if (isBlocked) return
-        depth.current++
-        setIsOver(true)
+        if (!isBlocked) setIsOver(true)
       }}
       onDragOver={(event) => {
         if (!hasFiles(event)) return
         event.preventDefault()
         event.dataTransfer.dropEffect = isBlocked ? 'none' : 'copy'
       }}
-      onDragLeave={(event) => hasFiles(event) && leave(1)}
+      onDragLeave={leave}
       onDrop={(event) => {
         if (!hasFiles(event)) return
         event.preventDefault() // the bridge has taken the files
         event.stopPropagation()
-        leave()
+        setIsOver(false)
       }}
     >
       {children}
