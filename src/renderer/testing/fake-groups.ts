@@ -194,10 +194,12 @@ export function fakeGroups(session: DesktopSession, chat: ReturnType<typeof fake
         )
         return { ok: true, value: { items, nextCursor: null } }
       },
-      fromAuthor: async ({ senderKey }) => ({
-        ok: true,
-        value: { kind: 'anonymous', key: senderKey, code: CODES[0], avatarUrl: pictureOf(0) },
-      }),
+      async fromAuthor({ senderKey }) {
+        fake.asked.push(senderKey)
+        const avatarUrl = pictureOf(0)
+        const value = { kind: 'anonymous', key: senderKey, code: CODES[0], avatarUrl } as const
+        return { ok: true, value }
+      },
       close() {},
     },
   })

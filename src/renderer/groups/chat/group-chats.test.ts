@@ -45,6 +45,19 @@ it('names the author from whose picture the menu was asked for, and lets the own
   await expect.poll(() => author.count()).toBe(0)
 })
 
+it('looks for nobody to name where nothing can be written any more', async () => {
+  const { page, input } = await open(/匿名树洞/)
+  const author = page.getByRole('button', { name: 'k3f7a' }).first()
+  await author.click({ button: 'right' })
+  await expect.poll(() => input.inputValue()).toBe('@k3f7a ')
+  await page.evaluate(() => {
+    program.groups.change('5', { sendPermission: { allowed: false, reason: 'not-member' } })
+  })
+  await page.getByText('你已被移出').waitFor()
+  await author.click({ button: 'right' })
+  expect(await page.evaluate(() => program.groups.asked)).toHaveLength(1)
+})
+
 it('offers somebody by the name that came in while the list is open', async () => {
   const { page, input } = await open(/徒步/)
   const people = (name: string) =>

@@ -4,6 +4,7 @@ import type { OpenChat, ThreadRow } from '../../chat/index.ts'
 import { ProfileAvatar } from '../../product-ui/index.ts'
 import { type Store, useStore } from '../../state/index.ts'
 import type { OpenWorkspace } from '../../workspace/index.ts'
+import { readOnlyReason } from './group-writing.ts'
 import type { MentionNames } from './mention-names.ts'
 import './message-author.css'
 
@@ -88,7 +89,8 @@ function Member({ workspace, chat, message, isSelecting, name, children }: Avata
 }
 
 /** The owner can remove them, and everybody can name them: there is no other way to find a code. */
-function Anonymous({ workspace, names, role, message, isSelecting, name, children }: AvatarProps) {
+function Anonymous(props: AvatarProps) {
+  const { workspace, chat, names, role, message, isSelecting, name, children } = props
   const { isOwner } = useStore(role)
   const { senderKey } = message
 
@@ -96,7 +98,9 @@ function Anonymous({ workspace, names, role, message, isSelecting, name, childre
     if (!senderKey) return
     event.preventDefault()
     event.stopPropagation()
-    void names.fromAuthor(senderKey)
+    const { page } = chat.thread.view.get()
+    const canName = page?.composer.mode !== 'edit' && !readOnlyReason(page?.sendPermission)
+    if (canName) void names.fromAuthor(senderKey)
   }
 
   if (!isOwner || !senderKey) {
