@@ -41,7 +41,7 @@ function createTransport() {
     },
     setRealtimeNeeded: nothing,
     refreshSubscriptions: done,
-    refreshIfLost: done,
+    refreshIfLost: vi.fn(done),
   } satisfies RealtimeTransport
   return { transport, topics, listeners }
 }
@@ -160,13 +160,14 @@ it('hears nothing of a connection that fails after its end', async () => {
   expect([ports.noteNetStep.mock.calls, vi.getTimerCount()]).toEqual([[], 0])
 })
 
-it('asks the stores every half minute while it may hear nothing, and once more after', async () => {
+it('asks stores and relay every half minute while it may hear nothing, the stores once more after', async () => {
   const { transport, listeners, start, passesIn } = engine()
   await start(transport)
   await passesIn(0)
   listeners.health(false)
   listeners.health(false)
   expect(await passesIn(60_000)).toBe(3)
+  expect(transport.refreshIfLost).toHaveBeenCalledTimes(2)
 
   for (let topics = 0; topics < 10; topics++) {
     listeners.recovered()

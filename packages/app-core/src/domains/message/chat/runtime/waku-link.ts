@@ -67,9 +67,12 @@ export function createWakuLink(ports: WakuLinkPorts) {
     console.warn(`[relay-service] 实时收不到(filter 订阅失效)→ 每 ${seconds}s 补拉一次,直到恢复`)
     const detail = { everyMs: FILTER_DOWN_SYNC_MS }
     ports.noise('filter-down-pull', 'warn', 'filter-down pull started', detail)
-    const sync = () => ports.syncOffline()
-    downSync = setInterval(sync, FILTER_DOWN_SYNC_MS)
-    sync()
+    ports.syncOffline()
+    downSync = setInterval(() => {
+      ports.syncOffline()
+      // In a window that stays in front, nothing else tries a topic again that a relay has refused.
+      transport?.refreshIfLost('filter-lost').catch(() => {}) // which has logged each topic's reason
+    }, FILTER_DOWN_SYNC_MS)
   }
 
   function stopFilterDownSync(): void {
