@@ -61,7 +61,7 @@ it('opens the address that a text is about', async () => {
     { text: `see ${url}` },
     { text: url, fromMe: true, status: 'failed' },
   )
-  await bubble(0).getByRole('button').click()
+  await bubble(0).getByRole('button').dblclick() // opens one page
   await bubble(1).getByRole('button', { name: /^see/ }).click()
   expect(await bubble(1).locator('.link-preview').innerText()).toMatch(
     /^Example\s+All about it\s+example.org$/,

@@ -1,3 +1,4 @@
+import type { MouseEvent } from 'react'
 import {
   type BubbleProps,
   FOLDED_LENGTH,
@@ -5,6 +6,7 @@ import {
   MessageMeta,
   TEXT_MESSAGE,
 } from '../chat/index.ts'
+import { isSecondClick } from '../product-ui/index.ts'
 import { type MessageLink, projectMessageLink } from './message-link.ts'
 import './linked-text.css'
 
@@ -20,7 +22,7 @@ export function LinkedText({ chat, message }: BubbleProps<'text'>) {
   const url = preview?.url ?? standalone
   if (url === undefined) return <PlainText chat={chat} message={message} />
 
-  const open = () => void chat.thread.openLink(url)
+  const open = (event: MouseEvent) => !isSecondClick(event) && void chat.thread.openLink(url)
   return (
     <>
       <button
@@ -39,7 +41,7 @@ export function LinkedText({ chat, message }: BubbleProps<'text'>) {
 
 interface MessageLinkPreviewCardProps {
   preview: NonNullable<MessageLink['preview']>
-  onOpen: () => void
+  onOpen: (event: MouseEvent) => void
 }
 
 /** What the page behind the address says of itself. */

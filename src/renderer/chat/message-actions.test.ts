@@ -260,6 +260,12 @@ describe('reactions', () => {
     expect(shown).toEqual(['001', '001,002', '002'])
   })
 
+  it('are taken back once by a double click', async () => {
+    const { page, commands } = await open([message('1', { reactions: [mine] })])
+    await page.getByRole('button', { name: '移除 👍 1' }).dblclick()
+    expect(await commands()).toHaveLength(1)
+  })
+
   it('beyond the third row are out of sight and out of reach', async () => {
     const emojis = Array.from('😀😃😄😁😆😅🤣😂🙂😉😊😇🥰😍🤩😘😋😜🤪🤑🤗🤭🤔😐😏😒🙄😬😌😔😴😷')
     const reactions = emojis.map((emoji) => ({ emoji, count: 20, mine: true }))

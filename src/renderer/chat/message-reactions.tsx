@@ -1,6 +1,6 @@
 import { useLayoutEffect, useRef } from 'react'
 import type { ReactionGroup } from '../../bridge/chat/index.ts'
-import { ProfileAvatar } from '../product-ui/index.ts'
+import { isSecondClick, ProfileAvatar } from '../product-ui/index.ts'
 import { t } from './chat-text.ts'
 import { EmojiGlyph } from './emoji-glyph.tsx'
 import type { BubbleProps, OpenChat } from './open-chat.ts'
@@ -94,7 +94,7 @@ export function MessageReactions({ chat, message, isInert }: BubbleProps & { isI
             key={emoji}
             type="button"
             aria-label={`${t('移除')} ${emoji} ${number}`}
-            onClick={() => takeBack(emoji)}
+            onClick={(event) => !isSecondClick(event) && takeBack(emoji)}
           >
             {content}
           </button>

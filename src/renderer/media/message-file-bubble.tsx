@@ -7,10 +7,9 @@ import {
 import type { MouseEvent, ReactNode } from 'react'
 import type { AssetDownload } from '../../bridge/chat/index.ts'
 import { type BubbleProps, LongText, MessageMeta, t } from '../chat/index.ts'
-import { IconButton, Picture } from '../product-ui/index.ts'
+import { IconButton, isSecondClick, Picture } from '../product-ui/index.ts'
 import { fileText, formatUpload } from './media-text.ts'
 import { useDownloads } from './media-transfer.ts'
-import { isSecondClick } from './message-media-bubble.tsx'
 import './message-file-bubble.css'
 
 type File = BubbleProps<'file'>['message']

@@ -3,6 +3,7 @@ import { type MouseEvent, type ReactNode, useState } from 'react'
 import type { ChatAsset } from '../../bridge/chat/index.ts'
 import { formatVideoTime } from '../../bridge/media/index.ts'
 import { type BubbleProps, hasFailed, LongText, MessageMeta, t } from '../chat/index.ts'
+import { isSecondClick } from '../product-ui/index.ts'
 import { formatUpload } from './media-text.ts'
 import {
   type Downloads,
@@ -26,9 +27,6 @@ export function durationLabel({ durationMs }: Pick<ChatAsset, 'durationMs'>): st
 }
 
 type Chat = BubbleProps['chat']
-
-/** Whoever clicks twice has said all with the first click, and would take it back with the second. */
-export const isSecondClick = ({ detail }: MouseEvent): boolean => detail > 1
 
 /** A press beside the disc doesn't end a download. */
 function activate(chat: Chat, assetId: string, transfer: MediaTransfer, event: MouseEvent): void {
