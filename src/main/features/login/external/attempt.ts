@@ -11,8 +11,11 @@ export interface ExternalLoginAttempt {
   generation: number
   readonly controller: AbortController
   timer?: NodeJS.Timeout
-  /** When the step under way has failed, and what the reason is then. */
-  deadline?: { readonly expiresAt: number; readonly reason: LoginFailure }
+  /**
+   * When the step under way has failed, and what the reason is then. By the computer's own clock: the
+   * services' time may turn out to be another one meanwhile.
+   */
+  deadline?: { readonly endsAt: number; readonly reason: LoginFailure }
   prepared?: BrowserPreparation
   credential?: RecoveryCredential
   wallet?: WalletSession

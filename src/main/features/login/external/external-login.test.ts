@@ -162,6 +162,15 @@ it('calls an answer late that came in before the timer, after a long sleep of th
   expect(now()).toBe('authorization-timeout')
 })
 
+it('calls no answer late because the clock was behind, as the services have told meanwhile', async () => {
+  let behind = 0
+  const { begin, agree, now } = openFlow({ now: () => Date.now() + behind })
+  begin('google')
+  behind = 10 * MINUTE
+  await agree()
+  expect(now()).toBe('restoring')
+})
+
 it('gives a wallet a minute to come, and another to sign', async () => {
   const { begin, approve, sign, states } = openFlow()
   begin('wallet')

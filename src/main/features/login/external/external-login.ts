@@ -79,7 +79,7 @@ export function createExternalLoginFlow(ports: ExternalLoginPorts) {
   function isInTime(attempt: ExternalLoginAttempt): boolean {
     if (!isCurrent(attempt)) return false
     const { deadline } = attempt
-    if (!deadline || now() < deadline.expiresAt) return true
+    if (!deadline || Date.now() < deadline.endsAt) return true
     fail(attempt, deadline.reason)
     return false
   }
@@ -90,10 +90,9 @@ export function createExternalLoginFlow(ports: ExternalLoginPorts) {
   /** Answers when the time is up. */
   function setDeadline(attempt: ExternalLoginAttempt, ms: number, reason: LoginFailure): number {
     stopDeadline(attempt)
-    const expiresAt = now() + ms
-    attempt.deadline = { expiresAt, reason }
+    attempt.deadline = { endsAt: Date.now() + ms, reason }
     attempt.timer = setTimeout(fail, ms, attempt, reason)
-    return expiresAt
+    return now() + ms
   }
 
   function fail(attempt: ExternalLoginAttempt, reason: LoginFailure): void {
