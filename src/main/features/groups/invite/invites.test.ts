@@ -13,6 +13,7 @@ import {
   skipTime,
 } from '../../../../../test/headless/chats.ts'
 import type { Desk } from '../../../../../test/headless/desk.ts'
+import { openGroup, scopeOf } from '../../../../../test/headless/group-chat.ts'
 import {
   found,
   groupsOf,
@@ -137,6 +138,25 @@ it.each<Kind>(['group', 'privacy'])(
     await old.shows({ phase: 'invalid' })
   },
 )
+
+it('opens the chat for somebody who was removed, has deleted it, and joins again', async () => {
+  const { alice, bob } = await aliceAndBob()
+  const group = await found(alice.desk, 'group')
+  const invite = await inviteOf(group)
+  await invite.shows({ link: { value: { status: 'active' } } })
+  await forward(invite, alice.chat.conversationId)
+  const member = await joinGroup(group, bob.desk, 'group')
+  await managementOf(group, 'group').remove(member)
+  await eventually(() => expect(member.permission()).toMatchObject({ allowed: false }))
+  await bob.desk.conversations.perform({ action: 'delete', ...scopeOf(member) })
+  await eventually(() => expect(member.conversation()).toBeUndefined())
+
+  const card = await openCard(bob)
+  await card.shows({ phase: 'preview' })
+  await card.run({ action: 'join' })
+  await card.shows({ phase: 'open-conversation', reason: 'joined' })
+  expect((await (await openGroup(member)).view()).header).toMatchObject({ role: 'member' })
+})
 
 it('asks the owner where that is needed, and opens the chat once there is an answer', async () => {
   const { alice, bob } = await aliceAndBob()

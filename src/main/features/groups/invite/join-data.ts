@@ -1,7 +1,12 @@
 import type { AppCore } from '@quorl/app-core/api'
 import { isVisible, sessionIdOf } from '@quorl/app-core/domains/conversation'
 import { isMemberForInviteCard } from '@quorl/app-core/domains/group/services'
-import { type InviteCard, parseInviteCard, rowOf } from '@quorl/app-core/domains/message'
+import {
+  type Conversation,
+  type InviteCard,
+  parseInviteCard,
+  rowOf,
+} from '@quorl/app-core/domains/message'
 import type { GroupJoinPreview, GroupJoinState } from '../../../../bridge/groups/index.ts'
 import type { ConversationData } from '../../../account/data/index.ts'
 import { DesktopSessionError } from '../../../desktop/session-error.ts'
@@ -72,7 +77,14 @@ export function createGroupJoinData(ports: GroupJoinPorts) {
   const conversationOf = (groupId: string) =>
     core.messages.snapshot().find((conversation) => conversation.groupId === groupId)
 
-  /** The chat of a group that the account is in, which it may have taken from its list. */
+  /** The account may have taken the chat from its list, also while it was no member. */
+  function listed(conversation: Conversation): string {
+    const sessionId = sessionIdOf(conversation, selfDid)
+    if (sessionId) prefs.reviveConversation(sessionId)
+    return conversation.id
+  }
+
+  /** The chat of a group that the account is in. */
   async function existing(groupId: string): Promise<GroupJoinState> {
     if (!conversationOf(groupId)) {
       await restore()
@@ -80,9 +92,7 @@ export function createGroupJoinData(ports: GroupJoinPorts) {
     }
     const found = conversationOf(groupId)
     if (!found) throw new DesktopSessionError('ERR_GROUP_CONVERSATION_PENDING')
-    const sessionId = sessionIdOf(found, selfDid)
-    if (sessionId) prefs.reviveConversation(sessionId)
-    return { phase: 'open-conversation', reason: 'existing', conversationId: found.id }
+    return { phase: 'open-conversation', reason: 'existing', conversationId: listed(found) }
   }
 
   return {
@@ -120,7 +130,9 @@ export function createGroupJoinData(ports: GroupJoinPorts) {
     async join(): Promise<string> {
       const { gid: groupId, ver, link } = readCard()
       const card = { groupId, ver, link, selfDid, cardId: messageId }
-      return joinWith(() => {}).completeGroupInviteJoin(card)
+      const conversationId = await joinWith(() => {}).completeGroupInviteJoin(card)
+      const joined = core.messages.getConversation(conversationId)
+      return joined ? listed(joined) : conversationId
     },
 
     async apply(message: string): Promise<void> {
@@ -141,7 +153,7 @@ export function createGroupJoinData(ports: GroupJoinPorts) {
       if (!conversation || !services.groups.getMyGroup(groupId)) return
       const key = await keys.currentGroupKey(selfDid, groupId)
       assertLive()
-      return key && conversation.id
+      return key && listed(conversation)
     },
 
     /** The group's picture, which has to be fetched first. */
