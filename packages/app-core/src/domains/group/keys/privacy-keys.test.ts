@@ -125,6 +125,22 @@ it.each(['before', 'after'] as const)(
   },
 )
 
+it('gives a new key to those who stay although nobody heard that a removal had come through', async () => {
+  const { start, quiet, net } = await groupPeople()
+  const [alice, bob, carol] = [start(), start(), start()]
+  const { groupId, join } = await makeGroup(alice)
+  const target = bytesToHex((await join(bob)).sign.publicKey)
+  await join(carol)
+  await sync(alice, groupId)
+  await quiet()
+  const path = '/v1/privacy-groups/members/update'
+  const lost = net.faults.on({ path }, 'cut-after-applying')
+  const removal = alice.kickAndRotatePrivacyGroup(groupId, target)
+  await expect(removal.finally(lost.lift)).rejects.toThrow()
+  const haveNewest = () => Promise.all([bob, carol].map((each) => reaches(each, groupId, alice)))
+  await vi.waitFor(async () => expect(await haveNewest()).toEqual([false, true]), 30_000)
+})
+
 it('gives a key to whoever comes after somebody who never got one', async () => {
   const { start, quiet, heard } = await groupPeople()
   const [alice, bob, carol, dave] = [start(), start(), start(), start()]

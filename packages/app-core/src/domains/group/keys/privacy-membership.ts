@@ -170,7 +170,13 @@ export function createPrivacyMembershipChecks(
       const target = bytesToHex(hexToBytes(targetSignPubHex))
       // If the program dies after the store's answer, the next sync still gives out a new key.
       await debts.noteRemoval(self.did, groupId, target)
-      await ports.removePrivacyMember(groupId, hexToBytes(target), gk)
+      try {
+        await ports.removePrivacyMember(groupId, hexToBytes(target), gk)
+      } catch (error) {
+        // The store may have done it all the same, and then the others need a new key.
+        distributePrivacyGroupKey(groupId).catch(() => {})
+        throw error
+      }
       if (!(await isStill(member))) return
       const { removed } = await debts.read(self.did, groupId)
       // The epoch that the removal began gets no key: another own device may remove them at the same
