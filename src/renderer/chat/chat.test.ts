@@ -248,6 +248,23 @@ describe('the composer', () => {
     await page.locator('.bubble', { hasText: /^ni hao/ }).waitFor()
   })
 
+  it('takes a pasted log of many lines without holding up the user', async () => {
+    const { page, input } = await open(fakeHistory(3))
+    const log = 'one more line\r\n'.repeat(20_000)
+    await page.evaluate((text) => {
+      program.chat.files.paste = async () => ({ ok: true, value: { kind: 'text', text } })
+    }, log)
+    await input.fill('see: ?')
+    await input.press('ArrowLeft')
+    await input.press('Control+v')
+
+    const text = `see: ${log.replaceAll('\r', '')}?`
+    const known = () => page.evaluate(() => program.chat.thread().query.get().composer.text)
+    await expect.poll(async () => (await known()) === text).toBe(true)
+    await page.keyboard.type('!')
+    expect((await input.inputValue()).slice(-7)).toBe('line\n!?')
+  })
+
   it('gives a text back that is too long, to go on where the caret was', async () => {
     const { page, input } = await open(fakeHistory(3))
     await page.evaluate(() => {

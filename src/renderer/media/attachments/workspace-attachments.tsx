@@ -51,6 +51,23 @@ export function AttachmentDialog({ chat, attachments }: InChat) {
 
 const hasFiles = ({ dataTransfer }: DragEvent): boolean => dataTransfer.types.includes('Files')
 
+/** The engine takes a second for a thousand lines, and four times as long for twice as many. */
+const MOST_LINES = 200
+
+/**
+ * Inserts at the caret as if it were typed, so that it can be undone. Of a long text only the last
+ * line can: the others would hold up the window.
+ */
+function insert(input: HTMLTextAreaElement, pasted: string): void {
+  const text = pasted.replace(/\r\n?/g, '\n')
+  const lastLine = text.split('\n', MOST_LINES + 1).length > MOST_LINES ? text.lastIndexOf('\n') : 0
+  if (lastLine > 0) {
+    const { selectionStart, selectionEnd } = input
+    input.setRangeText(text.slice(0, lastLine), selectionStart, selectionEnd, 'end')
+  }
+  document.execCommand('insertText', false, text.slice(lastLine))
+}
+
 /** Puts it where the caret was, unless the user has gone on. */
 function inserter(input: HTMLTextAreaElement): (text: string) => void {
   const { value, selectionStart, selectionEnd } = input
@@ -61,8 +78,7 @@ function inserter(input: HTMLTextAreaElement): (text: string) => void {
       input.value === value &&
       input.selectionStart === selectionStart &&
       input.selectionEnd === selectionEnd
-    // Nothing else keeps the insertion among what the user can undo.
-    if (isSame) document.execCommand('insertText', false, text)
+    if (isSame) insert(input, text)
   }
 }
 
