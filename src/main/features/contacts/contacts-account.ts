@@ -15,7 +15,7 @@ export interface ContactsAccount {
   >
   readonly data: Pick<
     ConversationData,
-    'display' | 'prefs' | 'presence' | 'subscribe' | 'subscribeStatus'
+    'connection' | 'display' | 'prefs' | 'presence' | 'subscribe' | 'subscribeStatus'
   >
   readonly directory: ContactDirectory
 }

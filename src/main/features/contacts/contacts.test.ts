@@ -9,7 +9,8 @@ import {
   restart,
   signedIn,
 } from '../../../../test/headless/chats.ts'
-import type { Desk } from '../../../../test/headless/desk.ts'
+import { type Desk, startDesk } from '../../../../test/headless/desk.ts'
+import { createMachine } from '../../../../test/headless/machine.ts'
 import type { ContactListSnapshot, ContactProfileTarget } from '../../../bridge/contacts/index.ts'
 import type {
   BridgeResult,
@@ -305,6 +306,21 @@ it('says that there are no contacts only once the store has said so', async () =
   offline.lift()
   await list.run({ action: 'refresh' })
   expect((await list.view()).sections).toEqual({ status: 'ready', value: [] })
+})
+
+it('reads the contacts by itself once the connection is there', async () => {
+  const { net, desk } = await start()
+  await desk.stop()
+  const paths = ['/v1/relations/list', '/v1/blocks/list']
+  const outages = paths.map((path) => net.faults.on({ path }, 'cut'))
+  const again = await startDesk(net, createMachine(desk))
+  await again.data().ready
+  const list = await listOf(again)
+  const shows = (status: string) =>
+    eventually(async () => expect((await list.view()).sections.status).toBe(status))
+  await shows('failed')
+  for (const outage of outages) outage.lift()
+  await shows('ready')
 })
 
 it('tells a window of its contacts only while the user looks at it', async () => {

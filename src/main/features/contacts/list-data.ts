@@ -109,6 +109,18 @@ export function createContactListData(account: ContactsAccount) {
     tell()
   })
 
+  /** What failed for want of a connection is read as soon as there is one. */
+  function refreshOnceConnected(): () => void {
+    let wasAway = false
+    function follow(): void {
+      const isAway = data.connection() !== 'connected'
+      if (wasAway && !isAway && hasFailed) void refresh()
+      wasAway = isAway
+    }
+    follow()
+    return data.subscribeStatus(follow)
+  }
+
   return {
     refresh: () => refresh(),
     refreshPresence: presence.refresh,
@@ -145,6 +157,7 @@ export function createContactListData(account: ContactsAccount) {
         watch({ query }, listener),
         messages.subscribe(tell),
         data.display?.watchForwardContacts(),
+        refreshOnceConnected(),
       ]
       if (!isRestored || hasFailed) void refresh()
       return () => {
