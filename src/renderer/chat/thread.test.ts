@@ -144,6 +144,14 @@ it.each<[ErrorCode, boolean, ErrorCode[]]>([
   expect([control.view.get().tooLong, errors]).toEqual([tooLong, told])
 })
 
+it('says that a pasted text is too long even to be a draft, and keeps what was there', async () => {
+  const { control, main, shown, errors } = await open()
+  await control.changeText('see: ')
+  main.refuse = () => 'ERR_IPC_ARGUMENT'
+  await control.changeText('see: a whole log')
+  expect([shown(), control.view.get().tooLong, errors]).toEqual(['see: ', true, []])
+})
+
 it('hands in the last keys before it lets go of the chat', async () => {
   const { control, main, chat } = await open()
   void control.changeText('half a thought')

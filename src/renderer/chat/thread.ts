@@ -123,7 +123,9 @@ export function createThread(
 
   function refuse(code: ErrorCode, action: ChatCommand['action']): void {
     const { refused } = outcomes[action] ?? {}
-    if (code === 'ERR_MESSAGE_TOO_LONG') view.update({ tooLong: true })
+    // A draft may be longer than a message, but only its length can keep it from being taken.
+    const isDraftTooLong = code === 'ERR_IPC_ARGUMENT' && /^set-(group-)?text$/.test(action)
+    if (code === 'ERR_MESSAGE_TOO_LONG' || isDraftTooLong) view.update({ tooLong: true })
     else if (refused) tell(refused(code))
     else onError(code)
   }
