@@ -1,4 +1,5 @@
 import type { ComponentPropsWithoutRef, KeyboardEvent, MouseEvent } from 'react'
+import { isSecondClick } from './is-second-click.ts'
 import { useDesktopModal } from './use-desktop-modal.ts'
 import './desktop-modal.css'
 
@@ -54,7 +55,8 @@ export function DesktopModal({
       onCancel={onCancel}
       onKeyDown={press}
       onClick={(click) => {
-        if (clickedOutsideDesktopDialog(click)) onBackdrop?.()
+        // The second of a double click, whose first has opened the dialog, is not meant for it.
+        if (!isSecondClick(click) && clickedOutsideDesktopDialog(click)) onBackdrop?.()
       }}
     />
   )

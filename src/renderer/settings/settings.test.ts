@@ -51,6 +51,17 @@ it('saves a name by keyboard, but not while it is composed, and leads back to it
   expect(await focused()).toBe(`梅${'a'.repeat(19)}Name`)
 }, 60_000)
 
+it('closes by a click beside it, but not by the second of the two that have opened it', async () => {
+  const { page } = await openSettings()
+  const dialog = page.getByRole('dialog')
+  await page.mouse.move(20, 300)
+  await page.mouse.down({ clickCount: 2 })
+  await page.mouse.up({ clickCount: 2 })
+  expect(await dialog.isVisible()).toBe(true)
+  await page.mouse.click(20, 300)
+  await dialog.waitFor({ state: 'detached' })
+})
+
 it('leads out of the settings step by step, and never past an editor that stays open', async () => {
   const { page, complaints, press, title, category } = await openSettings()
   await page.getByTestId('settings-edit-username').click()
