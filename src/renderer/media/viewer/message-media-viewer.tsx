@@ -2,7 +2,7 @@ import { PrimaryButton } from '@quorl/ui-shared/components'
 import { R } from '@quorl/ui-shared/theme'
 import { type KeyboardEvent, type ReactNode, useId, useLayoutEffect, useRef, useState } from 'react'
 import type { ViewerState } from '../../../bridge/chat/index.ts'
-import { waitingText } from '../../product-ui/index.ts'
+import { focusIfLost, waitingText } from '../../product-ui/index.ts'
 import { MessageImageViewer } from './message-image-viewer.tsx'
 import { MessageVideoViewer } from './message-video-viewer.tsx'
 import type { Download, OnCommand, ViewerAsset } from './viewer-asset.ts'
@@ -49,6 +49,8 @@ function useFocus(assetId: string) {
   }, [])
   // biome-ignore lint/correctness/useExhaustiveDependencies: each asset takes the focus anew
   useLayoutEffect(() => overlay.current?.focus({ preventScroll: true }), [assetId])
+  // A picture takes the place of the button that has fetched it.
+  useLayoutEffect(() => focusIfLost(OVERLAY))
   return overlay
 }
 
