@@ -78,7 +78,11 @@ it('steps and closes by keyboard, and leads back to the picture', async () => {
   const navigation = { index: 0, count: 3 }
   await change({ viewer: { status: 'thumbnail', assetId: 'a/0', navigation } })
   const viewer = page.getByRole('dialog', { name: '韩梅梅' })
-  await viewer.waitFor()
+  await page.locator('.viewer-thumbnail').click()
+  expect(await asked(1)).toEqual([{ action: 'download', assetId: 'a/0', intent: 'open' }])
+  const displayUrl = 'data:image/svg+xml,<svg xmlns="http://www.w3.org/2000/svg"/>'
+  await change({ viewer: { status: 'image', assetId: 'a/0', navigation, displayUrl } })
+  await page.locator('.viewer-canvas').waitFor()
   for (const key of ['ArrowLeft', 'ArrowRight', 'Escape']) await page.keyboard.press(key)
   expect(await asked(2)).toEqual([
     { action: 'step-media', direction: 'next' },
@@ -144,6 +148,13 @@ it('sends the caption before the files, only if it was changed, and both again i
   await change({ attachments: { ...draft, caption: text } as unknown as Attachments })
   await send.click()
   expect(await asked(1)).toEqual([submit])
+
+  // The dialog stays until they have left, also where the control that had the focus can't keep it.
+  await caption.focus()
+  await change({ attachments: { ...draft, status: 'submitting' } as unknown as Attachments })
+  await page.waitForFunction(() => document.activeElement === document.body)
+  for (let count = 0; count < 3; count++) await page.keyboard.press('Escape')
+  expect(await page.getByRole('dialog').count()).toBe(1)
 })
 
 it('covers the chat only while files are dragged over it, whatever changes below them', async () => {

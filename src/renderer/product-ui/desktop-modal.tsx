@@ -1,6 +1,12 @@
-import type { ComponentPropsWithoutRef, KeyboardEvent, MouseEvent } from 'react'
+import {
+  type ComponentPropsWithoutRef,
+  type KeyboardEvent,
+  type MouseEvent,
+  useEffect,
+  useEffectEvent,
+} from 'react'
 import { isSecondClick } from './is-second-click.ts'
-import { useDesktopModal } from './use-desktop-modal.ts'
+import { desktopModals, useDesktopModal } from './use-desktop-modal.ts'
 import './desktop-modal.css'
 
 interface DesktopModalProps extends Omit<ComponentPropsWithoutRef<'dialog'>, 'onCancel' | 'open'> {
@@ -38,12 +44,23 @@ export function DesktopModal({
   const dialog = useDesktopModal(initialFocus, fallbackFocus, targetKey)
 
   // Left to the engine, the second Escape in a row would close the dialog without asking.
-  function press(event: KeyboardEvent): void {
-    if (event.key !== 'Escape' || event.nativeEvent.isComposing) return
+  function press(event: Pick<KeyboardEvent, 'key' | 'preventDefault' | 'stopPropagation'>): void {
+    if (event.key !== 'Escape') return
     event.preventDefault()
     event.stopPropagation()
     onCancel()
   }
+
+  // Where the control that had the focus was disabled, the keys go past the dialog.
+  const pressBeside = useEffectEvent((event: globalThis.KeyboardEvent) => {
+    const isForemost = desktopModals.get().open.at(-1) === dialog.current
+    if (isForemost && event.target === document.body) press(event)
+  })
+  useEffect(() => {
+    const hear = (event: globalThis.KeyboardEvent) => pressBeside(event)
+    document.addEventListener('keydown', hear)
+    return () => document.removeEventListener('keydown', hear)
+  }, [])
 
   return (
     <dialog
@@ -53,7 +70,7 @@ export function DesktopModal({
       className={`desktop-modal ${className}`}
       data-inset-backdrop={insetBackdrop}
       onCancel={onCancel}
-      onKeyDown={press}
+      onKeyDown={(event) => event.nativeEvent.isComposing || press(event)}
       onClick={(click) => {
         // The second of a double click, whose first has opened the dialog, is not meant for it.
         if (!isSecondClick(click) && clickedOutsideDesktopDialog(click)) onBackdrop?.()
