@@ -61,6 +61,27 @@ it('shows what a picture is before it is fetched, then the picture itself', asyn
   expect(fetches.hits).toBe(0)
 })
 
+it('goes on showing an own picture whose message leaves meanwhile', async () => {
+  const { chat, alice, net, make, choose } = await choosing()
+  make('a.png', await photo(1))
+  await choose()
+  net.faults.on({ push: true, account: alice.did }, { delay: 2000 })
+  await chat.run({ action: 'submit-attachments' })
+  const assetId = await eventually(async () => {
+    const [uploaded] = Object.keys((await chat.view()).downloads)
+    if (uploaded) return uploaded
+    throw new Error('it is not uploaded yet')
+  })
+  await chat.run({ action: 'preview', assetId })
+  await eventually(async () => expect((await chat.view()).viewer.status).toBe('image'))
+
+  await eventually(async () => expect((await chat.statuses()).at(-1)).toMatch(/sent|delivered/))
+  const { id } = (await chat.rows()).at(-1) ?? {}
+  const navigation = { index: 0, count: 1 }
+  const shown = { status: 'image', assetId: `${id}/0`, navigation }
+  expect((await chat.view()).viewer).toMatchObject(shown)
+})
+
 it('offers a download again that has failed', async () => {
   const { chat, bob, net, make, choose } = await choosing()
   make('notes.txt', 'notes')

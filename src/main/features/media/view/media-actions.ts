@@ -66,6 +66,8 @@ export const createChatMediaActions =
     const downloads = new Map<string, AssetDownload>()
     /** By message. A cancelled picture ends its whole album. */
     const albums = new Map<string, { readonly ids: readonly string[]; isCancelled: boolean }>()
+    /** Of messages that have left since. What was begun under such an id goes on. */
+    const formerIds = new Set<string>()
     const viewer = createViewer(cancelTransfer)
     let isClosed = false
     let isHidden = false
@@ -346,7 +348,7 @@ export const createChatMediaActions =
       const key = keyOf()
       if (shown?.key.every((part, at) => part === key[at])) return shown.value
       const assets = new Map(rows.flatMap(assetsOf).map((asset) => [asset.id, asset]))
-      prune((id) => assets.has(id))
+      prune((id) => assets.has(id) || formerIds.has(id.slice(0, id.lastIndexOf('/'))))
       const value: Record<string, AssetDownload> = {}
       for (const [id, asset] of assets) {
         const isHere = (asset.kind !== 'voice' || id === heard) && local.has(asset)
@@ -369,6 +371,11 @@ export const createChatMediaActions =
         downloads: viewDownloads(conversation.messages),
         viewer: viewer.view(),
       }),
+
+      onSent({ rowId, id }) {
+        formerIds.add(rowId)
+        viewer.rename(rowId, id)
+      },
 
       commands: {
         download: ({ assetId, intent }) =>

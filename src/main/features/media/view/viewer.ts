@@ -38,8 +38,16 @@ export function createViewer(cancelLoading: (assetId: string) => void) {
 
     /** The same asset, in another way. The file behind it is held until something else is shown. */
     change(next: OpenViewer, held?: () => void): void {
-      state = next
+      state = state.status === 'closed' ? next : { ...next, assetId: state.assetId }
       release = held ?? release
+    },
+
+    /** A message has left, and is known by another id since. */
+    rename(from: string, to: string): void {
+      const renamed = (assetId: string) =>
+        assetId.startsWith(`${from}/`) ? to + assetId.slice(from.length) : assetId
+      if (state.status !== 'closed') state = { ...state, assetId: renamed(state.assetId) }
+      sequence = sequence.map(renamed)
     },
 
     /** These messages alone are still there. */
