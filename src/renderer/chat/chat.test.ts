@@ -259,8 +259,10 @@ describe('the composer', () => {
     await input.press('Control+v')
 
     const text = `see: ${log.replaceAll('\r', '')}?`
-    const known = () => page.evaluate(() => program.chat.thread().query.get().composer.text)
-    await expect.poll(async () => (await known()) === text).toBe(true)
+    await page.waitForFunction(
+      (text) => program.chat.thread().query.get().composer.text === text,
+      text,
+    )
     await page.keyboard.type('!')
     expect((await input.inputValue()).slice(-7)).toBe('line\n!?')
   })
