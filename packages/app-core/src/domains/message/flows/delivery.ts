@@ -162,7 +162,10 @@ export function createDelivery(state: MessageState, ports: DeliveryPorts) {
   function keepAboveAnswers(convId: string, rowId: string, leftAt: HlcValue): void {
     const conversation = conversationOf(state, convId)
     const order = conversation && orderOfLeavingRow(conversation, rowId, leftAt)
-    const row = order && changeRow(state, convId, rowId, (before) => ({ ...before, order }))
+    if (!order) return
+    // Nor was it written later than that: such a time would hold the chat at the top of the list.
+    const corrected = (row: ChatMessage) => ({ ...row, order, ts: Math.min(row.ts, leftAt.l) })
+    const row = changeRow(state, convId, rowId, corrected)
     if (row) writeMessage(convId, row)
   }
 

@@ -22,7 +22,7 @@ function outgoing(send: TextSender) {
   return { ...messages, ...rest, state, revokeIdentity }
 }
 
-it('gives a text the place of the clock that it left with', async () => {
+it('gives a text the place and time of the clock that it left with', async () => {
   const leftAt = { l: 5000, c: 2 }
   const { sendMessage, rows, clock } = outgoing((_to, _text, { noteClock }) => {
     noteClock?.(leftAt)
@@ -30,7 +30,7 @@ it('gives a text the place of the clock that it left with', async () => {
   })
   clock.now = 9000
   sendMessage(CONVERSATION, 'hello')
-  await vi.waitFor(() => expect(rows()).toMatchObject([{ order: leftAt }]))
+  await vi.waitFor(() => expect(rows()).toMatchObject([{ order: leftAt, ts: 5000 }]))
 })
 
 describe('a text that does not leave', () => {
