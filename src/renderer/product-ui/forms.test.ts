@@ -76,6 +76,14 @@ it('shows what a search came to, and tries a failed one again', async () => {
   expect(await keyboardOf(page).focused()).toBe('Contacts')
 })
 
+it('searches for no more of a pasted text than can be asked for', async () => {
+  await page.getByRole('button', { name: 'people' }).click()
+  await page.getByRole('textbox').focus()
+  await page.keyboard.insertText('x'.repeat(5000))
+  await page.getByText('No contacts match').waitFor()
+  expect((await asked()).at(-1)).toBe(`${'x'.repeat(4096)}:`)
+})
+
 it('leads through the pictures with the arrows, from the one that is chosen', async () => {
   const { press, focused } = keyboardOf(page)
   await page.getByRole('button', { name: 'pictures' }).click()

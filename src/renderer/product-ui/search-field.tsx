@@ -14,6 +14,9 @@ interface SearchFieldProps {
   onEnter?: () => void
 }
 
+/** The main process takes no longer one, and would leave the search without an answer. */
+const LONGEST_SEARCH = 4096
+
 export const SearchField = ({
   label,
   icon = loginAsset('languageSearch'),
@@ -26,6 +29,7 @@ export const SearchField = ({
       {...rest}
       aria-label={label}
       placeholder={label}
+      maxLength={LONGEST_SEARCH}
       autoCapitalize="none"
       autoCorrect="off"
       spellCheck={false}
