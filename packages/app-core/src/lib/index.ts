@@ -60,6 +60,7 @@ export {
 export { asHex, asList, asNumber, asRecord, asText, type JsonRecord, parseJson } from './json.ts'
 export { decodeJwtClaims, decodeJwtPayload, type JwtClaims } from './jwt.ts'
 export { createKeyedQueue } from './keyed-queue.ts'
+export { createLaterTries } from './later-tries.ts'
 export { displayHost, firstUrl, type LinkSegment, linkifySegments } from './links.ts'
 export { createListeners, type Listeners } from './listeners.ts'
 export { anchorFromLocalId, type MessageAnchor } from './local-id.ts'

@@ -1,8 +1,13 @@
 import { newGroupKey } from '../../../crypto/index.ts'
 import type { GroupMember } from '../../../gateways/index.ts'
-import { AppCoreError, createKeyedQueue, didKey, messageOf } from '../../../lib/index.ts'
+import {
+  AppCoreError,
+  createKeyedQueue,
+  createLaterTries,
+  didKey,
+  messageOf,
+} from '../../../lib/index.ts'
 import type { DeviceSession } from '../../identity/device/index.ts'
-import { createLaterTries } from '../../message/chat/runtime/index.ts'
 import { chainPosition } from '../key-chain.ts'
 import type { GroupKey } from '../membership.ts'
 import { EVERYONE, type KeyDebtBook, type NotedMember } from './key-debts.ts'

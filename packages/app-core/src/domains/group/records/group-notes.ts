@@ -5,13 +5,13 @@ import {
   asRecord,
   asText,
   createKeyedQueue,
+  createLaterTries,
   createListeners,
   didHex,
   messageOf,
 } from '../../../lib/index.ts'
 import type { SecretStore } from '../../../storage/index.ts'
 import { groupSessionId } from '../../conversation/index.ts'
-import { createLaterTries } from '../../message/chat/runtime/index.ts'
 import type { GroupDescriptionRemote } from './group-description.ts'
 import { parseSecret } from './parse-secret.ts'
 

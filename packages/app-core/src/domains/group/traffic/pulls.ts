@@ -3,6 +3,7 @@ import {
   AppCoreError,
   bytesToB64,
   bytesToHex,
+  createLaterTries,
   didHex,
   hasCode,
   hexToB64,
@@ -13,7 +14,6 @@ import {
 import type { Message } from '../../../lib/proto/index.ts'
 import type { DeviceSession } from '../../identity/device/index.ts'
 import { createPauses } from '../../message/chat/receive/index.ts'
-import { createLaterTries } from '../../message/chat/runtime/index.ts'
 import { heldMessageDisposition } from '../key-chain.ts'
 import { groupKindOf } from '../records/index.ts'
 import { type KeyScan, parseKeyScan, pullGroupPages, type ScanResult } from './key-scan.ts'

@@ -6,7 +6,6 @@ export type { CallEvent, CallPorts, InboundCallSignal, SignalingPorts } from './
 export { createMessageEngine, type EnginePorts, type MessageEngine } from './engine.ts'
 export { createGroupState, type GroupState, type GroupStatePorts } from './group-state.ts'
 export type { HostPorts } from './host-ports.ts'
-export { createLaterTries } from './later-tries.ts'
 export { createPullCursors } from './pull-cursors.ts'
 export type { Leave } from './reactions.ts'
 export { createRelayRuntime, type RelayService } from './relay-runtime.ts'

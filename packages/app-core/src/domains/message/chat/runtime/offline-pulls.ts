@@ -1,5 +1,11 @@
 import type { StrangerGateway } from '../../../../gateways/index.ts'
-import { didKey, mapConcurrent, messageOf, normalizeDid } from '../../../../lib/index.ts'
+import {
+  createLaterTries,
+  didKey,
+  mapConcurrent,
+  messageOf,
+  normalizeDid,
+} from '../../../../lib/index.ts'
 import type { DeviceSession } from '../../../identity/device/index.ts'
 import type {
   BatchOptions,
@@ -10,7 +16,6 @@ import type {
   ReceivedMessage,
 } from '../receive/index.ts'
 import type { InboundRecovery } from '../recovery/index.ts'
-import { createLaterTries } from './later-tries.ts'
 import { createOfflineSync, DID_NOT_RUN, type OfflineSync } from './offline-sync.ts'
 import type { PagePull } from './store-page.ts'
 import type { SyncTiming } from './sync-timing.ts'

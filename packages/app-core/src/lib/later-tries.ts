@@ -1,4 +1,4 @@
-import { didKey } from '../../../../lib/index.ts'
+import { didKey } from './did.ts'
 
 const FIRST_PAUSE_MS = 5_000
 const LONGEST_PAUSE_MS = 60 * 60_000
