@@ -5,7 +5,7 @@ import { isCallMessageType, messageNotForDevice, wrapIndexForDevice } from '../w
 import type { PageEnd, Waiting } from './chain-line.ts'
 import type { Opening } from './decryptor.ts'
 import type { DecryptorDeps } from './decryptor-deps.ts'
-import { isHeldUp, retryDue } from './journal-policy.ts'
+import { isSpentReceipt, retryDue } from './journal-policy.ts'
 import type { OrderGate, Place } from './order-gate.ts'
 import {
   type FailReason,
@@ -94,8 +94,7 @@ export async function gatedProcess(
       const failed = await open(next, place)
       if (failed.length > 0) line.pass(next.position)
       for (const { message, failReason } of failed) {
-        // A receipt that comes twice never opens, and that says nothing about the session.
-        if (isReceipt(message) && !isHeldUp(failReason)) continue
+        if (isSpentReceipt(message, failReason)) continue
         released.push({ ...message, id: messageIdOf(message), plaintext: null, failReason })
       }
     }

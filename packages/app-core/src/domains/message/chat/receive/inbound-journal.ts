@@ -9,12 +9,11 @@ import type {
 } from '../dependencies.ts'
 import { hasWrapForDevice } from '../wire/index.ts'
 import type { DecryptorDeps } from './decryptor-deps.ts'
-import { isHeldUp, MERGE_MAX } from './journal-policy.ts'
+import { isSpentReceipt, MERGE_MAX } from './journal-policy.ts'
 import { journalUnderOwnIds } from './local-ids.ts'
 import {
   conversationPeer,
   envelopeFromMessage,
-  isReceipt,
   messageFromEnvelope,
   messageIdOf,
   type ReceivedMessage,
@@ -44,8 +43,7 @@ export interface JournalPorts extends LossPorts, Pick<MessageDeps, 'chatDiag'> {
 const isKept = (message: ReceivedMessage, deviceId: string): boolean =>
   message.messageType !== MSG_TYPE.GROUP_READ &&
   (message.plaintext !== null ||
-    ((!isReceipt(message) || isHeldUp(message.failReason)) &&
-      hasWrapForDevice(message.bundle, deviceId)))
+    (!isSpentReceipt(message, message.failReason) && hasWrapForDevice(message.bundle, deviceId)))
 
 export type InboundJournal = ReturnType<typeof createInboundJournal>
 

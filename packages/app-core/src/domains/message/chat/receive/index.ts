@@ -15,6 +15,7 @@ export {
   isCountable,
   isHeldUp,
   isHopeless,
+  isSpentReceipt,
   isTerminal,
   retryDue,
 } from './journal-policy.ts'

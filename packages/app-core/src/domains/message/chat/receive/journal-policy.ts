@@ -1,6 +1,7 @@
 import { MSG_TYPE } from '../../../../lib/proto/index.ts'
 import type { PendingInboundItem } from '../dependencies.ts'
 import { isAnyCallMessageType } from '../wire/index.ts'
+import { isReceipt } from './parsed-message.ts'
 
 /** After so many failures to show an opened message, a placeholder takes its place. */
 export const MERGE_MAX = 3
@@ -39,6 +40,12 @@ export const isCountable = (reason: string | null | undefined): boolean =>
 /** Whether the message was not even tried, for want of something that may be there the next time. */
 export const isHeldUp = (reason: string | null | undefined): boolean =>
   reason === 'no-ik' || reason === 'storage'
+
+/** One that comes twice never opens, and that says nothing about the session. */
+export const isSpentReceipt = (
+  message: Parameters<typeof isReceipt>[0],
+  reason: string | null | undefined,
+): boolean => isReceipt(message) && !isHeldUp(reason)
 
 export const isHopeless = (
   { seq, tries }: Pick<PendingInboundItem, 'seq' | 'tries'>,

@@ -6,9 +6,8 @@ import {
   type FailReason,
   HOPELESS,
   isCountable,
-  isHeldUp,
   isHopeless,
-  isReceipt,
+  isSpentReceipt,
   type OrderGate,
   prepareDecryptor,
   type ReceivedMessage,
@@ -66,9 +65,8 @@ export async function retryPendingFor(
     }
     await pause()
   }
-  // A receipt that comes twice never opens, and that says nothing about the session.
   const isDropped = ({ row, reason }: (typeof failed)[number]) =>
-    reason === 'forged' || (isReceipt(row) && !isHeldUp(reason))
+    reason === 'forged' || isSpentReceipt(row, reason)
   const dropped = failed.filter(isDropped).map(({ row }) => row.id)
   const wait = failed.filter((each) => !isDropped(each))
 
