@@ -59,7 +59,9 @@ export function createGroupRows({ data, group, authors, ids }: GroupRowsPorts) {
       if (!member || !(isAnonymous ? isSigningKey(member) : isValidDid(member))) continue
       const entry = { author: authors.authorOf(member), mine }
       for (const emoji of new Set(emojis.map(excerpt))) {
-        participants.set(emoji, [...(participants.get(emoji) ?? []), entry])
+        const others = participants.get(emoji)
+        if (others) others.push(entry)
+        else participants.set(emoji, [entry])
       }
     }
     return participants.size > 0 ? Object.fromEntries(participants) : undefined

@@ -92,6 +92,7 @@ export function createGroupCreateFlow(options: GroupCreateResources): FormFlow<G
     const ids = new Set(everybody.map(({ id }) => id))
     const { draft } = flow.data
     const selectedContactIds = draft.selectedContactIds.filter((id) => ids.has(id))
+    if (selectedContactIds.length === draft.selectedContactIds.length) return
     publish({ draft: { ...draft, selectedContactIds } })
   }
 
