@@ -88,6 +88,7 @@ export function createTextMessages(
   const { chats, messages, prefs } = data
   const { persistMsg: writeMessage, persistDelMsg: deleteMessage, changeStoredRows } = messages
   const { persistRenamed: renameMessage } = messages
+  const { readCursor, writeCursor } = createConvPrefDao(data.database.dbWrite)
   const owner = () => state.ownerDid ?? ''
   const isPrivacyKnown = () => privacy.privacyPrefsLoadedFor(owner())
 
@@ -95,7 +96,8 @@ export function createTextMessages(
     ...messages,
     ...chats,
     ...prefs,
-    ...createConvPrefDao(data.database.dbWrite),
+    readCursor,
+    writeCursor,
     daoDeleteConversation: chats.deleteConversation,
     setPrefMuted: prefs.setMuted,
     discardMediaSources: ports.discardMediaSources,
