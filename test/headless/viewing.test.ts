@@ -82,20 +82,24 @@ it('goes on showing an own picture whose message leaves meanwhile', async () => 
   expect((await chat.view()).viewer).toMatchObject(shown)
 })
 
-it('offers a download again that has failed', async () => {
+/** Bob has been sent a file, and has not fetched it. */
+async function sentFile() {
   const { chat, bob, net, make, choose } = await choosing()
   make('notes.txt', 'notes')
   await choose()
   await chat.run({ action: 'submit-attachments' })
-  const asset = await eventually(async () => {
+  const assetId = await eventually(async () => {
     const body = (await bob.chat.rows()).at(-1)?.body
     if (body?.kind !== 'file') throw new Error(body?.kind)
-    return body.asset
+    return body.asset.id
   })
-  const download = () =>
-    bob.chat.run({ action: 'download', assetId: asset.id, intent: 'background' })
-  const state = async () => (await bob.chat.view()).downloads[asset.id]
+  const download = () => bob.chat.run({ action: 'download', assetId, intent: 'background' })
+  const state = async () => (await bob.chat.view()).downloads[assetId]
+  return { bob, net, assetId, download, state }
+}
 
+it('offers a download again that has failed', async () => {
+  const { bob, net, download, state } = await sentFile()
   const fault = net.faults.on({ path: 'GET /objects/' }, { status: 404, code: 'ERR_MISSING' })
   await download()
   await eventually(async () => expect(await state()).toMatchObject({ status: 'failed' }))
@@ -109,24 +113,13 @@ it('offers a download again that has failed', async () => {
 })
 
 it('fetches a file anew whose last request was cancelled and has no answer yet', async () => {
-  const { chat, bob, net, make, choose } = await choosing()
-  make('notes.txt', 'notes')
-  await choose()
-  await chat.run({ action: 'submit-attachments' })
-  const assetId = await eventually(async () => {
-    const body = (await bob.chat.rows()).at(-1)?.body
-    if (body?.kind !== 'file') throw new Error(body?.kind)
-    return body.asset.id
-  })
+  const { bob, net, assetId, download, state } = await sentFile()
   const slow = net.faults.on({ path: '/v1/media/presign', times: 1 }, { delay: 5000 })
-  const download = () => bob.chat.run({ action: 'download', assetId, intent: 'background' })
   await download()
   await eventually(async () => expect(slow.hits).toBe(1))
   await bob.chat.run({ action: 'cancel-download', assetId })
   await download()
-  await eventually(async () =>
-    expect((await bob.chat.view()).downloads[assetId]).toEqual({ status: 'downloaded' }),
-  )
+  await eventually(async () => expect(await state()).toEqual({ status: 'downloaded' }))
 })
 
 it('ends what is left of an album on its way, also after one of its pictures has failed', async () => {
