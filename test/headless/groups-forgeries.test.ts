@@ -30,6 +30,7 @@ import {
 const KINDS = ['group', 'privacy'] as const
 const FALSE_KEY = new Uint8Array(32).fill(7)
 const TO_COME = 99
+const ALMOST_HALF_AN_HOUR = 25 * 60_000
 
 /** A member who means harm: they have the group's key, and a client that sends whatever they like. */
 async function forgerAs(
@@ -51,7 +52,8 @@ async function forgerAs(
     state: 'connected',
     publish: async (_: string, payload: Uint8Array) => attacker.publish(payload),
   }
-  const place = () => ({ seq: seq++, hlc: { l: Date.now(), c: 0 }, ts: Date.now() })
+  let clock = () => ({ l: Date.now(), c: 0 })
+  const place = () => ({ seq: seq++, hlc: clock(), ts: Date.now() })
 
   const publish = (
     content: Uint8Array,
@@ -88,6 +90,11 @@ async function forgerAs(
 
     whisper: (text: string, key = own, as = identity) =>
       wire.publishPrivacyGroupMessage({ transport, groupId, gk: as, ...place() }, key, text),
+
+    /** From now on, as near to the end of everybody's clocks as a message can lead them. */
+    exhaustClocks(): void {
+      clock = () => ({ l: Date.now() + ALMOST_HALF_AN_HOUR, c: 65_534 })
+    },
 
     /** Gives everybody a key that only they should have made. */
     async giveKey(epoch: number): Promise<void> {
@@ -191,9 +198,12 @@ it.each(KINDS)('goes on in a group of the kind "%s" whatever a member forges', a
     await goesOn(name, forge(forger, bob.desk.data().deviceId, last + 1), shows)
   }
 
+  const write = kind === 'privacy' ? forger.whisper : forger.write
+  forger.exhaustClocks()
+  await goesOn('a clock at its end', write('What time is it?'), 'What time is it?')
+
   await managementOf(alice, kind).remove(carol)
   await agree(alice, bob)
-  const write = kind === 'privacy' ? forger.whisper : forger.write
   await goesOn('a text of somebody who was removed', write('I am still here'))
   const reached = (
     await groupsOf(alice.desk).services.keys.currentGroupKey(

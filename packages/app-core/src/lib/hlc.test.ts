@@ -7,6 +7,7 @@ it.each([
   [{ l: 1000, c: 5 }, 1000, { l: 1000, c: 6 }],
   [{ l: 1000, c: 5 }, 2000, { l: 2000, c: 0 }],
   [{ l: 1000, c: 5 }, 900, { l: 1000, c: 6 }],
+  [{ l: 1000, c: 65_535 }, 900, { l: 1001, c: 0 }],
 ])('sends after %j at %d', (state, now, next) => {
   expect(hlcSendLocal(state, now)).toEqual(next)
 })
@@ -16,6 +17,8 @@ it.each([
   ['at the same time, with less events', { l: 1000, c: 2 }, 900, { l: 1000, c: 6 }],
   ['from a clock that is ahead', { l: 5000, c: 3 }, 4000, { l: 5000, c: 4 }],
   ['from the past', { l: 500, c: 9 }, 900, { l: 1000, c: 6 }],
+  ['with its counter at the end', { l: 5000, c: 65_535 }, 4000, { l: 5001, c: 0 }],
+  ['with its counter beyond the end', { l: 5000, c: 2 ** 32 }, 4000, { l: 5001, c: 0 }],
   ['when both are past', { l: 500, c: 9 }, 2000, { l: 2000, c: 0 }],
   ['half an hour ahead', { l: 900 + HALF_HOUR, c: 0 }, 900, { l: 900 + HALF_HOUR, c: 1 }],
 ])('receives a message %s', (_, message, now, next) => {
@@ -26,7 +29,6 @@ it('refuses what runs too far ahead', () => {
   const ahead = 900 + HALF_HOUR + 1
   expect(() => hlcReceive({ l: 0, c: 0 }, ahead, 0, 900)).toThrow('HLC: 领先物理时钟过多')
   expect(() => hlcSendLocal({ l: ahead, c: 0 }, 900)).toThrow('HLC: 领先物理时钟过多')
-  expect(() => hlcSendLocal({ l: 900, c: 65535 }, 900)).toThrow('HLC: 同毫秒计数器溢出')
 })
 
 it('orders readings, also as bytes', () => {

@@ -8,11 +8,15 @@ export interface HlcValue {
 export const MAX_OFFSET_MS = 30 * 60 * 1000
 const MAX_COUNTER = 2 ** 16
 
-/** The stored state stays as it was when this fails. */
+/**
+ * Nobody signs a message's clock: one ahead of the time with its counter at the end would stop
+ * everybody's sending until that time. So a counter at its end goes on with the next millisecond.
+ * The stored state stays as it was when this fails.
+ */
 function within({ l, c }: HlcValue, ptMs: number): HlcValue {
-  if (l - ptMs > MAX_OFFSET_MS) throw new Error('HLC: 领先物理时钟过多')
-  if (c >= MAX_COUNTER) throw new Error('HLC: 同毫秒计数器溢出')
-  return { l, c }
+  const next = c < MAX_COUNTER ? { l, c } : { l: l + 1, c: 0 }
+  if (next.l - ptMs > MAX_OFFSET_MS) throw new Error('HLC: 领先物理时钟过多')
+  return next
 }
 
 export function hlcSendLocal(state: HlcValue, ptMs: number): HlcValue {
