@@ -143,8 +143,8 @@ export function createPrivacyGk(
       admissionId: string,
     ): Promise<boolean> {
       const gk = await readIdentity(did, groupId)
-      const current = gk ? privacyAdmissionId(gk) : await privacyLeaves.lastAdmission(did, groupId)
-      return current === admissionId
+      if (gk) return privacyAdmissionId(gk) === admissionId
+      return (await privacyLeaves.admissions(did, groupId)).at(-1) === admissionId
     },
 
     /** Known once the identity was read. */

@@ -86,6 +86,10 @@ export function createPrivacyLeaveOutbox(storage: SecretStore) {
   const readAdmissions = async (did: string) =>
     asRecord(parseStored(await storage.get(admissionsKey(did))))
 
+  /** Of one group, the last one at the end. Earlier versions kept only that. */
+  const stays = (stored: unknown): readonly string[] =>
+    typeof stored === 'string' ? [stored] : asList(stored).map(asText)
+
   async function sendAll(did: string, send: SendLeave): Promise<void> {
     for (const leave of await inTurn(() => readQueue(did))) {
       await send(did, leave.groupId, leave.signPub)
@@ -118,13 +122,15 @@ export function createPrivacyLeaveOutbox(storage: SecretStore) {
     rememberAdmission: (did: string, groupId: string, admissionId: string): Promise<void> =>
       inTurn(async () => {
         const admissions = await readAdmissions(did)
-        if (admissions[groupId] === admissionId) return
-        const next = { ...admissions, [groupId]: admissionId }
-        await storage.set(admissionsKey(did), JSON.stringify(next))
+        const known = stays(admissions[groupId])
+        if (known.at(-1) === admissionId) return
+        const next = [...known.filter((other) => other !== admissionId), admissionId]
+        await storage.set(admissionsKey(did), JSON.stringify({ ...admissions, [groupId]: next }))
       }),
 
-    lastAdmission: (did: string, groupId: string): Promise<string | undefined> =>
-      inTurn(async () => asText((await readAdmissions(did))[groupId]) || undefined),
+    /** All that this device has heard of, the last one at the end. */
+    admissions: (did: string, groupId: string): Promise<readonly string[]> =>
+      inTurn(async () => stays((await readAdmissions(did))[groupId])),
 
     clear: (did: string): Promise<void> =>
       inTurn(async () => {

@@ -5,12 +5,16 @@ import { holdAccount } from '../account.ts'
 import { inBackground } from '../background.ts'
 import { removeGroupConversation } from '../conversations.ts'
 import { confirmGroupExit } from '../group-exit.ts'
+import type { PrivacyMembershipReads } from './membership.ts'
 import type { PrivacyGroupPorts } from './ports.ts'
 
 export type PrivacyExits = ReturnType<typeof createPrivacyExits>
 
 /** How the account leaves its privacy groups, on all of its devices. */
-export function createPrivacyExits(ports: PrivacyGroupPorts) {
+export function createPrivacyExits(
+  ports: PrivacyGroupPorts,
+  { amIStillMember }: PrivacyMembershipReads,
+) {
   const { gateway, privacyLeaves } = ports
 
   /** The group goes from this device with all that was said in it. Never fails. */
@@ -47,6 +51,23 @@ export function createPrivacyExits(ports: PrivacyGroupPorts) {
     checkAccount()
     if (gk) return { gk, checkAccount }
     throw new AppCoreError('ERR_PRIVACY_IDENTITY_UNAVAILABLE', 'the account has none there')
+  }
+
+  /**
+   * The account was removed, has come back on another device, and left there. This one had kept what
+   * was said before the removal, and hears only of the end.
+   */
+  async function hasEndedUnheard(
+    selfDid: string,
+    groupId: string,
+    admissionId: string,
+  ): Promise<boolean> {
+    if (ports.conversationKind(groupId) !== 'privacy') return false
+    if ((await privacyLeaves.admissions(selfDid, groupId)).includes(admissionId)) return false
+    const gk = await ports.loadGk(selfDid, groupId)
+    if (!gk) return true
+    // Without the group, a join is under way.
+    return ports.getMyGroup(groupId) !== undefined && !(await amIStillMember(groupId, gk))
   }
 
   return {
@@ -88,7 +109,10 @@ export function createPrivacyExits(ports: PrivacyGroupPorts) {
       const { loggedIn, did, gen } = ports.authSnapshot()
       if (!loggedIn || didKey(did) !== didKey(selfDid)) return
       const row = ports.getMyGroup(groupId)
-      if (!(await ports.matchesPrivacyAdmission(selfDid, groupId, admissionId))) return
+      const hasEnded =
+        (await ports.matchesPrivacyAdmission(selfDid, groupId, admissionId)) ||
+        (await hasEndedUnheard(selfDid, groupId, admissionId))
+      if (!hasEnded) return
       if (ports.authSnapshot().gen !== gen || ports.getMyGroup(groupId) !== row) return
       await cleanupLocalPrivacyGroup(selfDid, groupId)
     },

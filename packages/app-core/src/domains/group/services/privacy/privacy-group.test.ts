@@ -134,6 +134,32 @@ it('leaves on all devices, but not a membership that came later', async () => {
   expect([other.getMyGroup(groupId), other.chatOf(groupId)]).toEqual([undefined, undefined])
 })
 
+it.each(['noticed', 'not yet noticed'])(
+  'leaves on a device too that has heard of none but the first stay, whose end it has %s',
+  async (notice) => {
+    const { start, alice, bob, groupId, link } = await quietGroup()
+    await bob.privacy.joinPrivacyByInvite(bob.did, link)
+    const other = start(bob.account)
+    await other.shareAccountKey()
+    await other.restoreAll()
+    const owner = await alice.loadGk(alice.did, groupId)
+    const first = await bob.loadGk(bob.did, groupId)
+    if (!owner || !first) throw new Error('no identity')
+    await alice.gateway.removePrivacyMember(groupId, first.sign.publicKey, owner)
+    if (notice === 'noticed') {
+      other.removeMyGroup(groupId)
+      await other.clearGk(bob.did, groupId)
+    }
+
+    await bob.privacy.joinPrivacyByInvite(bob.did, link)
+    const second = await bob.loadGk(bob.did, groupId)
+    if (!second) throw new Error('no identity')
+    await bob.privacy.leavePrivacyGroupFlow(bob.did, groupId)
+    await other.privacy.applyPrivacyLeave(bob.did, groupId, privacyAdmissionId(second))
+    expect([other.getMyGroup(groupId), other.chatOf(groupId)]).toEqual([undefined, undefined])
+  },
+)
+
 it('stays who it is although the index still has the identity of an earlier stay', async () => {
   const { bob, groupId, link } = await quietGroup()
   await bob.privacy.joinPrivacyByInvite(bob.did, link)

@@ -27,7 +27,7 @@ export type PrivacyGroupService = ReturnType<typeof createPrivacyGroupService>
 export function createPrivacyGroupService(ports: PrivacyGroupPorts) {
   const { gateway, getMyGroup } = ports
   const membership = createPrivacyMembershipReads(ports)
-  const exits = createPrivacyExits(ports)
+  const exits = createPrivacyExits(ports, membership)
 
   async function endDissolved(groupId: string, selfDid: string | undefined): Promise<void> {
     const row = getMyGroup(groupId)
