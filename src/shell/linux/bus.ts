@@ -1,11 +1,24 @@
 import { EventEmitter } from 'node:events'
-import { createClient, type InterfaceDescription, type MessageBus } from '@homebridge/dbus-native'
+import {
+  createClient,
+  type DBusError,
+  type MessageBus,
+  type MethodDescriptor,
+  messageType,
+} from 'dbus-native'
 import { ShellError } from '../errors.ts'
 
 export interface BusObject {
   readonly name: string
   readonly path: string
   readonly interface: string
+}
+
+/** What a served object is called by: a method's signatures say what goes in and what comes out. */
+interface InterfaceDescription {
+  readonly name: string
+  readonly methods: Readonly<Record<string, readonly [into: string, out: string]>>
+  readonly properties?: Record<string, string>
 }
 
 export interface Bus {
@@ -16,8 +29,8 @@ export interface Bus {
     signature?: string,
     ...body: unknown[]
   ): Promise<unknown[]>
-  /** Signals of an object, whoever owns its name. */
-  on(object: Omit<BusObject, 'name'>, member: string, listener: (...body: unknown[]) => void): void
+  /** Signals of an object. Anybody can send the like; only those of its name's owner are heard. */
+  on(object: BusObject, member: string, listener: (...body: unknown[]) => void): void
   emit(object: Omit<BusObject, 'name'>, member: string, signature: string, ...body: unknown[]): void
   /** Serves an object to the others: its methods and properties by their names. */
   serve(path: string, description: InterfaceDescription, object: object): void
@@ -33,9 +46,6 @@ const DBUS = {
   path: '/org/freedesktop/DBus',
   interface: 'org.freedesktop.DBus',
 }
-
-/** The signature comes with its value, which is all that readers want. */
-export const variantValue = (variant: unknown): unknown => (variant as [unknown, [unknown]])[1][0]
 
 function open(address: string): Promise<MessageBus> {
   const client = createClient({ busAddress: address })
@@ -66,35 +76,56 @@ export async function openBus(address: string): Promise<Bus> {
   } catch {
     return absentBus()
   }
-  const owners = new EventEmitter()
+  // A listener that fails must not end the program: others decide what it hears.
+  client.connection.on('handlerError', (error: Error) => console.warn('[bus]', error))
+  const signals = new EventEmitter<Record<string, [sender: string, body: unknown[]]>>()
+  client.connection.on('message', (message) => {
+    const { type, sender = '', body = [] } = message
+    if (type === messageType.signal) signals.emit(client.mangle(message), sender, body)
+  })
+
+  /** The connection behind each name that somebody here goes by; empty for nobody. */
+  const owners = new Map([[DBUS.name, DBUS.name]])
+  const changes = new EventEmitter()
+  const findOwner = (name: string) =>
+    new Promise<void>((resolve) => {
+      const message = { ...DBUS, destination: DBUS.name, member: 'GetNameOwner', signature: 's' }
+      void client.invoke({ ...message, body: [name] }, (error, owner) => {
+        owners.set(name, error ? '' : String(owner))
+        resolve()
+      })
+    })
 
   const bus: Bus = {
     call: ({ name: destination, path, interface: face }, member, signature, ...body) =>
       new Promise((resolve, reject) => {
         const message = { destination, path, interface: face, member, signature, body }
-        client.invoke(message, (error, ...values: unknown[]) => {
+        void client.invoke(message, (error: DBusError | null, ...values: unknown[]) => {
           if (error) reject(new ShellError('ERR_SHELL_BUS', `${member}: ${error.name}`))
           else resolve(values)
         })
       }),
-    on({ path, interface: face }, member, listener) {
-      const key = client.mangle(path, face, member)
-      client.signals.on(key, (body: unknown[] = []) => listener(...body))
-      const rule = `type='signal',path='${path}',interface='${face}',member='${member}'`
+    on({ name, path, interface: face }, member, listener) {
+      if (!owners.has(name)) void findOwner(name)
+      signals.on(client.mangle(path, face, member), (sender, body) => {
+        if (sender === owners.get(name)) listener(...body)
+      })
+      const rule = `type='signal',sender='${name}',path='${path}',interface='${face}',member='${member}'`
       client.addMatch(rule, () => {})
     },
     emit: ({ path, interface: face }, member, signature, ...body) =>
       client.sendSignal(path, face, member, signature, body),
-    serve: (path, description, object) => client.exportInterface(object, path, description),
+    serve(path, { methods, ...description }, object) {
+      const described = Object.entries(methods).map(
+        ([name, [into, out]]): [string, MethodDescriptor] => [name, [into, out, [], []]],
+      )
+      const all = { ...description, methods: Object.fromEntries(described) }
+      client.exportInterface(object, path, all)
+    },
     async watch(name, onOwned = () => {}) {
-      let isOwned = false
-      owners.on(name, (owner) => {
-        isOwned = owner !== ''
-        if (isOwned) onOwned()
-      })
-      const [owned] = await bus.call(DBUS, 'NameHasOwner', 's', name)
-      isOwned = Boolean(owned)
-      return () => isOwned
+      changes.on(name, onOwned)
+      await findOwner(name)
+      return () => owners.get(name) !== ''
     },
     async startable() {
       const [names] = await bus.call(DBUS, 'ListActivatableNames')
@@ -102,7 +133,12 @@ export async function openBus(address: string): Promise<Bus> {
     },
     close: () => client.connection.end(),
   }
-  bus.on(DBUS, 'NameOwnerChanged', (name, _before, owner) => owners.emit(String(name), owner))
+  bus.on(DBUS, 'NameOwnerChanged', (changed, _before, owner) => {
+    const name = String(changed)
+    if (!owners.has(name)) return
+    owners.set(name, String(owner))
+    if (owner !== '') changes.emit(name)
+  })
   return bus
 }
 

@@ -12,7 +12,11 @@ import { createSystem } from './system.ts'
 import { createTray } from './tray.ts'
 import { adoptWindow } from './window.ts'
 
-const LOGIN = { path: '/org/freedesktop/login1', interface: 'org.freedesktop.login1.Manager' }
+const LOGIN = {
+  name: 'org.freedesktop.login1',
+  path: '/org/freedesktop/login1',
+  interface: 'org.freedesktop.login1.Manager',
+}
 const LAUNCHER = { path: '/', interface: 'com.canonical.Unity.LauncherEntry' }
 /** Desktops whose launchers show counts take this name. */
 const LAUNCHER_NAME = 'com.canonical.Unity'

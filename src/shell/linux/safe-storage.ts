@@ -1,7 +1,7 @@
 import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto'
 import type { SafeStorage, ShellOptions } from '../api.ts'
 import { ShellError } from '../errors.ts'
-import { type Bus, type BusObject, variantValue } from './bus.ts'
+import type { Bus, BusObject } from './bus.ts'
 
 const CIPHER = 'aes-256-gcm'
 const KEY_LENGTH = 32
@@ -23,7 +23,7 @@ async function settle(bus: Bus, prompt: string): Promise<unknown> {
   const { promise, resolve, reject } = Promise.withResolvers<unknown>()
   bus.on(asked, 'Completed', (dismissed, result) => {
     if (dismissed) reject(new ShellError('ERR_SHELL_KEYRING', 'the user declined'))
-    else resolve(variantValue(result))
+    else resolve(result)
   })
   await bus.call(asked, 'Prompt', 's', '')
   return promise

@@ -80,10 +80,12 @@ onDesktop('shows notifications and counts, and hears of sleep', async (desktop) 
   const program = await desktop.start()
   const heard = () => program.run(({ heard }) => heard.splice(0))
 
-  const counted = await program.run(async ({ shell, openBus, own, heard }) => {
+  const counted = await program.run(async ({ shell, openBus, own, overhear, heard }) => {
     const bus = await openBus()
     const launcher = { path: '/', interface: 'com.canonical.Unity.LauncherEntry' }
-    bus.on(launcher, 'Update', (uri, entries) => heard.push(`${uri} ${JSON.stringify(entries)}`))
+    await overhear(launcher, 'Update', (uri, entries) =>
+      heard.push(`${uri} ${JSON.stringify(entries)}`),
+    )
     const before = shell.setBadge(2)
     await own(bus, 'com.canonical.Unity')
     // The program's own connection hears of the new name in its own time.
@@ -94,6 +96,7 @@ onDesktop('shows notifications and counts, and hears of sleep', async (desktop) 
     for (const event of ['suspend', 'resume'] as const)
       shell.power.on(event, () => heard.push(event))
     const login = { path: '/org/freedesktop/login1', interface: 'org.freedesktop.login1.Manager' }
+    await own(bus, 'org.freedesktop.login1')
     bus.emit(login, 'PrepareForSleep', 'b', true)
     bus.emit(login, 'PrepareForSleep', 'b', false)
     return [before, after]
@@ -120,6 +123,28 @@ onDesktop('shows notifications and counts, and hears of sleep', async (desktop) 
     await desktop.sh('dunstctl action')
     expect(await heard()).toContain('click')
   })
+})
+
+onDesktop('hears no signal of another program, nor ends by one', async (desktop) => {
+  const program = await desktop.start()
+
+  const heard = await program.run(async ({ shell, openBus, own, pester, heard }) => {
+    for (const event of ['suspend', 'resume'] as const)
+      shell.power.on(event, () => heard.push(event))
+    const path = '/org/freedesktop/login1'
+    const login = { path, interface: 'org.freedesktop.login1.Manager' }
+    const sleep = { ...login, member: 'PrepareForSleep' }
+    const manager = await openBus()
+    await own(manager, 'org.freedesktop.login1')
+    // The type of a file that is handed over, without any.
+    await pester(manager, { ...sleep, signature: 'h', body: [0] })
+    await pester(manager, { ...sleep, signature: 'b', body: [true] })
+    manager.emit(login, 'PrepareForSleep', 'b', false)
+    while (heard.length === 0) await new Promise((resolve) => setImmediate(resolve))
+    return heard
+  })
+
+  expect(heard).toEqual(['resume'])
 })
 
 onDesktop('takes a notification back', async (desktop) => {

@@ -1,7 +1,7 @@
 import { EventEmitter } from 'node:events'
 import type { MenuItem, Picture, ShellOptions, Tray, TrayOptions } from '../api.ts'
 import { ShellError } from '../errors.ts'
-import { type Bus, variantValue } from './bus.ts'
+import type { Bus } from './bus.ts'
 
 const WATCHER = {
   name: 'org.kde.StatusNotifierWatcher',
@@ -145,7 +145,7 @@ export async function createTray(
       WATCHER.interface,
       'IsStatusNotifierHostRegistered',
     )
-    if (!variantValue(isSeen)) throw new ShellError('ERR_SHELL_TRAY', 'no panel shows tray icons')
+    if (!isSeen) throw new ShellError('ERR_SHELL_TRAY', 'no panel shows tray icons')
     await register()
     return tray
   } catch (error) {

@@ -1,3 +1,4 @@
+import { createClient, messageType } from 'dbus-native'
 import type { Bus } from '../linux/bus.ts'
 
 const WATCHER = 'org.kde.StatusNotifierWatcher'
@@ -6,6 +7,36 @@ const WATCHER = 'org.kde.StatusNotifierWatcher'
 export async function own(bus: Bus, name: string): Promise<void> {
   const daemon = { path: '/org/freedesktop/DBus', interface: 'org.freedesktop.DBus' }
   await bus.call({ ...daemon, name: daemon.interface }, 'RequestName', 'su', name, 0)
+}
+
+/** From now on hears a signal from whoever sends it. */
+export async function overhear(
+  { path, interface: face }: { path: string; interface: string },
+  member: string,
+  listener: (...body: unknown[]) => void,
+): Promise<void> {
+  const client = createClient({ returnBigInt: false })
+  client.signals.on(client.mangle(path, face, member), (body) => listener(...body))
+  await client.addMatch(`type='signal',path='${path}',interface='${face}',member='${member}'`)
+}
+
+/** Sends every program on the bus a signal, whether or not it has asked for the like. */
+export async function pester(
+  bus: Bus,
+  signal: { path: string; interface: string; member: string; signature: string; body: unknown[] },
+): Promise<void> {
+  const daemon = { path: '/org/freedesktop/DBus', interface: 'org.freedesktop.DBus' }
+  const [names] = await bus.call({ ...daemon, name: daemon.interface }, 'ListNames')
+  const client = createClient()
+  for (const destination of names as string[]) {
+    if (!destination.startsWith(':')) continue
+    client.connection.message({
+      ...signal,
+      type: messageType.signal,
+      serial: client.serial++,
+      destination,
+    })
+  }
 }
 
 /** What a panel can do with the icon of the program that has this name on the bus. */

@@ -11,7 +11,7 @@ import {
   type WindowEvents,
   type WindowOptions,
 } from '../index.ts'
-import { own, playPanel } from './panel.ts'
+import { overhear, own, pester, playPanel } from './panel.ts'
 
 /** What the program's own pages carry. */
 const POLICY = `default-src 'none'; script-src 'self' 'unsafe-inline';
@@ -54,6 +54,8 @@ const program = {
   /** A connection of its own, to play the desktop's part. */
   openBus: async () => (await import('../linux/bus.ts')).sessionBus(),
   own,
+  overhear,
+  pester,
   playPanel,
   /** What `listen` has heard, in order. */
   heard,
