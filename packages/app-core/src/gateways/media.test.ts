@@ -55,6 +55,21 @@ it('sends nothing while nobody is signed in, and refuses an answer without an ad
   await expect(presignMedia('k', 'put')).rejects.toMatchObject({ code: 'ERR_PRESIGN' })
 })
 
+it.each([
+  ['https://name.example', 'https://objects/x', true],
+  ['https://name.example', 'http://192.168.1.1/apply.cgi', false],
+  ['https://name.example', '/apply.cgi', false],
+  ['http://127.0.0.1:8080', 'http://127.0.0.1:8081/x', true],
+])('behind the service %s, goes to %s: %s', async (nameBaseUrl, url, goes) => {
+  activateCore({ nameBaseUrl })
+  const { presignMedia } = createMediaGateway({
+    httpPostJson: async () => ({ url }),
+    loadDeviceSession: async () => session,
+  })
+  const address = presignMedia(mediaKey('ab'.repeat(32)), 'get').catch(({ code }) => code)
+  expect(await address).toBe(goes ? url : 'ERR_PRESIGN')
+})
+
 it('signs nothing for an object that a peer could have made up', async () => {
   const { presignMedia, requests } = await mediaService({ url: 'https://objects/x' })
   for (const sha256 of ['../x', '', `${'ab'.repeat(32)}/x`, `${'ab'.repeat(32)}\n`]) {

@@ -17,11 +17,12 @@ function* endless() {
   for (;;) yield Buffer.alloc(1024 * 1024)
 }
 
-/** Serves two bytes at "/", never ends "/slow" or "/huge", and knows nothing else. */
+/** Serves two bytes at "/", where "/moved" leads, never ends "/slow" or "/huge", and knows no more. */
 async function serve(): Promise<string> {
   const server = createServer(({ url }, response) => {
     if (url === '/slow') response.write('A')
     else if (url === '/huge') Readable.from(endless()).pipe(response)
+    else if (url === '/moved') response.writeHead(302, { location: '/' }).end()
     else response.writeHead(url === '/' ? 200 : 404).end('AB')
   })
   await new Promise<void>((done) => {
@@ -74,6 +75,12 @@ it('stops a download that has become too large', async () => {
   await files.makeDirectoryAsync(files.cacheDirectory)
   const task = files.createDownloadResumable(`${base}/huge`, `${files.cacheDirectory}a`)
   await expect(task.downloadAsync()).rejects.toThrow('ERR_AVATAR_TOO_LARGE')
+})
+
+it('is led nowhere else', async () => {
+  const target = `${files.cacheDirectory}x`
+  const download = files.createDownloadResumable(`${await serve()}/moved`, target)
+  await expect(download.downloadAsync()).rejects.toThrow('fetch failed')
 })
 
 it('stays inside its directory, and on the web', async () => {

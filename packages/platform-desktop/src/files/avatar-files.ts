@@ -98,7 +98,11 @@ export function createDesktopAvatarFileSystem(directory: string, fetchImage: Fet
 
       return {
         async downloadAsync(): Promise<{ status: number }> {
-          const { ok, status, body } = await fetchImage(url, { signal, credentials: 'omit' })
+          const { ok, status, body } = await fetchImage(url, {
+            signal,
+            credentials: 'omit',
+            redirect: 'error',
+          })
           if (ok && body) {
             const file = createWriteStream(path, { mode: 0o600 })
             await pipeline(body, limited, file, { signal })
