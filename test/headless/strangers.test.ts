@@ -136,3 +136,36 @@ it('lets somebody who is blocked neither edit, nor react, nor leave a placeholde
 
   expect(await (await chatWith(desk, mallory.did)).rows()).toEqual(rows)
 })
+
+/** The keys that are kept for messages which have not come. */
+const waitingKeys = ({ disk }: Desk): number =>
+  [...disk.secrets.values()].flatMap((text) => text.match(/"[0-9a-f]{64}:\d+"/g) ?? []).length
+
+it('keeps few keys for what strangers have not sent, and all for those the user knows', async () => {
+  const net = await openNetwork()
+  const { desk, did } = await signedIn(net)
+  const victim = victimOf(net, did)
+  /** Sends one text in a thousand, and gives the others. */
+  function writeRarely(account = net.phone.createAccount()) {
+    const someone = createAttacker(net, account)
+    const line = someone.lineTo(victim)
+    const held = Array.from({ length: 1999 }, (_, index) => line.seal(`${index + 1}`))
+    for (const index of [999, 1998]) someone.publish(held[index])
+    return { ...someone, line, held }
+  }
+
+  const friend = writeRarely()
+  const chat = await chatWith(desk, friend.did)
+  await shows(chat, '1000', '1999')
+  await answer(chat, 'I know you')
+  const strangers = Array.from({ length: 6 }, () => writeRarely())
+  for (const stranger of strangers) await shows(await chatWith(desk, stranger.did), '1000', '1999')
+  expect(waitingKeys(desk)).toBeLessThan(12_500)
+  expect(waitingKeys(desk)).toBeGreaterThan(9_000)
+
+  friend.publish(friend.held[5])
+  await shows(chat, '6', '1000', '1999', 'I know you')
+  const [first] = strangers
+  first.publish(first.line.seal('still here'))
+  await shows(await chatWith(desk, first.did), '1000', '1999', 'still here')
+})

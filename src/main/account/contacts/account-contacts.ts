@@ -1,3 +1,4 @@
+import { messageStateOf } from '@quorl/app-core/api'
 import {
   createContactService,
   createContactsStore,
@@ -6,6 +7,7 @@ import {
   createPrefSync,
 } from '@quorl/app-core/domains/conversation'
 import { createPrivacyPreferences } from '@quorl/app-core/domains/identity/settings'
+import { conversationWith } from '@quorl/app-core/domains/message'
 import {
   createBlockGateway,
   createConvPrefGateway,
@@ -28,11 +30,12 @@ export type AccountContacts = ReturnType<typeof createAccountContacts>
 
 /** The first part of every account: the others ask it whom to trust. */
 export function createAccountContacts({
+  core,
   data,
   services,
   texts,
   runtime,
-}: Pick<PartPorts, 'data' | 'services' | 'texts' | 'runtime'>) {
+}: Pick<PartPorts, 'core' | 'data' | 'services' | 'texts' | 'runtime'>) {
   const { store, json, clock } = services.services
   const { accountDid, database } = data
   const { serverTimeNow } = store
@@ -184,6 +187,11 @@ export function createAccountContacts({
     timeline: { contacts, privacy },
     engine: {
       contactDids,
+      async isStranger(did: string) {
+        if (!contacts.contactsLoadedFor(accountDid) || contacts.isContact(did)) return false
+        const chat = conversationWith(messageStateOf(core), did)
+        return !chat || (await data.messages.sendingDevicesOf(chat.id)).length === 0
+      },
       /** One that is under way may have read before the change. */
       async refreshBlocksFromStore(did: string) {
         const read = inTurn(() => contacts.refreshBlocksFromStore(did))

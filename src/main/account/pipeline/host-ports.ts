@@ -12,6 +12,7 @@ export type PartHostPorts = Pick<
   HostPorts,
   | 'confirmStranger'
   | 'contactDids'
+  | 'isStranger'
   | 'refreshAfterContactChange'
   | 'refreshBlocksFromStore'
   | 'requestDeviceCheck'

@@ -64,7 +64,10 @@ export interface DecryptorPorts
   extends Pick<MessageDeps, 'chatKv' | 'chatSecure' | 'chatDeviceSession'>,
     Pick<AccountGateway, 'storeGetAccountIK'>,
     OriginPorts,
-    Pick<ServerClock, 'serverTimeNow'> {}
+    Pick<ServerClock, 'serverTimeNow'> {
+  /** Whom the account has neither among its contacts nor written to. */
+  isStranger(did: string): Promise<boolean>
+}
 
 export type DecryptorDeps = NonNullable<Awaited<ReturnType<typeof defaultDecryptorDeps>>>
 
@@ -93,6 +96,7 @@ export async function defaultDecryptorDeps(ports: DecryptorPorts) {
     async warmSenderKeys(messages: readonly ParsedMessage[]): Promise<void> {
       await Promise.all([warmPeerAccountIks(messages), warmHandshakeOrigins(messages)])
     },
+    isStranger: (accountHex: string) => ports.isStranger(`did:vq:${accountHex}`),
     now: ports.serverTimeNow,
     dispose: devices.subscribeDeviceSessionSaved((saved) => {
       const isSame = saved.did === session.did && saved.deviceId === session.deviceId

@@ -3,7 +3,7 @@ import { hasWrapForDevice } from '../wire/index.ts'
 import type { DecryptorDeps } from './decryptor-deps.ts'
 import { decryptEnvelope, type Opened, OpenFailure } from './open-message.ts'
 import { type FailReason, messageIdOf, type ParsedMessage } from './parsed-message.ts'
-import { loadPeerDevice, savePeerDevices } from './peer-device.ts'
+import { loadPeerDevice, savePeerDevices, waitingKeysOf } from './peer-device.ts'
 import type { ReceiveTiming } from './timing.ts'
 
 export type Opening = Omit<Opened, 'how'> | { readonly failReason: FailReason }
@@ -70,9 +70,10 @@ export async function prepareDecryptor(
       }
     },
 
-    flush() {
+    async flush() {
       const loaded = [...devices.values()].filter((device) => device !== null)
-      return savePeerDevices(sessions, loaded, deps.now())
+      await savePeerDevices(sessions, loaded, deps.now())
+      await sessions.limitStrangerKeys(loaded.map(waitingKeysOf), deps.isStranger)
     },
   }
 }

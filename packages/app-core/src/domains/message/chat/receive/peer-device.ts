@@ -6,6 +6,7 @@ import {
   type SessionArchive,
   type SessionStore,
   SessionStoreUnavailable,
+  type WaitingKeys,
 } from '../session/index.ts'
 
 type Part = 'session' | 'archive' | 'generation' | 'handshake'
@@ -26,6 +27,12 @@ export interface PeerDevice {
   awaitsAnswer: boolean
   readonly changed: Set<Part>
 }
+
+export const waitingKeysOf = (of: PeerDevice): WaitingKeys => ({
+  peer: of.accountHex,
+  device: of.deviceHex,
+  keys: of.archived.reduce((sum, { s }) => sum + s.skipped.size, of.session?.skipped.size ?? 0),
+})
 
 const ratchetKeyOf = ({ dhs }: RatchetSession): string => bytesToHex(dhs.publicKey)
 

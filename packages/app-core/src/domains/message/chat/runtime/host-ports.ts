@@ -43,6 +43,8 @@ export interface ContactPorts
     > {
   /** Some may have a conversation that this device has not seen yet. */
   contactDids(): readonly string[]
+  /** Whom the account has neither among its contacts nor written to. */
+  isStranger(did: string): Promise<boolean>
 }
 
 /** This installation as a device of the account. */

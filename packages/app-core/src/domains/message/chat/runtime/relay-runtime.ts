@@ -51,7 +51,7 @@ export function createRelayRuntime(
     },
     groups,
     addNetMs: engine.addNetMs,
-    defaultDecryptorDeps: () => defaultDecryptorDeps(engine),
+    defaultDecryptorDeps: () => defaultDecryptorDeps({ ...engine, isStranger: host.isStranger }),
     runOfflineSync: (isCurrent) => pulls.run(isCurrent),
     pullPeer: (...pull) => pulls.pullPeer(...pull),
     syncMerged: () => pulls.syncMerged,

@@ -9,4 +9,5 @@ export {
 } from './session-store.ts'
 export { localSessionTag, sessionStoragePrefixes } from './storage-keys.ts'
 export { type ArchivedSession, type SessionArchive, serializeSession } from './stored-session.ts'
+export type { WaitingKeys } from './stranger-keys.ts'
 export { SessionStoreUnavailable } from './unavailable.ts'

@@ -13,6 +13,7 @@ import {
   serializeInit,
   serializeSession,
 } from './stored-session.ts'
+import { createStrangerKeys } from './stranger-keys.ts'
 import { SessionStoreUnavailable } from './unavailable.ts'
 
 const ARCHIVE_MAX = 4
@@ -82,6 +83,9 @@ export function createSessionStore(
     await held(isEmpty ? secure.remove(key) : secure.set(key, serializeArchive(archive)))
   }
 
+  const saveSession = (peer: string, device: string, session: RatchetSession): Promise<void> =>
+    held(secure.set(keyFor(secretNamespaces.session, peer, device), serializeSession(session)))
+
   async function clearPendingInit(peer: string, device: string): Promise<void> {
     // One that stays belongs to no session any more, and reads as none.
     await secure.remove(keyFor(secretNamespaces.init, peer, device)).catch(() => {})
@@ -107,6 +111,14 @@ export function createSessionStore(
 
   return {
     ...createReceiveProgress(kv, keyFor),
+    ...createStrangerKeys({
+      kv,
+      name: keyFor(progressNamespaces.strangers, 'all', 'devices'),
+      loadSession,
+      saveSession,
+      loadArchive,
+      saveArchive,
+    }),
     tag,
     loadSession,
 
@@ -120,9 +132,7 @@ export function createSessionStore(
       }
     },
 
-    saveSession: (peer: string, device: string, session: RatchetSession): Promise<void> =>
-      held(secure.set(keyFor(secretNamespaces.session, peer, device), serializeSession(session))),
-
+    saveSession,
     clearSession,
     loadArchive,
     saveArchive,

@@ -10,6 +10,7 @@ export const progressNamespaces = {
   generation: 'dr.gen.v1.',
   chain: 'dr.chainn.v1.',
   sequence: 'dr.peerseq.v1.',
+  strangers: 'dr.strangers.v1.',
 } as const
 
 /** Names the keys of a device in storage: sessions made under one key serve under no other. */

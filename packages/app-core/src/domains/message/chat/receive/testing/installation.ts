@@ -77,6 +77,7 @@ export async function start(
     storeListDevices: (account) => accounts.storeListDevices(account),
     getPrekeyBundle: (account) => accounts.getPrekeyBundle(account),
     serverTimeNow,
+    isStranger: async () => true,
   })
   if (!deps) throw new Error('no device')
 
