@@ -7,7 +7,7 @@ import { CodeError } from '../lib/index.ts'
 
 type FetchImage = (
   url: string,
-  options: { signal: AbortSignal; credentials: 'omit' },
+  options: { signal: AbortSignal; credentials: 'omit'; redirect: 'error' },
 ) => Promise<Response>
 
 export type AvatarFileInfo =
