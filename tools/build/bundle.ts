@@ -1,6 +1,7 @@
 import { cpSync, existsSync, readdirSync, readFileSync, rmSync } from 'node:fs'
 import { join, relative, resolve } from 'node:path'
 import { build } from 'esbuild'
+import { packagesIn } from './licences.ts'
 import { packedTexts } from './packed-texts.ts'
 
 const modules = resolve(import.meta.dirname, '../../node_modules')
@@ -27,8 +28,11 @@ function copyPackage(name: string, folder: string): void {
   for (const other of Object.keys(needed)) copyPackage(other, folder)
 }
 
-/** Makes a folder that runs from anywhere: `main.mjs` and beside it what cannot be bundled. */
-export async function bundleProgram(entry: string, folder: string): Promise<void> {
+/**
+ * Makes a folder that runs from anywhere: `main.mjs` and beside it what cannot be bundled. Answers the
+ * packages that the bundle holds.
+ */
+export async function bundleProgram(entry: string, folder: string): Promise<string[]> {
   rmSync(folder, { recursive: true, force: true })
   const { metafile } = await build({
     entryPoints: { main: entry },
@@ -55,4 +59,5 @@ export async function bundleProgram(entry: string, folder: string): Promise<void
   for (const name of WHOLE) {
     if (imported.some(({ path }) => path === name)) copyPackage(name, folder)
   }
+  return packagesIn(metafile)
 }

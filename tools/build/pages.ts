@@ -3,6 +3,7 @@ import { join, resolve } from 'node:path'
 import { build } from 'esbuild'
 import { mediaUrl } from '../../src/shell/media-url.ts'
 import { addFonts } from './fonts.ts'
+import { packagesIn } from './licences.ts'
 import { packedTexts } from './packed-texts.ts'
 import { copyPictures } from './pictures.ts'
 
@@ -37,13 +38,16 @@ const documentOf = (page: string): string => `<!doctype html>
 /** What every bundle of React takes in place of the engine's globals. */
 export const INJECTED = [join(root, 'src/renderer/start/set-immediate.ts')]
 
-/** Each page has one script and one stylesheet of its name: the program lets it load no others. */
-export async function buildPages(folder: string): Promise<void> {
+/**
+ * Each page has one script and one stylesheet of its name: the program lets it load no others. Answers
+ * the packages that these hold.
+ */
+export async function buildPages(folder: string): Promise<string[]> {
   const pages = {
     page: join(root, 'src/renderer/start/index.tsx'),
     diagnostics: join(root, 'src/renderer/diagnostics/index.tsx'),
   }
-  await Promise.all([
+  const [{ metafile }] = await Promise.all([
     build({
       entryPoints: pages,
       outdir: folder,
@@ -57,6 +61,7 @@ export async function buildPages(folder: string): Promise<void> {
       inject: INJECTED,
       // They lie beside the page.
       external: ['*.svg', '*.png', '*.ttf'],
+      metafile: true,
       logLevel: 'warning',
     }),
     // It travels as text into a world of its own.
@@ -72,4 +77,5 @@ export async function buildPages(folder: string): Promise<void> {
     copyPictures(folder),
     addFonts(folder),
   ])
+  return packagesIn(metafile)
 }

@@ -3,6 +3,7 @@ import { readFileSync, writeFileSync } from 'node:fs'
 import { join, resolve } from 'node:path'
 import sharp from 'sharp'
 import { bundleProgram } from './bundle.ts'
+import { addLicences } from './licences.ts'
 import { buildPages } from './pages.ts'
 
 const root = resolve(import.meta.dirname, '../..')
@@ -33,7 +34,8 @@ async function paintIcon(folder: string): Promise<void> {
 
 /** The whole program with its pages. Tests give an entry of their own. */
 export async function buildProgram(folder: string, entry = 'src/main/main.ts'): Promise<void> {
-  await bundleProgram(join(root, entry), folder)
-  await Promise.all([buildPages(folder), paintIcon(folder)])
+  const packages = await bundleProgram(join(root, entry), folder)
+  const [others] = await Promise.all([buildPages(folder), paintIcon(folder)])
+  addLicences(folder, [...packages, ...others])
   writeBuildInfo(folder)
 }
