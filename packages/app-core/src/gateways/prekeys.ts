@@ -37,7 +37,9 @@ function toSdkBundle(value: unknown): PreKeyBundle {
 
 export type PrekeyGateway = ReturnType<typeof createPrekeyGateway>
 
-export function createPrekeyGateway({ postProto, resolveStoreForDid, keyDiagnostic }: PrekeyPorts) {
+export function createPrekeyGateway(ports: PrekeyPorts) {
+  const { postProto, resolveStoreForDid, accountKeyIn, keyDiagnostic } = ports
+
   async function read(peerDid: string) {
     try {
       const base = await resolveStoreForDid(peerDid)
@@ -55,7 +57,7 @@ export function createPrekeyGateway({ postProto, resolveStoreForDid, keyDiagnost
       peerDid: string,
     ): Promise<{ accountIkPub: string; devices: PreKeyBundle[] }> {
       const reply = await read(peerDid)
-      const accountIkPub = asHex(reply.accountIkPub)
+      const accountIkPub = await accountKeyIn(peerDid, reply)
       const did = canonicalDid(peerDid)
       const bundles = asList(reply.devices).map(toSdkBundle)
       for (const { deviceId, spkPub, opkPubs } of bundles) {

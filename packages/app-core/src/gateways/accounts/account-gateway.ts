@@ -1,4 +1,4 @@
-import { asHex, asNumber, type JsonRecord } from '../../lib/index.ts'
+import { asNumber, type JsonRecord } from '../../lib/index.ts'
 import {
   didToB64,
   type PaymentDiagnostic,
@@ -13,7 +13,7 @@ export type AccountGateway = ReturnType<typeof createAccountGateway>
 
 /** An account at its store. Who holds the keys builds and signs the requests. */
 export function createAccountGateway(store: StorePorts) {
-  const { postProto, resolveStoreForDid } = store
+  const { postProto, resolveStoreForDid, accountKeyIn } = store
   const { changingDevices, ...roster } = createDeviceRoster(store)
 
   const post = async (did: string, path: string, request: JsonRecord) =>
@@ -72,13 +72,14 @@ export function createAccountGateway(store: StorePorts) {
       const path = '/v1/users/account-ik'
       const base = await resolvePaymentStore(did, path, diagnostic)
       const details = { did, chain: '', payer: '', txHashHex: '' }
-      const { accountIkPub, valid } = await postProto(
+      const reply = await postProto(
         base,
         path,
         { did: didToB64(did) },
         diagnostic && { diagnostic: { ...diagnostic, ...details } },
       )
-      return { accountIkPub: asHex(accountIkPub), valid: valid === true }
+      const accountIkPub = await accountKeyIn(did, reply)
+      return { accountIkPub, valid: accountIkPub !== '' && reply.valid === true }
     },
   }
 }

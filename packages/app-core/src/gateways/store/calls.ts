@@ -1,3 +1,5 @@
+import { verifyGrant } from '@quorl/crypto-app-sdk'
+import { asHex, didKey } from '../../lib/index.ts'
 import { isClockRejection, type ServerClock } from '../clock.ts'
 import { ServiceError } from '../http/index.ts'
 import type { SigningSession, StorePorts } from './ports.ts'
@@ -9,7 +11,10 @@ export interface StoreCallPorts
   loadDeviceSession(): Promise<SigningSession | null>
 }
 
-type StoreCalls = Pick<StorePorts, 'requireSession' | 'postStore' | 'postSignedRead'>
+type StoreCalls = Pick<
+  StorePorts,
+  'requireSession' | 'accountKeyIn' | 'postStore' | 'postSignedRead'
+>
 
 export function createStoreCalls(ports: StoreCallPorts): StoreCalls {
   const postStore: StorePorts['postStore'] = async (tag, base, path, body, options) => {
@@ -29,6 +34,15 @@ export function createStoreCalls(ports: StoreCallPorts): StoreCalls {
       const session = await ports.loadDeviceSession()
       if (session) return session
       throw new Error(otherwise)
+    },
+
+    async accountKeyIn(did, reply) {
+      const key = asHex(reply.accountIkPub)
+      const session = key && (await ports.loadDeviceSession())
+      if (!session || didKey(session.did) !== didKey(did)) return key
+      if (verifyGrant(session.grant, key)) return key
+      console.warn("[store] refused a key that is not the own account's")
+      return ''
     },
 
     postStore,

@@ -15,6 +15,12 @@ export interface SigningSession {
 export interface StorePorts {
   /** Fails while nobody is signed in, with this text if one is given. */
   requireSession(otherwise?: string): Promise<SigningSession>
+  /**
+   * The identity key that a store's answer gives the account, in hex; empty where it gives none. For
+   * the signed-in account only the key that has let this device in counts: a false store's own key
+   * would vouch for devices of its own, and they would be sent all that the account writes.
+   */
+  accountKeyIn(did: string, reply: JsonRecord): Promise<string>
   serverTimeNow(): number
 
   resolveStoreForDid(did: string): Promise<string>

@@ -1,5 +1,5 @@
 import { generateSignerKey } from '@quorl/crypto-app-sdk'
-import { asRecord, bytesToHex, type JsonRecord } from '../../lib/index.ts'
+import { asHex, asRecord, bytesToHex, type JsonRecord } from '../../lib/index.ts'
 import type { SigningSession, StorePorts } from '../store/index.ts'
 
 export const OWN_DID = `did:vq:${'0a'.repeat(16)}`
@@ -27,6 +27,7 @@ export function scriptedStore(...replies: (JsonRecord | Error)[]) {
 
   const store: StorePorts = {
     requireSession: async () => session,
+    accountKeyIn: async (_did, reply) => asHex(reply.accountIkPub),
     serverTimeNow: () => NOW,
     resolveStoreForDid: async () => '',
     resolveStoreForSession: async () => '',
