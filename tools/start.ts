@@ -85,7 +85,7 @@ async function runOnLocalNetwork(): Promise<number> {
   const env = {
     QUORL_SERVICES_FILE: launcher.readable(servicesFileIn(dir)),
     // A profile for this network alone: any other would tell its accounts that they don't exist.
-    XDG_CONFIG_HOME: join(launcher.home, '.local/state/quorl', networkNameIn(dir).slice(-8)),
+    XDG_CONFIG_HOME: join(launcher.profiles, networkNameIn(dir).slice(-8)),
     ...loginsFor(launcher, 'out', { ...loginsIn(dir), bin: BROWSER_DIR }),
   }
   const code = await run(env, leadIntoChat)
@@ -95,18 +95,21 @@ async function runOnLocalNetwork(): Promise<number> {
 
 async function start(): Promise<number> {
   const announce = (file: string) => () => console.log(`Quorl runs ${where}, with ${file}.`)
+  const profile = launcher.isVirtual ? { XDG_CONFIG_HOME: launcher.profiles } : {}
   const named = process.env.QUORL_SERVICES_FILE
   if (named) {
     // npm runs its scripts in the project's root, wherever the command was typed.
     const file = resolve(process.env.INIT_CWD ?? '', named)
-    if (existsSync(file))
-      return run({ QUORL_SERVICES_FILE: launcher.readable(file) }, announce(file))
+    if (existsSync(file)) {
+      return run({ ...profile, QUORL_SERVICES_FILE: launcher.readable(file) }, announce(file))
+    }
     console.error(`QUORL_SERVICES_FILE names ${file}, which does not exist.`)
     return 1
   }
   const config = launcher.env.XDG_CONFIG_HOME || join(launcher.home, '.config')
   const own = join(config, 'Quorl Desktop/services.json')
-  return existsSync(own) ? run({}, announce(own)) : runOnLocalNetwork()
+  if (!existsSync(own)) return runOnLocalNetwork()
+  return run({ ...profile, QUORL_SERVICES_FILE: own }, announce(own))
 }
 
 process.exit(await start())

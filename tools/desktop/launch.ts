@@ -14,6 +14,8 @@ export interface RunOptions {
 export interface Launcher {
   /** A directory that the programs may write to. */
   readonly home: string
+  /** Where they keep their profiles, for no keyring opens what that of another desktop has sealed. */
+  readonly profiles: string
   readonly env: NodeJS.ProcessEnv
   /** Whether its display is one that nobody sees. */
   readonly isVirtual: boolean
@@ -28,7 +30,14 @@ export interface Launcher {
   close(): void
 }
 
-function createLauncher(user: OrdinaryUser, home: string, desktop: Desktop): Launcher {
+const stateIn = (home: string): string => join(home, '.local/state/quorl')
+
+function createLauncher(
+  user: OrdinaryUser,
+  home: string,
+  desktop: Desktop,
+  profiles = stateIn(home),
+): Launcher {
   const copies = mkdtempSync(join(tmpdir(), 'quorl-programs-'))
   giveTo(user, copies)
 
@@ -58,6 +67,7 @@ function createLauncher(user: OrdinaryUser, home: string, desktop: Desktop): Lau
 
   return {
     home,
+    profiles,
     env: desktop.env,
     isVirtual: desktop.env !== process.env,
     scale: desktop.scale ?? 1,
@@ -72,21 +82,22 @@ function createLauncher(user: OrdinaryUser, home: string, desktop: Desktop): Lau
   }
 }
 
-/** For a person: on the display that is there, else on a virtual one. */
+/** For a person: on the display that is there, else on a virtual one with a keyring of its own. */
 export async function openLauncher(): Promise<Launcher> {
   const user = ordinaryUser()
   if (user.ids === undefined && process.env.DISPLAY) {
     return createLauncher(user, user.home, { env: process.env, close() {} })
   }
   const scale = Number(process.env.QUORL_SCALE ?? 1)
-  const desktop = await openVirtualDesktop(user, user.home, scale)
+  const data = join(stateIn(user.home), 'virtual')
+  const desktop = await openVirtualDesktop(user, user.home, scale, data)
   // The program finds one that runs already through this directory, so every start has the same.
   const runtime = join(user.home, '.quorl-runtime')
   mkdirSync(runtime, { recursive: true, mode: 0o700 })
   giveTo(user, runtime)
   const { LANG = desktop.env.LANG } = process.env
   const env = { ...desktop.env, LANG, XDG_RUNTIME_DIR: runtime }
-  return createLauncher(user, user.home, { ...desktop, env })
+  return createLauncher(user, user.home, { ...desktop, env }, data)
 }
 
 /** Whatever was started in this directory, and what that has started: it could still write there. */

@@ -18,7 +18,7 @@ export interface Desktop {
 }
 
 /** The keyring asks for a password in a window of its own where it finds no directory to keep. */
-const UNLOCK = `mkdir -p "$HOME/.local/share/keyrings"
+const UNLOCK = `mkdir -p "$XDG_DATA_HOME/keyrings"
   printf virtual | gnome-keyring-daemon --daemonize --unlock --components=secrets >/dev/null`
 
 /** What a person chooses in the desktop's settings: how many pixels a length of one takes up. */
@@ -33,11 +33,15 @@ async function setScale(display: string, scale: number): Promise<void> {
   client.terminate()
 }
 
-/** A display with a window manager, a session bus and an unlocked keyring, until it is closed. */
+/**
+ * A display with a window manager, a session bus and an unlocked keyring, until it is closed. The
+ * keyring lies in `data`: its password is known, while that of the user's own is not.
+ */
 export async function openVirtualDesktop(
   user: OrdinaryUser,
   home: string,
   scale = 1,
+  data = join(home, '.local/share'),
 ): Promise<Desktop> {
   const runtime = mkdtempSync(join(tmpdir(), 'quorl-desktop-'))
   giveTo(user, runtime)
@@ -53,7 +57,7 @@ export async function openVirtualDesktop(
 
   function serve(command: string, ...args: string[]) {
     const service = spawn(command, args, {
-      env,
+      env: { ...env, XDG_DATA_HOME: data },
       cwd: runtime,
       stdio: ['ignore', 'pipe', 'ignore'],
       ...user.ids,
