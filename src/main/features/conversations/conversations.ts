@@ -92,7 +92,7 @@ export function createConversations(
   })
   follow()
 
-  /** Gives what is still to be fetched, for which nobody else has to wait. */
+  /** Gives what is still to be fetched. */
   function act(
     command: ConversationCommand,
     { id, did, kind, groupId }: Conversation,
@@ -131,23 +131,23 @@ export function createConversations(
 
   async function perform(command: ConversationCommand): Promise<void> {
     const { session, conversationId } = command
-    const fetchMore = await owner.use(session, async (core) => {
-      const data = requireData(findData, core, session)
-      await data.ready
-      owner.assertSession(session)
-      const { messages } = core
-      if (data.loadError || !messages.isLoaded()) {
-        throw new DesktopSessionError('ERR_CONVERSATIONS_LOAD')
-      }
-      const conversation = messages.getConversation(conversationId)
-      const sessionId = conversation && sessionIdOf(conversation, messages.ownerDid())
-      if (!sessionId || !isVisible(data.prefs.getPref(sessionId))) {
-        throw new DesktopSessionError('ERR_CONVERSATION_NOT_FOUND')
-      }
-      return act(command, conversation, sessionId, core, data)
-    })
-    if (!fetchMore) return
-    await fetchMore()
+    // It writes to this account's data alone, so it need not wait for what others do with the core.
+    const { core, data } = owner.readLocal(session, (core) => ({
+      core,
+      data: requireData(findData, core, session),
+    }))
+    await data.ready
+    owner.assertSession(session)
+    const { messages } = core
+    if (data.loadError || !messages.isLoaded()) {
+      throw new DesktopSessionError('ERR_CONVERSATIONS_LOAD')
+    }
+    const conversation = messages.getConversation(conversationId)
+    const sessionId = conversation && sessionIdOf(conversation, messages.ownerDid())
+    if (!sessionId || !isVisible(data.prefs.getPref(sessionId))) {
+      throw new DesktopSessionError('ERR_CONVERSATION_NOT_FOUND')
+    }
+    await act(command, conversation, sessionId, core, data)?.()
     owner.assertSession(session)
   }
 

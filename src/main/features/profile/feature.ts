@@ -68,9 +68,7 @@ export function createProfileFeature(ports: ProfilePorts): WindowFeature {
           handle,
           profile: {
             ...myProfile,
-            // Whoever signs for the account may not change meanwhile.
-            setNickname: (name) => owner.use(session, () => myProfile.setNickname(name)),
-            setUsername: (name) => owner.use(session, () => myProfile.setUsername(name)),
+            // Whoever signs for the account may not change meanwhile. A name is signed for it alone.
             setAvatar: (ref) => owner.use(session, () => myProfile.setAvatar(ref)),
           },
           avatars: profileAvatars(windowId, session, handle.assertForm),
