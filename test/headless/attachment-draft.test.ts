@@ -61,6 +61,39 @@ it('sends none of the files when one has changed since it was chosen', async () 
   expect(media(alice.desk)).toEqual([])
 })
 
+it.each([1, 2, 3])('leaves out what a cancel during file %i finds outside the chat', async (at) => {
+  const { net, chat, alice, bob, make, choose, draft } = await choosing()
+  const names = ['a.txt', 'b.txt', 'c.txt']
+  const inChat = names.slice(0, at)
+  const silence = Promise.withResolvers<void>()
+  let uploads = 0
+  net.faults.on(
+    { path: 'PUT /objects/' },
+    {
+      async *bytes(body) {
+        if (++uploads === at) await silence.promise
+        yield* body
+      },
+    },
+  )
+  const sent = (desk: Desk) => media(desk).map(({ what: [name] }) => name)
+
+  for (const name of names) make(name, name)
+  await choose()
+  const submitted = chat.run({ action: 'submit-attachments' })
+  await eventually(() => expect([uploads, sent(alice.desk)]).toEqual([at, inChat]))
+  expect((await chat.run({ action: 'cancel-attachments' })).ok).toBe(true)
+  expect([await submitted, await draft()]).toMatchObject([{ ok: true }, { status: 'closed' }])
+
+  make('d.txt', 'chosen since')
+  await choose()
+  silence.resolve()
+  await eventually(() => expect(sent(bob.desk)).toEqual(inChat))
+  expect(await draft()).toMatchObject({ status: 'confirming', plan: [{}] })
+  await chat.run({ action: 'submit-attachments' })
+  await eventually(() => expect(sent(bob.desk)).toEqual([...inChat, 'd.txt']))
+})
+
 it('goes on with the rest after the disk was full', async () => {
   const { chat, alice, bob, make, choose, draft } = await choosing()
   make('a.txt', 'a')

@@ -26,7 +26,8 @@ export function createPickedAvatars({ owner, findData, avatars, pickers }: Picke
       const media = findData(core)?.attachmentMedia
       if (!media) throw new DesktopSessionError('ERR_CAPABILITY_UNAVAILABLE')
       // Whoever leaves the account is asked first, as for other files on their way.
-      return media.work.track(() => avatars.upload(bytes, ownDid, signal))
+      const { track, signal: accountSignal } = media.work
+      return track(() => avatars.upload(bytes, AbortSignal.any([signal, accountSignal()]), ownDid))
     },
   })
   return { drafts, ...forms }

@@ -43,7 +43,8 @@ export function MyCardPane({
         secondary={labels.saveQr}
         primary={labels.shareCard}
         semiboldSecondary
-        busy={busy}
+        disableSecondary={busy}
+        disablePrimary={busy}
         onSecondary={onSave}
         onPrimary={onShare}
       />

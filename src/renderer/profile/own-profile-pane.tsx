@@ -4,7 +4,7 @@ import { ForwardTargetsDialog } from '../forward/index.ts'
 import { latest, useStore } from '../state/index.ts'
 import { MyCardPane } from './my-card-pane.tsx'
 import { MyProfilePane } from './my-profile-pane.tsx'
-import { isProfileBusy, type OwnProfile } from './own-profile.ts'
+import type { OwnProfile } from './own-profile.ts'
 import { ProfileAvatarPane } from './profile-avatar-pane.tsx'
 import { ProfileEditPane } from './profile-edit-pane.tsx'
 import type { ProfileText } from './profile-text.ts'
@@ -58,7 +58,7 @@ export function OwnProfilePane({ control, section, labels, fallbackAvatar }: Own
   return (
     <MyCardPane
       {...shown}
-      busy={isProfileBusy(view)}
+      busy={view.cardBusy}
       onSave={() => void control.saveCardQr()}
       onShare={() => void control.shareCard()}
     />

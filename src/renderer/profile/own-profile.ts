@@ -18,6 +18,7 @@ export interface OwnProfileView {
   readonly profile: LoadState<MyProfileView>
   readonly editor: ProfileEditorState
   readonly share: CardShareView
+  /** The card is being given away or saved: whoever shows the profile has to stay. */
   readonly cardBusy: boolean
 }
 
@@ -48,10 +49,6 @@ const NOTIFIED: readonly MyProfileCommand['action'][] = [
 
 const hasAvatarFailed = (editor?: ProfileEditorState): boolean =>
   editor?.status === 'avatar' && editor.phase === 'failed'
-
-/** While something is saved, whoever shows the profile has to stay. */
-export const isProfileBusy = ({ editor, cardBusy }: OwnProfileView): boolean =>
-  cardBusy || (editor.status !== 'closed' && editor.phase === 'saving')
 
 export type OwnProfile = ReturnType<typeof createOwnProfile>
 

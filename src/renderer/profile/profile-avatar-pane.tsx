@@ -54,8 +54,8 @@ export function ProfileAvatarPane({
       <SettingsEditFooter
         secondary={labels.avatarText[isLocal ? 'chooseAgain' : 'upload']}
         primary={labels.applyAvatar}
-        busy={isBusy}
-        disablePrimary={!selection && !selectedId}
+        disableSecondary={isBusy}
+        disablePrimary={isBusy || (!selection && !selectedId)}
         onSecondary={() => void avatars.pick()}
         onPrimary={() => void applyAvatar(selectedId)}
       />

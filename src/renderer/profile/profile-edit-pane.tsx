@@ -98,8 +98,7 @@ function Field({ text, editor, labels, onCancel }: FieldProps) {
       <SettingsEditFooter
         secondary={labels.cancel}
         primary={labels.save}
-        busy={isBusy}
-        disablePrimary={isInvalid}
+        disablePrimary={isBusy || isInvalid}
         onSecondary={onCancel}
         onPrimary={save}
       />

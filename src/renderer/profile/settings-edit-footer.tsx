@@ -6,7 +6,7 @@ import './settings-edit-footer.css'
 interface SettingsEditFooterProps {
   secondary: string
   primary: string
-  busy: boolean
+  disableSecondary?: boolean
   disablePrimary?: boolean
   semiboldSecondary?: boolean
   onSecondary: () => void
@@ -20,27 +20,27 @@ const BUTTON = { height: 44, radius: R.md, fontSize: 15 }
 export const SettingsEditFooter = ({
   secondary,
   primary,
-  busy,
+  disableSecondary = false,
   disablePrimary = false,
   semiboldSecondary = false,
   onSecondary,
   onPrimary,
 }: SettingsEditFooterProps) => (
   <footer className="settings-edit-footer">
-    <div data-testid="settings-edit-cancel" data-disabled={busy}>
+    <div data-testid="settings-edit-cancel" data-disabled={disableSecondary}>
       <PrimaryButton
         {...BUTTON}
         label={secondary}
-        disabled={busy}
+        disabled={disableSecondary}
         textStyle={semiboldSecondary ? SemiboldSecondaryText : ContactCancelText}
         onPress={onSecondary}
       />
     </div>
-    <div data-testid="settings-edit-save" data-disabled={busy || disablePrimary}>
+    <div data-testid="settings-edit-save" data-disabled={disablePrimary}>
       <PrimaryButton
         {...BUTTON}
         label={primary}
-        disabled={busy || disablePrimary}
+        disabled={disablePrimary}
         textStyle={ContactConfirmText}
         onPress={onPrimary}
       />

@@ -19,13 +19,7 @@ import {
   useScrollIndicators,
   waitingText,
 } from '../product-ui/index.ts'
-import {
-  editorTitle,
-  isProfileBusy,
-  type OwnProfile,
-  OwnProfilePane,
-  type ProfileText,
-} from '../profile/index.ts'
+import { editorTitle, type OwnProfile, OwnProfilePane, type ProfileText } from '../profile/index.ts'
 import { latest, useStore } from '../state/index.ts'
 import type { Settings, SettingsSection } from './settings.ts'
 import type { SettingsText } from './settings-text.ts'
@@ -73,11 +67,10 @@ export function SettingsDialog({
   const place = useStore(control.place)
   const { login, dialog } = useStore(accounts.view)
   const view = useStore(own.view)
-  const { profile, editor } = view
+  const { profile, editor, cardBusy: isBusy } = view
   const known = latest(profile)
   const section = login ? 'accounts' : place.section
   const isEditing = editor.status !== 'closed'
-  const isBusy = isProfileBusy(view)
   useEditorFocus(editor.status)
 
   return (

@@ -1,5 +1,5 @@
 import type { Accounts } from '../accounts/index.ts'
-import { createOwnProfile, isProfileBusy, type OwnProfileOptions } from '../profile/index.ts'
+import { createOwnProfile, type OwnProfileOptions } from '../profile/index.ts'
 import { createStore } from '../state/index.ts'
 
 export type SettingsSection = 'profile' | 'card' | 'accounts'
@@ -25,7 +25,6 @@ export function createSettings({ place, accounts, keepOpen, ...options }: Settin
   const profile = createOwnProfile(options)
 
   const isEditing = () => profile.view.get().editor.status !== 'closed'
-  const isBusy = () => isProfileBusy(profile.view.get())
 
   async function choose(section: SettingsSection): Promise<void> {
     if (isEditing() && !(await profile.cancelEdit())) return
@@ -36,7 +35,7 @@ export function createSettings({ place, accounts, keepOpen, ...options }: Settin
 
   /** One step, and out of the settings from where there is none. */
   async function leave(): Promise<void> {
-    if (isBusy()) return
+    if (profile.view.get().cardBusy) return
     const { login } = accounts.view.get()
     if (login?.view.get().channel) await login.showCode()
     else if (login) await choose('accounts')

@@ -87,7 +87,7 @@ export { isStorageFullError } from './storage-full.ts'
 export { groupTopic, publishTopic, subscribeTopic } from './topics.ts'
 export { isStaleVersion } from './version-conflict.ts'
 export { voiceExtFromMime } from './voice-ext.ts'
-export { settledWithin, sleep } from './waiting.ts'
+export { orAborted, settledWithin, sleep } from './waiting.ts'
 export {
   isWalletCreationChain,
   isWalletId,

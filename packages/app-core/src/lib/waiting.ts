@@ -11,3 +11,16 @@ export async function settledWithin(ms: number, work: Promise<unknown>): Promise
   clearTimeout(timer)
   return outcome !== LATE
 }
+
+/** Ends with the work, or as soon as the signal says why nobody waits for it. */
+export async function orAborted<T>(signal: AbortSignal, work: Promise<T>): Promise<T> {
+  const { promise: aborted, reject } = Promise.withResolvers<never>()
+  const abort = () => reject(signal.reason)
+  if (signal.aborted) abort()
+  signal.addEventListener('abort', abort, { once: true })
+  try {
+    return await Promise.race([work, aborted])
+  } finally {
+    signal.removeEventListener('abort', abort)
+  }
+}

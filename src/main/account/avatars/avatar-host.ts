@@ -32,7 +32,7 @@ export interface AvatarForm {
   readonly account: string
   /** Throws once the form or its session is over. */
   assertOpen(): void
-  /** Gives the reference under which others find the picture. It ends with the form. */
+  /** Gives the reference under which others find the picture. It ends when nobody wants that. */
   upload(bytes: Uint8Array, signal: AbortSignal): Promise<string>
 }
 
@@ -42,6 +42,7 @@ export interface AvatarFlow {
   /** Nothing for a choice that can't be used. A file that was taken so stays until it is released. */
   resolve(choice: AvatarChoice): AvatarDraft | undefined
   upload(grant: string): Promise<string>
+  /** Ends its upload, too. */
   release(grant: string): BridgeResult
   close(): void
 }
@@ -71,12 +72,13 @@ export function createGroupAvatarHost({ pickSquare, pickOriginal }: AvatarPicker
 
   function openFlow(form: AvatarForm, pickPicture: () => Promise<Picture | null>): AvatarFlow {
     const { windowId, account, assertOpen, upload } = form
-    const urls = new Map<string, string>()
-    const closing = new AbortController()
+    /** By the grants that name them. */
+    const picked = new Map<string, { readonly displayUrl: string; readonly end: AbortController }>()
+    let isClosed = false
     let candidate: string | undefined
 
     function isValid(): boolean {
-      if (closing.signal.aborted) return false
+      if (isClosed) return false
       try {
         assertOpen()
         return true
@@ -86,8 +88,10 @@ export function createGroupAvatarHost({ pickSquare, pickOriginal }: AvatarPicker
     }
 
     function release(grant: string): BridgeResult {
-      drafts.delete(urls.get(grant) ?? '')
-      urls.delete(grant)
+      const { displayUrl = '', end } = picked.get(grant) ?? {}
+      end?.abort()
+      drafts.delete(displayUrl)
+      picked.delete(grant)
       if (grant === candidate) candidate = undefined
       return DONE
     }
@@ -114,7 +118,7 @@ export function createGroupAvatarHost({ pickSquare, pickOriginal }: AvatarPicker
         const grant = randomUUID()
         const displayUrl = draftAvatarUrl(account, grant)
         candidate = grant
-        urls.set(grant, displayUrl)
+        picked.set(grant, { displayUrl, end: new AbortController() })
         drafts.set(displayUrl, { ...picture, windowId, isValid })
         return {
           ok: true,
@@ -129,22 +133,26 @@ export function createGroupAvatarHost({ pickSquare, pickOriginal }: AvatarPicker
           const { id } = choice
           return builtinAvatarById(id) && { ...choice, displayUrl: builtinAvatarUrl(account, id) }
         }
-        const displayUrl = urls.get(choice.grant)
+        const { displayUrl } = picked.get(choice.grant) ?? {}
         if (choice.grant === candidate) candidate = undefined
         return displayUrl === undefined ? undefined : { ...choice, displayUrl }
       },
 
       async upload(grant) {
-        const draft = draftAt(urls.get(grant) ?? '')
+        const known = picked.get(grant)
+        const draft = known && draftAt(known.displayUrl)
         if (!draft) throw new DesktopSessionError('ERR_FILE_GRANT')
-        return upload(draft.bytes, closing.signal)
+        const { signal } = known.end
+        const ref = await upload(draft.bytes, signal)
+        signal.throwIfAborted()
+        return ref
       },
 
       release,
 
       close() {
-        closing.abort()
-        for (const grant of [...urls.keys()]) release(grant)
+        isClosed = true
+        for (const grant of [...picked.keys()]) release(grant)
       },
     }
   }

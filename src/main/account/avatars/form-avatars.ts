@@ -33,7 +33,8 @@ export function createFormAvatars<Core extends OwnedCore>(ports: FormAvatarsPort
       assertOpen,
       upload: (bytes, signal) =>
         owner.use(session, async (core) => {
-          assertOpen() // or a form that was closed while it waited for its turn would still upload
+          assertOpen()
+          signal.throwIfAborted() // or what was given up while it waited for its turn would still go
           return upload(core, bytes, signal, isOwn ? account : undefined)
         }),
     }

@@ -8,7 +8,7 @@ import {
   createAvatarMedia,
 } from '@quorl/app-core/domains/message/avatars'
 import { createMediaGateway } from '@quorl/app-core/gateways'
-import { didKey } from '@quorl/app-core/lib'
+import { didKey, orAborted } from '@quorl/app-core/lib'
 import type { AvatarFileSystem } from '@quorl/platform-desktop/files'
 import { type DecoderPage, measureAvatar } from '../../desktop/pictures/index.ts'
 import { DesktopSessionError } from '../../desktop/session-error.ts'
@@ -47,11 +47,12 @@ export function createStoredAvatars(
     serverTimeNow: services.clock.serverTimeNow,
   })
 
-  async function uploadFileRaw(url: string, uri: string, signal?: AbortSignal): Promise<void> {
+  async function uploadFileRaw(url: string, uri: string, signal: AbortSignal): Promise<void> {
     const answer = await fetch(url, {
       method: 'PUT',
       body: await readFile(fileURLToPath(uri)),
       credentials: 'omit',
+      redirect: 'error',
       signal,
     })
     // The store confirms without a word. A hotel's network says "success" and sends its own page.
@@ -67,13 +68,13 @@ export function createStoredAvatars(
      * Gives the reference under which others find the picture. With `ownDid`, it is also kept as that
      * account's own.
      */
-    async upload(bytes: Uint8Array, ownDid?: string, signal?: AbortSignal): Promise<string> {
+    async upload(bytes: Uint8Array, signal: AbortSignal, ownDid?: string): Promise<string> {
       const uri = `${fileSystem.cacheDirectory}upload-${randomUUID()}`
       const path = fileURLToPath(uri)
       const media = createAvatarMedia({
         fileSystem,
         localCache: own,
-        presignMedia,
+        presignMedia: (...picture) => orAborted(signal, presignMedia(...picture)),
         uploadFileRaw: (url, file) => uploadFileRaw(url, file, signal),
         downloadToFile: async () => undefined, // nobody looks at pictures through this one
       })

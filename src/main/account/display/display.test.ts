@@ -83,11 +83,12 @@ it('shows its own picture to itself, and to whoever else has the account', async
   const { net, desk, alice } = await stranger()
   const { account } = desk.session()
   const bytes = await picture(300, 300)
+  const { signal } = new AbortController()
   const hotel = { body: '<html>Welcome to the hotel</html>' }
   const fault = net.faults.on({ path: 'PUT /objects/', times: 1 }, hotel)
-  await expect(desk.avatars.upload(bytes, alice.did)).rejects.toThrow('ERR_UPLOAD')
+  await expect(desk.avatars.upload(bytes, signal, alice.did)).rejects.toThrow('ERR_UPLOAD')
   expect(fault.hits).toBe(1)
-  const ref = await desk.avatars.upload(bytes, alice.did)
+  const ref = await desk.avatars.upload(bytes, signal, alice.did)
   await desk.data().myProfile?.setAvatar(ref)
   const url = `quorl-avatar://${account?.slice(7)}/user/${account?.slice(7)}/${encodeURIComponent(ref)}`
   const { desk: other } = await signedIn(net, alice)

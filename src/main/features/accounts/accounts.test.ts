@@ -8,6 +8,7 @@ import { beforeAll, expect, it, onTestFinished, vi } from 'vitest'
 import { dropDevices } from '../../../../packages/app-core/src/domains/identity/device/testing/listed-devices.ts'
 import { chatWith, connected, eventually, openOnly } from '../../../../test/headless/chats.ts'
 import { type Desk, startDesk } from '../../../../test/headless/desk.ts'
+import { given, openForm } from '../../../../test/headless/forms.ts'
 import { createMachine } from '../../../../test/headless/machine.ts'
 import { REPEAT_MS } from '../../../../test/headless/program.ts'
 import type { AccountsCommand } from '../../../bridge/accounts/index.ts'
@@ -51,8 +52,8 @@ function settingsOf(desk: Desk) {
 }
 
 /** Alice is signed in, and Bob is saved. */
-async function atHome() {
-  const desk = await startDesk(net, undefined, { externalAuth: NO_BROWSER })
+async function atHome(options?: Parameters<typeof startDesk>[2]) {
+  const desk = await startDesk(net, undefined, { externalAuth: NO_BROWSER, ...options })
   const [alice, bob] = [net.phone.createAccount(), net.phone.createAccount()]
   for (const account of [bob, alice]) {
     await desk.enroll(account)
@@ -138,6 +139,28 @@ it('asks before it leaves an account that is still sending', async () => {
   expect(await settings.run({ action: 'confirm' })).toMatchObject(ACCEPTED)
   await isWith(desk, bob)
   held.lift()
+})
+
+it('gives up a new picture of the account that it leaves', async () => {
+  const picture = { bytes: Uint8Array.of(1), preview: Uint8Array.of(2) }
+  const { desk, bob } = await atHome({
+    avatarPickers: { pickSquare: async () => null, pickOriginal: async () => picture },
+  })
+  const upload = net.faults.on({ path: 'PUT /objects/' }, 'silent')
+  const profile = await openForm(desk.profiles.mine({ session: desk.session() }))
+  await profile.run({ action: 'begin-edit', field: 'avatar' })
+  const picked = given(await profile.avatars.pick())
+  const grant = picked.kind === 'selected' ? picked.avatar.grant : ''
+  await profile.run({ action: 'set-avatar', avatar: { kind: 'local', grant } })
+  await profile.run({ action: 'submit-editor' })
+  await eventually(() => expect(upload.hits).toBe(1))
+
+  const settings = settingsOf(desk)
+  await settings.run({ action: 'switch', identityId: idOf(bob) })
+  expect(await settings.view()).toMatchObject({ dialog: { kind: 'pending-transfers' } })
+  await settings.run({ action: 'confirm' })
+  await isWith(desk, bob)
+  upload.lift()
 })
 
 it('leaves an account whose database is damaged', async () => {

@@ -49,7 +49,6 @@ export function createMyProfileFlow(options: MyProfileFlowOptions): MyProfileFlo
   const editor = createProfileEditor({
     writes: profile,
     avatars,
-    assertLive: handle.assertForm,
     changed,
   })
   const cards = openCards({
@@ -62,7 +61,7 @@ export function createMyProfileFlow(options: MyProfileFlowOptions): MyProfileFlo
   /** The last notice stays: the page tells a new one by its request. */
   function changed(notice = flow.data.notice): void {
     // What has been saved stands there before the editor is gone. Others hear of it a moment later.
-    if (notice !== flow.data.notice) read()
+    if (notice !== flow.data.notice) update()
     flow.publish({ ...flow.data, editor: editor.view(), share: cards.view(), notice })
   }
 
@@ -126,6 +125,10 @@ export function createMyProfileFlow(options: MyProfileFlowOptions): MyProfileFlo
 
   async function perform(requestId: string, command: MyProfileCommand): Promise<undefined> {
     handle.assertForm()
+    if (command.action === 'cancel-editor') {
+      editor.cancel()
+      return
+    }
     if (busy()) throw new DesktopSessionError('ERR_BUSY')
     if (command.action === 'refresh') {
       await refresh()
@@ -146,11 +149,8 @@ export function createMyProfileFlow(options: MyProfileFlowOptions): MyProfileFlo
       case 'set-avatar':
         editor.select(command.avatar)
         break
-      case 'cancel-editor':
-        editor.cancel()
-        break
       case 'submit-editor':
-        await editor.submit(requestId)
+        editor.submit(requestId)
         break
       case 'copy': {
         const { field } = command

@@ -26,8 +26,6 @@ type Field = Edit['status']
 export interface ProfileEditorPorts {
   readonly writes: Pick<DesktopMyProfile, 'setAvatar' | 'setNickname' | 'setUsername'>
   readonly avatars: Pick<AvatarFlow, 'release' | 'resolve' | 'upload'>
-  /** Throws once the form is over. */
-  assertLive(): void
   /** Another state is to be shown, with what has been saved. */
   changed(notice?: NonNullable<MyProfileSnapshot['notice']>): void
 }
@@ -41,9 +39,10 @@ function usernameFormatIssue(value: string): 'characters' | 'too-short' | null {
 
 /** Changes one thing of the own profile at a time. */
 export function createProfileEditor(ports: ProfileEditorPorts) {
-  const { writes, avatars, assertLive, changed } = ports
+  const { writes, avatars, changed } = ports
   let edit: Edit | undefined
   let phase: 'editing' | 'saving' | 'failed' = 'editing'
+  /** Raised whenever the editor opens or closes: what works for it compares. */
   let epoch = 0
   /** A file that the store has already, though the profile could not be saved. */
   let uploaded: { readonly grant: string; readonly ref: string } | undefined
@@ -97,6 +96,23 @@ export function createProfileEditor(ports: ProfileEditorPorts) {
       await writes.setAvatar(await refOf(current.selection))
     }
     return null
+  }
+
+  async function finish(current: Edit, requestId: string): Promise<void> {
+    const started = epoch
+    try {
+      const issue = await save(current)
+      if (!issue) {
+        if (epoch === started) close()
+        changed({ kind: `${current.status}-saved`, requestId })
+      } else if (epoch === started && current.status === 'username') change({ ...current, issue })
+    } catch (error) {
+      if (epoch !== started) return
+      const code = publicCode(error, isOwnCode, 'ERR_PROFILE_SAVE_FAILED')
+      console.warn('[desktop-settings] editor_save_failed', { field: current.status, code })
+      if (current.status === 'username') change({ ...current, issue: 'network' })
+      else change(current, 'failed')
+    }
   }
 
   function assertComplete(current: Edit): void {
@@ -153,33 +169,19 @@ export function createProfileEditor(ports: ProfileEditorPorts) {
       change({ status: 'avatar', selection: next })
     },
 
+    /** Also while it saves. That ends the upload of a picture, and nothing that the store has. */
     cancel(): void {
-      editing()
+      if (!edit) throw new DesktopSessionError('ERR_INVALID_STATE')
       close()
       changed()
     },
 
-    /** Completes when it is saved, or the editor shows why not. */
-    async submit(requestId: string): Promise<void> {
+    /** Nobody waits for the end of it: the editor is gone then, or shows why not. */
+    submit(requestId: string): void {
       const current = editing()
       assertComplete(current)
       change(current, 'saving')
-      try {
-        const issue = await save(current)
-        assertLive()
-        if (issue && current.status === 'username') {
-          change({ ...current, issue })
-          return
-        }
-        close()
-        changed({ kind: `${current.status}-saved`, requestId })
-      } catch (error) {
-        assertLive()
-        const code = publicCode(error, isOwnCode, 'ERR_PROFILE_SAVE_FAILED')
-        console.warn('[desktop-settings] editor_save_failed', { field: current.status, code })
-        if (current.status === 'username') change({ ...current, issue: 'network' })
-        else change(current, 'failed')
-      }
+      void finish(current, requestId)
     },
   }
 }

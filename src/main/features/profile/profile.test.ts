@@ -11,6 +11,7 @@ import {
   signedIn,
 } from '../../../../test/headless/chats.ts'
 import type { Desk } from '../../../../test/headless/desk.ts'
+import { accountSession } from '../../../../test/headless/forms.ts'
 import { readCode } from '../../../../tools/desktop/read-code.ts'
 import type { MyProfileCommand } from '../../../bridge/profile/index.ts'
 import { createImagePickers } from '../../account/avatars/index.ts'
@@ -33,12 +34,19 @@ async function settingsOf(desk: Desk) {
   const run = (command: MyProfileCommand, requestId = `request ${requests++}`) =>
     handle.execute({ requestId, command })
 
+  /** Completes when it is saved, or the editor shows why not. */
+  async function submit(requestId?: string) {
+    const answer = await run({ action: 'submit-editor' }, requestId)
+    const isSaving = expect.objectContaining({ phase: 'saving' })
+    await eventually(async () => expect((await view()).editor).not.toEqual(isSaving))
+    return answer
+  }
   async function edit(field: 'nickname' | 'username', value: string) {
     await run({ action: 'begin-edit', field })
     await run({ action: `set-${field}`, value })
-    return run({ action: 'submit-editor' }, `save ${value}`)
+    return submit(`save ${value}`)
   }
-  return { ...handle, view, run, edit }
+  return { ...handle, view, run, submit, edit }
 }
 
 /** A user who chooses this file whenever they are asked for a picture. */
@@ -72,10 +80,10 @@ it('shows others a new nickname, username and picture, and refuses what cannot b
   expect(await settings.edit('username', 'ann')).toEqual(refused('ERR_INVALID_STATE'))
   expect((await settings.view()).editor).toMatchObject({ issue: 'too-short' })
   await settings.run({ action: 'set-username', value: 'barbara' })
-  await settings.run({ action: 'submit-editor' })
+  await settings.submit()
   expect((await settings.view()).editor).toMatchObject({ phase: 'editing', issue: 'taken' })
   await settings.run({ action: 'set-username', value: 'annabel' })
-  await settings.run({ action: 'submit-editor' })
+  await settings.submit()
   expect((await settings.view()).profile).toMatchObject({ value: { username: 'annabel' } })
 
   await settings.run({ action: 'begin-edit', field: 'avatar' })
@@ -97,13 +105,13 @@ it('shows others a new nickname, username and picture, and refuses what cannot b
   const uploads = net.faults.on({ path: 'PUT /objects/' }, { delay: 0 })
   const away = { status: 403, code: 'ERR_FORBIDDEN' }
   const fault = net.faults.on({ path: '/v1/profile/put', account: did }, away)
-  await settings.run({ action: 'submit-editor' })
+  await settings.submit()
   expect((await settings.view()).editor).toMatchObject({
     phase: 'failed',
     error: { code: 'ERR_PROFILE_SAVE_FAILED' },
   })
   fault.lift()
-  await settings.run({ action: 'submit-editor' })
+  await settings.submit()
   expect((await settings.view()).notice).toMatchObject({ kind: 'avatar-saved' })
   expect(uploads.hits).toBe(1)
   expect(published()?.avatarUrl).toMatch(/^avatar\/[0-9a-f]{64}$/)
@@ -115,8 +123,48 @@ it('shows others a new nickname, username and picture, and refuses what cannot b
     refused('ERR_FILE_GRANT'),
   )
   await settings.run({ action: 'set-avatar', avatar: { kind: 'builtin', id: 'animals-02' } })
-  await settings.run({ action: 'submit-editor' })
+  await settings.submit()
   expect(published()?.avatarUrl).toBe('builtin:animals-02')
+})
+
+it('can be left while a store is silent, and holds up nothing else', async () => {
+  const { picture, desktop } = withFolder()
+  const { net, alice } = await aliceAndBob(desktop)
+  const { desk, chat } = alice
+  const settings = await settingsOf(desk)
+  const saving = { editor: { phase: 'saving' } }
+
+  await settings.run({ action: 'begin-edit', field: 'avatar' })
+  const red = { width: 60, height: 30, channels: 3, background: 'red' } as const
+  writeFileSync(picture, await sharp({ create: red }).png().toBuffer())
+  const picked = await settings.avatars.pick()
+  if (!picked.ok || picked.value.kind !== 'selected') throw new Error('nothing was picked')
+  const { grant } = picked.value.avatar
+  await settings.run({ action: 'set-avatar', avatar: { kind: 'local', grant } })
+  const upload = net.faults.on({ path: 'PUT /objects/' }, 'silent')
+  await settings.run({ action: 'submit-editor' })
+  await eventually(() => expect(upload.hits).toBe(1))
+  expect(await settings.view()).toMatchObject(saving)
+  await settings.run({ action: 'cancel-editor' })
+  // The account's turn is free again, which the next picture needs.
+  await settings.run({ action: 'begin-edit', field: 'avatar' })
+  await settings.run({ action: 'set-avatar', avatar: { kind: 'builtin', id: 'animals-02' } })
+  await settings.submit()
+  expect(net.state.accounts.get(alice.did)?.profile?.avatarUrl).toBe('builtin:animals-02')
+
+  const name = net.faults.on({ path: '/v1/username/claim' }, 'silent')
+  await settings.run({ action: 'begin-edit', field: 'username' })
+  await settings.run({ action: 'set-username', value: 'annabel' })
+  await settings.run({ action: 'submit-editor' })
+  await eventually(() => expect(name.hits).toBe(1))
+  const { conversationId } = chat
+  const session = accountSession(desk)
+  const pin = { action: 'set-pinned', value: true, session, conversationId } as const
+  expect(await desk.conversations.perform(pin)).toEqual({ ok: true })
+  expect(await settings.view()).toMatchObject(saving)
+  await settings.run({ action: 'cancel-editor' })
+  await settings.edit('nickname', 'Ann')
+  expect((await settings.view()).notice).toMatchObject({ kind: 'nickname-saved' })
 })
 
 it('sends its card to a chat, and saves a code that reads back', async () => {

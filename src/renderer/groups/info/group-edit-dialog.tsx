@@ -134,8 +134,8 @@ function GroupEditDialog({
         locale={locale}
         initialFocus="input"
         returnFocus={EDIT_BUTTON}
-        busy={isLocked}
-        secondary={{ label: labels.cancel, disabled: isLocked, onPress: cancel }}
+        busy={isChoosing}
+        secondary={{ label: labels.cancel, disabled: isChoosing, onPress: cancel }}
         primary={{
           label: labels.save,
           disabled: isLocked || !isComplete,

@@ -58,8 +58,7 @@ export function AttachmentConfirmDialog({
       closeLabel={t('关闭')}
       locale={WORKSPACE_LOCALE}
       initialFocus="input"
-      busy={isBusy}
-      secondary={{ label: t('取消'), disabled: isBusy, onPress: onCancel }}
+      secondary={{ label: t('取消'), onPress: onCancel }}
       primary={{ label: t('发送'), disabled: isBusy || !canSubmit, onPress: () => void submit() }}
       onClose={onCancel}
     >

@@ -230,11 +230,11 @@ export function createGroupInfoFlow(
     handle.assertForm()
     const { editor, profile } = flow.data
     if (command.action === 'refresh') return refresh().then(() => undefined)
-    if (isWriting(editor)) return failure('ERR_BUSY')
     if (command.action === 'cancel-edit' && editor.status !== 'closed') {
       change({ editor: leaveEditor() })
       return
     }
+    if (isWriting(editor)) return failure('ERR_BUSY')
     if (profile.status !== 'ready') return failure('ERR_INVALID_STATE')
     if (command.action === 'set-muted') {
       return data.setMuted(command.value).then(() => {

@@ -92,6 +92,26 @@ it.each([
   expect(bob.desk.data().groupAvatarRef?.(bob.groupId)).toMatch(/^avatar\//)
 })
 
+it('gives up a picture on its way when the editor is left, and saves what comes next', async () => {
+  const { net, alice } = await start('group')
+  const form = await infoOf(alice)
+  await form.run({ action: 'begin-edit' })
+  const picked = given(await form.avatars.pick())
+  const grant = picked.kind === 'selected' ? picked.avatar.grant : ''
+  await form.run({ action: 'set-avatar', avatar: { kind: 'local', grant } })
+  const upload = net.faults.on({ path: 'PUT /objects/' }, 'silent')
+  await form.run({ action: 'save-edit' })
+  await eventually(() => expect(upload.hits).toBe(1))
+  await form.shows({ editor: { status: 'uploading-avatar' } })
+
+  expect(await form.run({ action: 'cancel-edit' })).toEqual(accepted)
+  await form.run({ action: 'begin-edit' })
+  await form.run({ action: 'set-name', name: 'Bees' })
+  await form.run({ action: 'save-edit' })
+  await form.shows({ profile: { value: { name: 'Bees' } }, editor: { status: 'closed' } })
+  expect(alice.desk.data().groupAvatarRef?.(alice.groupId)).toBeUndefined()
+})
+
 it.each([
   ['knows as a member', 'member', '/v1/groups/get', ownedByAnother],
   [

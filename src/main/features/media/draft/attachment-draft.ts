@@ -46,6 +46,8 @@ export const createChatAttachments =
     const { send, whenSettled } = createGroupSender(thread, files)
     let draft: AttachmentDraft = CLOSED
     let isOver = false
+    /** Aborted when the user wants to send no more of the files. */
+    let sending = new AbortController()
 
     async function release({ selectionId }: ChatFileSelection): Promise<void> {
       try {
@@ -89,11 +91,14 @@ export const createChatAttachments =
       const { selection, plan, caption } = staged()
       draft = { status: 'submitting', selection, plan, caption }
       notify()
-      const signal = media.work.signal()
+      sending = new AbortController()
+      const { signal: cancelled } = sending
+      const signal = AbortSignal.any([media.work.signal(), cancelled])
       const sent = new Set<string>()
       const waiting = new Set(selection.items.map(({ id }) => id))
       /** What has begun goes on when the chat is closed, and nothing else. */
       function assertOpen(): void {
+        cancelled.throwIfAborted()
         if (isOver && sent.size === 0) throw new DesktopSessionError('ERR_STALE_SESSION')
       }
       let lease: SendLease | undefined
@@ -106,9 +111,13 @@ export const createChatAttachments =
           for (const id of group.attachmentIds) sent.add(id)
           if (group !== plan.at(-1)) await whenSettled(uri, signal)
         }
-        draft = CLOSED
+        if (!cancelled.aborted) draft = CLOSED
         await release(selection)
       } catch (error) {
+        if (cancelled.aborted) {
+          await release(selection)
+          return // by now the draft may be another one
+        }
         const code = failureOf(error)
         console.warn('[desktop-attachments] submit_failed', { code, admitted: sent.size })
         if (isOver) await release(selection)
@@ -143,8 +152,10 @@ export const createChatAttachments =
         'set-caption': ({ text }) => confirm(staged().selection, text),
 
         'cancel-attachments'() {
-          if (draft.status === 'submitting') throw new DesktopSessionError('ERR_BUSY')
-          close()
+          if (draft.status === 'submitting') {
+            sending.abort()
+            draft = CLOSED
+          } else close()
         },
 
         'submit-attachments'() {

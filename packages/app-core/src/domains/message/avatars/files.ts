@@ -1,4 +1,4 @@
-import { AppCoreError, type ErrorCode, hasCode, messageOf } from '../../../lib/index.ts'
+import { AppCoreError, type ErrorCode, hasCode, messageOf, orAborted } from '../../../lib/index.ts'
 import { type AvatarFileSystem, isUsable } from './file-system.ts'
 import { accountFolder, avatarHash } from './reference.ts'
 import { createTurns } from './turns.ts'
@@ -31,19 +31,6 @@ const cancelled = () => failure('ERR_AVATAR_CANCELLED', 'nobody needs the pictur
 
 const warning = (what: string, ref: string) => (error: unknown) =>
   console.warn(`[avatar-files] ${what}`, { ref, message: messageOf(error) })
-
-/** Ends with the work, or as soon as the signal says why nobody waits for it. */
-async function orAborted<T>(signal: AbortSignal, work: Promise<T>): Promise<T> {
-  const { promise: aborted, reject } = Promise.withResolvers<never>()
-  const abort = () => reject(signal.reason)
-  if (signal.aborted) abort()
-  signal.addEventListener('abort', abort, { once: true })
-  try {
-    return await Promise.race([work, aborted])
-  } finally {
-    signal.removeEventListener('abort', abort)
-  }
-}
 
 async function pause(ms: number, signal: AbortSignal): Promise<void> {
   const { promise, resolve } = Promise.withResolvers<void>()
