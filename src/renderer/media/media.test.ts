@@ -1,3 +1,5 @@
+import { writeFileSync } from 'node:fs'
+import { fileURLToPath } from 'node:url'
 import { expect, it, onTestFinished } from 'vitest'
 import type { ChatAsset, ChatMessageView, ThreadSnapshot } from '../../bridge/chat/index.ts'
 import { browserForTests } from '../testing/browser-for-tests.ts'
@@ -53,6 +55,60 @@ it('fetches a picture, then opens it, and ends a download at its disc alone', as
   expect(await asked(1)).toEqual([{ action: 'preview', assetId: 'a/0' }])
   await page.getByRole('button', { name: '下载 · 相册' }).click()
   expect(await asked(1)).toEqual([{ ...download, assetId: 'b/0' }])
+})
+
+it('shows a film of any shape in its place, with all that lies on it', async () => {
+  const page = await browser.open('least', { account: ACCOUNT })
+  onTestFinished(() => page.close())
+  const shapes = [
+    [1080, 8000],
+    [1, 10_000],
+    [2400, 300],
+    [10_000, 1],
+  ]
+  const films = shapes.map(([width, height], index) => {
+    const film = { ...asset(`${index}/0`), width, height, mime: 'video/mp4', durationMs: 65_000 }
+    const message = fakeMessage({ fromMe: true, body: { kind: 'video', asset: film } })
+    return { ...message, id: `${index}`, status: 'failed' as const }
+  })
+  await openChat(page, films)
+
+  const boxes = await page.locator('.media-body').evaluateAll((all) =>
+    all.map((film) => {
+      const on = film.querySelectorAll('.media-tile, .media-play, .media-duration, .media-meta')
+      return Array.from(on, (each) => each.getBoundingClientRect().toJSON() as DOMRect)
+    }),
+  )
+  expect(boxes).toHaveLength(shapes.length)
+  for (const [tile, ...controls] of boxes) {
+    expect(tile.width).toBeLessThanOrEqual(240)
+    expect(tile.height).toBeLessThanOrEqual(260)
+    const isInside = ({ left, top, right, bottom }: DOMRect) =>
+      left >= tile.left && top >= tile.top && right <= tile.right && bottom <= tile.bottom
+    expect(controls.map(isInside)).toEqual([true, true, true])
+  }
+})
+
+it('covers a small shape with a portrait, centred', async () => {
+  const { page } = await open()
+  const portrait = '<svg xmlns="http://www.w3.org/2000/svg" width="300" height="600"/>'
+  writeFileSync(fileURLToPath(new URL('portrait.svg', page.url())), portrait)
+
+  const sizes = await page.evaluate(() =>
+    Promise.all(
+      ['avatar', 'identity-avatar', 'attachment-preview'].map(async (name) => {
+        const shape = document.createElement('div')
+        shape.className = name
+        shape.style.cssText = 'inline-size: 40px; block-size: 40px'
+        const picture = shape.appendChild(new Image())
+        picture.src = 'portrait.svg'
+        document.querySelector('.messages-pane')?.append(shape)
+        await picture.decode()
+        return [picture.offsetWidth, picture.offsetHeight]
+      }),
+    ),
+  )
+  expect(sizes).toEqual(Array(3).fill([40, 40]))
 })
 
 it('does once what somebody asks for with a double click', async () => {

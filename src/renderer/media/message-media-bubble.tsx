@@ -17,6 +17,8 @@ import './message-media-bubble.css'
 
 const WIDTH = 240
 const FALLBACK_HEIGHT = 160
+/** However narrow or flat a picture is, its controls lie on it. */
+const LEAST = { width: 112, height: 72 }
 
 /** More than anybody sends. The rest of a stranger's album can be reached in the viewer. */
 const MOST_TILES = 100
@@ -108,7 +110,9 @@ export function MessageMediaBubble({ chat, message }: Visual) {
   const isGrouped = all.length > 1 && all.every(({ mime }) => mime.startsWith('image/'))
   const whole = isGrouped ? missing(all) : undefined
   const [first] = assets
-  const { width, height } = mediaPreviewSize(first.width, first.height, WIDTH, FALLBACK_HEIGHT)
+  const fitted = mediaPreviewSize(first.width, first.height, WIDTH, FALLBACK_HEIGHT)
+  const width = Math.max(fitted.width, LEAST.width)
+  const height = Math.max(fitted.height, LEAST.height)
   const isSingle = assets.length === 1
   const label = status === 'sending' && upload ? formatUpload(upload.ratio) : undefined
   const meta: ReactNode = <MessageMeta chat={chat} message={message} label={label} />
