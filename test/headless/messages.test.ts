@@ -101,7 +101,10 @@ describe('a relay that', () => {
     expect(await bob.received(alice.did)).toHaveLength(2)
   })
 
-  it('gets a text twice brings it back to nobody who has deleted it meanwhile', async () => {
+  it.each([
+    ['it', ['1', '3']],
+    ['its chat', ['3']],
+  ])('gets a text twice brings it back to nobody who has deleted %s', async (what, left) => {
     const { net, alice, bob } = await aliceAndBob()
     alice.write(bob.did, '1')
     await arrive(bob, alice, ['1'])
@@ -109,12 +112,13 @@ describe('a relay that', () => {
     alice.write(bob.did, '2')
     await arrive(bob, alice, ['1', '2'])
     const [{ id, messages }] = bob.messages.snapshot()
-    bob.messages.deleteMessagesLocal(id, [messages[1].id])
+    if (what === 'it') bob.messages.deleteMessagesLocal(id, [messages[1].id])
+    else bob.messages.removeConversation(id)
 
     await alice.retryNow()
     alice.write(bob.did, '3')
     await areAll(alice, bob, 'delivered', ['1', '2', '3'])
-    await arrive(bob, alice, ['1', '3'])
+    await arrive(bob, alice, left)
   })
 
   it('goes away and comes back loses nothing, and doubles nothing', async () => {

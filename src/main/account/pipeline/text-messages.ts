@@ -93,12 +93,11 @@ export function createTextMessages(
   const isPrivacyKnown = () => privacy.privacyPrefsLoadedFor(owner())
 
   const timeline = createConversationTimeline(state, {
-    ...messages,
     ...chats,
+    ...messages,
     ...prefs,
     readCursor,
     writeCursor,
-    daoDeleteConversation: chats.deleteConversation,
     setPrefMuted: prefs.setMuted,
     discardMediaSources: ports.discardMediaSources,
     stopConversationFileSends: ports.stopConversationFileSends,

@@ -32,6 +32,7 @@ export {
   type MessageResends,
   type MessageRoute,
   type MutationPorts,
+  nameOfMessage,
   type OutgoingMessages,
   type OutgoingPorts,
   type PrivacyReadSender,

@@ -5,6 +5,7 @@ import {
   conversationOf,
   conversationOfGroup,
   type MessageState,
+  nameOfMessage,
 } from '../../message/index.ts'
 
 /** Brings the account's pull cursor past the newest message, so that no deleted one comes back. */
@@ -13,7 +14,8 @@ export type CatchUp = (conversation: Conversation) => Promise<void>
 export interface RemovalPorts<Db> {
   persistable(): Db | null
   conversationHasMessages(db: Db, convId: string): Promise<boolean>
-  daoDeleteConversation(db: Db, convId: string): Promise<void>
+  /** None of the named messages is shown again, however often it comes. */
+  deleteConversation(db: Db, convId: string, names: readonly string[]): Promise<void>
   discardMediaSources(
     convId: string,
     rows: readonly ChatMessage[],
@@ -24,7 +26,7 @@ export interface RemovalPorts<Db> {
 
 /** Takes conversations off the timeline and out of the database. */
 export function createRemoval<Db>(state: MessageState, ports: RemovalPorts<Db>) {
-  const { persistable, daoDeleteConversation } = ports
+  const { persistable, deleteConversation } = ports
   /** Since when, by their ids. */
   const deleting = new Map<string, number>()
   let catchUp: CatchUp | null = null
@@ -37,10 +39,10 @@ export function createRemoval<Db>(state: MessageState, ports: RemovalPorts<Db>) 
     }
   }
 
-  async function deleteStored(db: Db | null, convId: string): Promise<void> {
+  async function deleteStored(db: Db | null, { id, messages }: Conversation): Promise<void> {
     if (db === null) return
     try {
-      await daoDeleteConversation(db, convId)
+      await deleteConversation(db, id, messages.map(nameOfMessage))
     } catch (error) {
       console.warn('[chat] 写库失败:', messageOf(error))
     }
@@ -60,16 +62,16 @@ export function createRemoval<Db>(state: MessageState, ports: RemovalPorts<Db>) 
     deleting.set(convId, state.serverTimeNow())
     if (state.activeConversationId === convId) state.activeConversationId = null
     // At once, because the program may end before the catch-up does: what was deleted is gone.
-    const stored = deleteStored(db, convId)
+    const stored = deleteStored(db, conversation)
     await advanceCursorPastLatest(conversation)
     await stored
+    const latest = conversationOf(state, convId) ?? conversation
     if (state.ownerDid === owner && persistable() === db) {
-      const { messages } = conversationOf(state, convId) ?? conversation
-      ports.discardMediaSources(convId, messages, owner)
+      ports.discardMediaSources(convId, latest.messages, owner)
       takeOff(convId)
     }
     // What came in during the catch-up has written it anew.
-    await deleteStored(db, convId)
+    await deleteStored(db, latest)
     deleting.delete(convId)
   }
 

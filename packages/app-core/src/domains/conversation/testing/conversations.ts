@@ -26,11 +26,10 @@ export async function openConversations(
     applyGroupNotePrefs: async () => {},
   })
   const timeline = createConversationTimeline(state, {
-    ...storage,
     ...chats,
+    ...storage,
     ...prefs,
     ...prefRows,
-    daoDeleteConversation: chats.deleteConversation,
     setPrefMuted: prefs.setMuted,
     discardMediaSources() {},
     stopConversationFileSends() {},

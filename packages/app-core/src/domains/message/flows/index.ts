@@ -60,4 +60,4 @@ export {
   type ReceiptApplication,
   type ReceiptApplicationPorts,
 } from './receipts.ts'
-export { createMessageResends, type MessageResends } from './resends.ts'
+export { createMessageResends, type MessageResends, nameOfMessage } from './resends.ts'

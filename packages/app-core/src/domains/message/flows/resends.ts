@@ -21,7 +21,7 @@ function lacksContent(row: ChatMessage | undefined): boolean {
 }
 
 /** By which a message is known where it comes again. On its way, it has its number already. */
-function nameOf(row: ChatMessage): string {
+export function nameOfMessage(row: ChatMessage): string {
   const { id, sentDev, sentSeq } = row
   const isConfirmedId = anchorFromLocalId(anchorOfRowId(id)) !== null
   if (isConfirmedId || !sentDev || sentSeq === undefined) return suffixedRowId(row)
@@ -52,7 +52,7 @@ export function createMessageResends(state: MessageState, ports: DeliveryPorts) 
     if (rows.length === 0) return
     for (const { id, fromMe } of rows) if (fromMe) outbox.done(id)
     dropRows(state, convId, new Set(rowIds))
-    for (const row of rows) deleteMessage(row.id, nameOf(row))
+    for (const row of rows) deleteMessage(row.id, nameOfMessage(row))
     state.persistConversation(convId)
   }
 

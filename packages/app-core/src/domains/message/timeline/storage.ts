@@ -19,6 +19,8 @@ export interface MessageStoragePorts<Db> {
   /** Both at once: the row comes, and the one under its earlier id goes. False as above. */
   renameMessage(db: Db, convId: string, earlierId: string, row: ChatMessage): Promise<boolean>
   deleteMessage(db: Db, rowId: string, name?: string): Promise<void>
+  /** Its messages have these names. */
+  deleteConversation(db: Db, convId: string, names: readonly string[]): Promise<void>
   /** The names under which messages were deleted. */
   deletedMessages(db: Db): Promise<readonly string[]>
   /** Reads, changes and writes in one step. Answers the ids of the rows that changed. */
@@ -267,6 +269,14 @@ export function createMessageStorage<Db>(state: MessageState, ports: MessageStor
         if (ports.getAccountDb() === db) await ports.deleteMessage(db, rowId, name)
       })
       if (name) readDeletedNames().then((names) => names.add(name), logWriteFailure)
+    },
+
+    /** Nor is what was in a conversation shown again. */
+    async deleteConversation(db: Db, convId: string, names: readonly string[]): Promise<void> {
+      readDeletedNames().then((known) => {
+        for (const name of names) known.add(name)
+      }, logWriteFailure)
+      await ports.deleteConversation(db, convId, names)
     },
 
     wasDeleted: async (row: Pick<ChatMessage, 'id' | 'text'>): Promise<boolean> =>
