@@ -1,3 +1,6 @@
+import { readdirSync, rmSync, statSync, truncateSync } from 'node:fs'
+import { join } from 'node:path'
+import { didKey } from '@quorl/app-core/lib'
 import { expect, it, vi } from 'vitest'
 import { eventually, openOnly, refused, restart } from './chats.ts'
 import { choosing, photo } from './chosen-files.ts'
@@ -59,6 +62,32 @@ it('shows what a picture is before it is fetched, then the picture itself', asyn
   await again.run({ action: 'preview', assetId: ids[0] })
   await eventually(async () => expect((await again.view()).viewer.status).toBe('image'))
   expect(fetches.hits).toBe(0)
+})
+
+it('offers a picture anew whose file is gone or damaged', async () => {
+  const { chat, bob, make, choose } = await choosing()
+  make('0.png', await photo(1))
+  await choose()
+  await chat.run({ action: 'submit-attachments' })
+  const assetId = await eventually(async () => {
+    const body = (await bob.chat.rows()).at(-1)?.body
+    if (body?.kind !== 'image') throw new Error(body?.kind)
+    return body.asset.id
+  })
+  const folder = join(bob.desk.disk.media, didKey(bob.did))
+  const sizes = () => readdirSync(folder).map((name) => statSync(join(folder, name)).size)
+
+  for (const damage of [rmSync, (file: string) => truncateSync(file, 10)]) {
+    await bob.chat.run({ action: 'download', assetId, intent: 'background' })
+    const here = { [assetId]: { status: 'downloaded' } }
+    await eventually(async () => expect((await bob.chat.view()).downloads).toEqual(here))
+    for (const name of readdirSync(folder)) damage(join(folder, name))
+    expect(sizes().filter((size) => size > 10)).toEqual([])
+
+    await bob.chat.run({ action: 'preview', assetId })
+    const { viewer, downloads } = await bob.chat.view()
+    expect([viewer.status, downloads]).toEqual(['thumbnail', {}])
+  }
 })
 
 it('goes on showing an own picture whose message leaves meanwhile', async () => {

@@ -4,12 +4,12 @@ import type { MediaAsset } from './media-assets.ts'
 export type LocalFiles = ReturnType<typeof createLocalFiles>
 
 function createLocalFiles(media: AttachmentMedia) {
-  const found = new WeakSet<MediaAsset>()
+  let found = new WeakSet<MediaAsset>()
   let missing = new WeakSet<MediaAsset>()
   let version = 0
 
   return {
-    /** Another one after each download. */
+    /** Another one whenever the answers may be others. */
     version: (): number => version,
 
     /** Every key press asks this of every file, so the disk is looked at once. */
@@ -25,6 +25,12 @@ function createLocalFiles(media: AttachmentMedia) {
     /** Something was downloaded, which may be in several messages. */
     changed(): void {
       missing = new WeakSet()
+      version++
+    },
+
+    /** A file has turned out to be gone or damaged, which the others may be as well. */
+    lookAgain(): void {
+      found = new WeakSet()
       version++
     },
   }

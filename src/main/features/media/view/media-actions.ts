@@ -261,8 +261,10 @@ export const createChatMediaActions =
       const { id, item, kind } = asset
       if (!isVisual(asset)) return act(id, 'preview')
       const sequence = steps ?? visualIds()
-      const path = transfers.has(id) ? undefined : mediaOf().cachedPath(item, kind)
+      const media = mediaOf()
+      const path = transfers.has(id) ? undefined : media.cachedPath(item, kind)
       if (path !== undefined) return act(id, 'preview', { sequence, path })
+      localFilesOf(media).lookAgain()
       viewer.show({ status: 'thumbnail', assetId: id }, sequence)
       notify()
     }
