@@ -1,4 +1,5 @@
-// Builds the program and runs all tests; words behind the command choose among the files.
+// Builds the program and runs all tests; words behind the command choose among the files, which need
+// no program but those that they build.
 // With `--times=20` the chosen files run that often, side by side, so that each run is under load.
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
@@ -8,11 +9,11 @@ import { join } from 'node:path'
 import { text } from 'node:stream/consumers'
 import { buildProgram } from './build/program.ts'
 
-await buildProgram('out')
-
 const TIMES = /^--times=(\d+)$/
 const words = process.argv.slice(2).filter((word) => !TIMES.test(word))
 const times = Number(process.argv.flatMap((word) => TIMES.exec(word)?.[1] ?? []).at(-1) ?? 1)
+
+if (words.length === 0) await buildProgram('out')
 
 let left = times
 const runners = new Set<ReturnType<typeof spawn>>()
