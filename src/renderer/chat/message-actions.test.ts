@@ -133,23 +133,6 @@ describe('the menu of a message', () => {
     expect(await focused()).toMatch(/^text after/)
   })
 
-  it('stays open for a reader while news come in, until they scroll on', async () => {
-    const history = fakeHistory(60).map((row) => ({ ...row, actions: ALL }))
-    const { page, bubble } = await open(history)
-    await page.getByRole('region', { name: '消息' }).evaluate((list) => list.scrollBy(0, -600))
-    await frames(page)
-    await bubble('m40').click({ button: 'right' })
-    const menu = page.getByRole('menu')
-    await menu.waitFor()
-    await page.evaluate((news) => program.chat.thread().add(news), message('news'))
-    await bubble('news').waitFor({ state: 'attached' })
-    await frames(page)
-    expect(await menu.isVisible()).toBe(true)
-    await page.mouse.move(500, 100)
-    await page.mouse.wheel(0, -40)
-    await menu.waitFor({ state: 'detached' })
-  })
-
   it('leaves the focus where it is when the text leaves that is being answered', async () => {
     const { page, focused } = await open([message('before', { fromMe: true, status: 'sending' })])
     const answer = (row: ChatMessageView) =>

@@ -11,6 +11,7 @@ import {
   useRef,
   useState,
 } from 'react'
+import { followLeaving } from './follow-leaving.ts'
 import { type MenuAnchor, placeMenu } from './place-menu.ts'
 import { stepByArrows } from './step-by-arrows.ts'
 import { WORKSPACE_LOCALE } from './workspace-locale.ts'
@@ -90,8 +91,6 @@ const focus = (element?: Element | null): void => {
   if (element instanceof HTMLElement) element.focus({ preventScroll: true })
 }
 
-const topOf = (element: Element | null): number => element?.getBoundingClientRect().top ?? 0
-
 /** A menu next to a point or a button. It is open while its owner draws it, wherever that is. */
 export function DesktopMenu<Id extends string>({
   label,
@@ -109,8 +108,6 @@ export function DesktopMenu<Id extends string>({
 }: DesktopMenuProps<Id>) {
   const menu = useRef<HTMLDivElement>(null)
   const opener = useRef<Element>(null)
-  /** Where that stood. */
-  const openedAt = useRef(0)
   const descriptionId = useId()
   /** What the highlight follows. */
   const [mode, setMode] = useState<'pointer' | 'keyboard' | undefined>(toolbar && 'keyboard')
@@ -126,38 +123,29 @@ export function DesktopMenu<Id extends string>({
     }
   })
 
-  /** The engine scrolls also to hold a reader's place in a chat that grows: then nothing moves. */
-  function holdsPlace(area: EventTarget | null): boolean {
-    const { current: still } = opener
-    if (area === still || !(area instanceof Node && area.contains(still))) return false
-    return Math.abs(topOf(still) - openedAt.current) < 1
-  }
-
-  const leave = useEffectEvent(({ type, target }: Event) => {
-    if (type === 'scroll' && holdsPlace(target)) return
-    const isInside = [menu.current, type === 'pointerdown' && anchorElement].some(
-      (element) => element && target instanceof Node && element.contains(target),
-    )
-    if (!isInside) onClose(type === 'scroll' ? 'scroll' : 'outside')
-  })
+  const isInside = useEffectEvent((target: Node) =>
+    [menu.current, anchorElement].some((element) => element?.contains(target)),
+  )
+  const leave = useEffectEvent(onClose)
 
   useLayoutEffect(() => {
     const element = menu.current
     if (!element) return
     opener.current = document.activeElement
-    openedAt.current = topOf(opener.current)
     element.showPopover()
     const sizes = new ResizeObserver(() => place())
     sizes.observe(element)
-    const listening = new AbortController()
-    const { signal } = listening
-    addEventListener('resize', () => place(), { signal })
-    for (const type of ['pointerdown', 'scroll']) {
-      document.addEventListener(type, (event) => leave(event), { capture: true, signal })
-    }
+    const resize = () => place()
+    addEventListener('resize', resize)
+    const unfollow = followLeaving(
+      opener.current,
+      (target) => isInside(target),
+      (how) => leave(how),
+    )
     return () => {
       sizes.disconnect()
-      listening.abort()
+      removeEventListener('resize', resize)
+      unfollow()
     }
   }, [])
 

@@ -2,7 +2,7 @@ import { shellAsset } from '@quorl/ui-shared/assets'
 import { useEffect, useEffectEvent, useId, useLayoutEffect, useRef } from 'react'
 import { createPortal } from 'react-dom'
 import type { ContactProfile, ContactProfileCommand } from '../../../bridge/contacts/index.ts'
-import { IconButton, ProfileAvatar } from '../../product-ui/index.ts'
+import { followLeaving, IconButton, ProfileAvatar } from '../../product-ui/index.ts'
 import { ContactProfileMenu } from '../contact-profile-menu.tsx'
 import { contactLabels } from '../contacts-text.ts'
 import { ProfileActions } from '../profile-actions.tsx'
@@ -173,28 +173,22 @@ function usePopover(
 
   useEffect(() => {
     if (isCovered) return
-    const listening = new AbortController()
-    const { signal } = listening
-
-    function leave({ target }: Event): void {
-      const isInside = [card.current, trigger].some(
-        (element) => target instanceof Node && element?.contains(target),
-      )
-      if (!isInside) close()
-    }
-    document.addEventListener('pointerdown', leave, { capture: true, signal })
-    document.addEventListener('scroll', leave, { capture: true, signal })
-    document.addEventListener(
-      'keydown',
-      (event) => {
-        if (event.key !== 'Escape' || event.defaultPrevented) return
-        event.preventDefault()
-        close()
-        if (trigger instanceof HTMLElement) trigger.focus({ preventScroll: true })
-      },
-      { signal },
+    const unfollow = followLeaving(
+      trigger,
+      (target) => [card.current, trigger].some((element) => element?.contains(target)),
+      () => close(),
     )
-    return () => listening.abort()
+    function press(event: KeyboardEvent): void {
+      if (event.key !== 'Escape' || event.defaultPrevented) return
+      event.preventDefault()
+      close()
+      if (trigger instanceof HTMLElement) trigger.focus({ preventScroll: true })
+    }
+    document.addEventListener('keydown', press)
+    return () => {
+      unfollow()
+      document.removeEventListener('keydown', press)
+    }
   }, [trigger, isCovered])
 
   return card
