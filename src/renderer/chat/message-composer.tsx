@@ -18,7 +18,7 @@ import './message-composer.css'
 export function MessageComposer({ chat }: { chat: OpenChat }) {
   const { thread, parts } = chat
   const { draft } = thread
-  const { page, blocks, focusRequest } = useStore(thread.view)
+  const { page, blocks, focusRequest, justOpened } = useStore(thread.view)
   const writing = useStore(thread.writing)
   const input = useRef<HTMLTextAreaElement>(null)
   const context = composerContext(page)
@@ -29,7 +29,7 @@ export function MessageComposer({ chat }: { chat: OpenChat }) {
 
   const { keepCaret } = useComposerText(input, draft)
   const { writing: wholeWords, pressing } = useWholeWords(input)
-  useComposerFocus(input, { context, isDisabled, focusRequest })
+  useComposerFocus(input, { context, isDisabled, focusRequest, justOpened })
 
   function press(event: KeyboardEvent): void {
     const action = composerKeyAction(event.nativeEvent, canSubmit)

@@ -26,6 +26,8 @@ export interface ThreadView {
   readonly tooLong: boolean
   /** Each new value asks the composer to take the focus. */
   readonly focusRequest: number
+  /** The composer takes the focus as soon as it can. */
+  readonly justOpened: boolean
   /** The request for older messages whose outcome isn't known yet. */
   readonly pagingRequestId?: string
   /** The last message of somebody else that came in while the chat was open. */
@@ -99,7 +101,12 @@ export function createThread(
   outcomes: Outcomes = OUTCOMES,
 ) {
   const scope = { session, conversationId: conversation.id }
-  const view = createStore<ThreadView>({ visible: true, tooLong: false, focusRequest: 0 })
+  const view = createStore<ThreadView>({
+    visible: true,
+    tooLong: false,
+    focusRequest: 0,
+    justOpened: false,
+  })
   /** What the composer shows. It is apart from the view, so that a key draws nothing else anew. */
   const draft = createStore<Draft>({ text: '' })
   const writing = createStore<Writing>({ disabled: false, canSend: true })
@@ -340,6 +347,8 @@ export function createThread(
       view.update({ tooLong: false })
       requestFocus()
     },
+
+    setJustOpened: (justOpened: boolean) => view.update({ justOpened }),
 
     /** Messages count as read only while the user can see the chat. */
     setVisible(visible: boolean): void {

@@ -5,15 +5,16 @@ interface FocusReasons {
   context?: ComposerContext
   isDisabled: boolean
   focusRequest: number
+  justOpened: boolean
 }
 
 /**
  * Gives the composer the focus when there is something new to write to, when an edit was saved, and
- * on request. What comes while it is disabled is not made up for.
+ * on request. What comes while it is disabled is not made up for, but for the opening of the chat.
  */
 export function useComposerFocus(
   input: RefObject<HTMLTextAreaElement | null>,
-  { context, isDisabled, focusRequest }: FocusReasons,
+  { context, isDisabled, focusRequest, justOpened }: FocusReasons,
 ): void {
   const { key, isEdit = false, isSaving = false } = context ?? {}
   const last = useRef({
@@ -28,11 +29,12 @@ export function useComposerFocus(
     last.current = { key, isEdit, isSaving, focusRequest }
     const hasNewContext = key !== before.key
     const isSaved = before.isSaving && !isSaving
-    if (isDisabled || !(hasNewContext || isSaved || focusRequest !== before.focusRequest)) return
+    const isAsked = justOpened || focusRequest !== before.focusRequest
+    if (isDisabled || !(hasNewContext || isSaved || isAsked)) return
     const element = input.current
     element?.focus({ preventScroll: true })
     if (hasNewContext && (isEdit || before.isEdit)) {
       element?.setSelectionRange(element.value.length, element.value.length)
     }
-  }, [input, key, isEdit, isSaving, isDisabled, focusRequest])
+  }, [input, key, isEdit, isSaving, isDisabled, focusRequest, justOpened])
 }

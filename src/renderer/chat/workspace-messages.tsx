@@ -11,12 +11,25 @@ interface WorkspaceMessagesProps extends ChatPlace {
   make: ChatMake
   /** Whether the user sees it, or something else of the workspace stands before it. */
   visible: boolean
+  /** Each new value says that the user has opened it, or come back to it. */
+  openings: number
 }
 
 /** The chat of the conversation that the workspace has selected. */
-export function WorkspaceMessages({ make, visible, ...place }: WorkspaceMessagesProps) {
+export function WorkspaceMessages({ make, visible, openings, ...place }: WorkspaceMessagesProps) {
   const chat = useController(() => createChat(place, make, painted))
   useEffect(() => chat?.thread.setVisible(visible), [chat, visible])
+
+  // Whoever opens a chat writes next, unless something else has the focus before the composer can.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: it is opened once more
+  useEffect(() => {
+    if (!chat) return
+    const settle = () => chat.thread.setJustOpened(false)
+    chat.thread.setJustOpened(true)
+    document.addEventListener('focusin', settle, { once: true })
+    return () => document.removeEventListener('focusin', settle)
+  }, [chat, openings])
+
   return chat && <Layers chat={chat} />
 }
 

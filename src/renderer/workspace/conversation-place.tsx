@@ -30,6 +30,7 @@ export function ConversationPlace({ workspace, visible }: ConversationPlaceProps
         session={session}
         workspace={workspace}
         visible={visible}
+        openings={view.openings}
       />
     )
   }
@@ -40,13 +41,14 @@ export function ConversationPlace({ workspace, visible }: ConversationPlaceProps
 
 type ChatOfWorkspaceProps = ChatPlace['conversation'] &
   Pick<ChatPlace, 'session'> &
-  ConversationPlaceProps
+  ConversationPlaceProps & { openings: number }
 
 /** Rests while the list changes around its conversation: a chat is much to draw. */
 const ChatOfWorkspace = memo(function ChatOfWorkspace({
   session,
   workspace,
   visible,
+  openings,
   ...conversation
 }: ChatOfWorkspaceProps) {
   const { onError, onNotice, onUnavailable, bridge, make, parts } = workspace
@@ -63,6 +65,7 @@ const ChatOfWorkspace = memo(function ChatOfWorkspace({
         conversation={conversation}
         make={{ bodies: make.bodies, parts: parts.flatMap(({ chat }) => chat ?? []) }}
         visible={visible}
+        openings={openings}
         accountAvatarUrl={() => workspace.view.get().accountAvatarUrl}
         onError={onError}
         onNotice={onNotice}

@@ -24,7 +24,9 @@ it('leads through the workspace by keyboard, and the console stays silent', asyn
   await reach('新建聊天')
   await press('Tab', 'ArrowDown', 'ArrowDown', 'ArrowUp', 'Enter')
   expect(await selected.textContent()).toContain('李雷')
-  await press('End', 'ArrowDown', 'Space')
+  await expect.poll(focused).toBe('输入消息')
+  await reach('新建聊天')
+  await press('Tab', 'End', 'ArrowDown', 'Space')
   expect(await selected.textContent()).toContain('新朋友')
 
   await reach('设置')
@@ -44,10 +46,10 @@ it('leads through the workspace by keyboard, and the console stays silent', asyn
 
 it('rings what the keyboard has led to, not what was clicked before a letter', async () => {
   const page = await browser.open('usual', { account: ACCOUNT })
-  const row = page.locator('.conversation-row').first()
-  const ring = () => row.evaluate((button) => getComputedStyle(button).outlineStyle)
+  const tab = page.getByTestId('nav-conversations')
+  const ring = () => tab.evaluate((button) => getComputedStyle(button).outlineStyle)
 
-  await row.click()
+  await tab.click()
   await page.keyboard.press('x')
   expect(await ring()).toBe('none')
   await page.keyboard.press('Home')

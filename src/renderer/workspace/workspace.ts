@@ -47,6 +47,7 @@ export function createWorkspace({
   const view = createStore<WorkspaceView>({
     ...NO_LIST,
     conversations: { status: 'loading' },
+    openings: 0,
     windowFailed: false,
     tab: 'conversations',
     settingsOpen: false,
@@ -117,9 +118,14 @@ export function createWorkspace({
 
     /** Where the list may not have the chat, it must be given whose it is: a person's, or a group's. */
     select(id: string, known?: KnownChat): void {
-      const row = latest(view.get().conversations)?.find((entry) => entry.id === id)
+      const { conversations, openings } = view.get()
+      const row = latest(conversations)?.find((entry) => entry.id === id)
       const unlisted = row ?? (known && { kind: 'direct', ...known, id })
-      view.update({ selectedId: id, unlisted: row && !isBare(row) ? undefined : unlisted })
+      view.update({
+        selectedId: id,
+        openings: openings + 1,
+        unlisted: row && !isBare(row) ? undefined : unlisted,
+      })
     },
 
     refreshProfile(conversationId: string): void {

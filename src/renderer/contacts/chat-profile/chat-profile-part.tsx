@@ -36,7 +36,6 @@ function openChatProfile(workspace: OpenWorkspace, { place, thread }: OpenChat):
     onError,
     onOpened(conversationId, person) {
       select(conversationId, person && { name: person.title, avatarUrl: person.avatarUrl })
-      thread.requestFocus()
     },
     onFocusComposer: thread.requestFocus,
   })

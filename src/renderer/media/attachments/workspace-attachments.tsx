@@ -68,6 +68,16 @@ function insert(input: HTMLTextAreaElement, pasted: string): void {
   document.execCommand('insertText', false, text.slice(lastLine))
 }
 
+/** Whoever copies more has to hear that it is too much. */
+const LONGEST_TEXT = 4 * 1024 * 1024
+
+/** What was copied, if it is a text and nothing else. */
+function copiedText(data: DataTransfer): string | undefined {
+  const isText = data.types.every((type) => type === 'text/plain' || type === 'text/html')
+  const text = isText ? data.getData('text/plain') : ''
+  return text && text.length <= LONGEST_TEXT ? text : undefined
+}
+
 /** Puts it where the caret was, unless the user has gone on. */
 function inserter(input: HTMLTextAreaElement): (text: string) => void {
   const { value, selectionStart, selectionEnd } = input
@@ -93,7 +103,10 @@ export function AttachmentPasteBoundary({ attachments, children }: AroundChat) {
     if (!(target instanceof HTMLTextAreaElement) || document.activeElement !== target) return
     if (event.defaultPrevented || attachments.blocked.get()) return
     event.preventDefault()
-    void attachments.paste(inserter(target))
+    const text = copiedText(event.clipboardData)
+    // The program takes a moment to look, and whoever types on by then would lose a text.
+    if (text) insert(target, text)
+    else void attachments.paste(inserter(target))
   }
 
   return (
