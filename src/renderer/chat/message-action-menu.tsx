@@ -11,8 +11,7 @@ import {
   Picture,
 } from '../product-ui/index.ts'
 import { chatText, formatEditedNote, t } from './chat-text.ts'
-import { EmojiGlyph } from './emoji-glyph.tsx'
-import { EMOJI_PICKER_GLYPH_SIZE, MessageEmojiPicker } from './message-emoji-picker.tsx'
+import { MessageEmojiPicker, PickerGlyph } from './message-emoji-picker.tsx'
 import { isMessageIntent, MESSAGE_INTENTS, type MessageIntent } from './message-intents.ts'
 import type { MessageMenuProps } from './open-chat.ts'
 
@@ -57,7 +56,7 @@ export function MessageActionMenu({ chat, message, anchor, onClose }: MessageMen
     id: emoji,
     label: emoji,
     pressed: reacted.includes(emoji),
-    content: <EmojiGlyph emoji={emoji} size={EMOJI_PICKER_GLYPH_SIZE} />,
+    content: <PickerGlyph emoji={emoji} />,
   }))
   const more = {
     id: 'more-reactions',

@@ -5,7 +5,14 @@ import { EmojiGlyph } from './emoji-glyph.tsx'
 import { navigateEmojiGrid } from './navigate-emoji-grid.ts'
 import './message-emoji-picker.css'
 
-export const EMOJI_PICKER_GLYPH_SIZE = 22
+const EMOJI_PICKER_GLYPH_SIZE = 22
+/** Letters of this size are as large as the pictures. */
+const TEXT_SIZE = 18
+
+/** As large as in the picker. */
+export const PickerGlyph = ({ emoji }: { emoji: string }) => (
+  <EmojiGlyph emoji={emoji} size={EMOJI_PICKER_GLYPH_SIZE} fallbackSize={TEXT_SIZE} />
+)
 
 const pickerEmojis = [
   ...commonEmojis,
@@ -35,7 +42,7 @@ export const MessageEmojiPicker = ({ toolbar, selected }: MessageEmojiPickerProp
           aria-pressed={selected?.includes(emoji)}
           data-popup-action={emoji}
         >
-          <EmojiGlyph emoji={emoji} size={EMOJI_PICKER_GLYPH_SIZE} />
+          <PickerGlyph emoji={emoji} />
         </button>
       ))}
     </div>
