@@ -246,3 +246,44 @@ it.each<[string, RequestAction]>([
   await arrive(back, alice, ['before', 'while away', 'live'])
   await areAll(alice, bob, 'delivered', ['before', 'while away', 'live'])
 })
+
+/** Each begins an outage. Answers who writes during it, and what ends it. */
+type Outage = (net: ServiceNetwork, alice: Messenger) => Promise<[Messenger, () => unknown]>
+
+it.each<[string, Outage]>([
+  [
+    'the relay',
+    async ({ relays: [relay] }, alice) => {
+      await relay.stop()
+      return [alice, relay.restart]
+    },
+  ],
+  [
+    'the store',
+    async ({ faults }, alice) => {
+      const { lift } = faults.on({ path: '/v1/users/prekey-bundle' }, 'cut')
+      return [alice, lift]
+    },
+  ],
+  [
+    'the store, which was away already when the program began',
+    async (net, { stop, disk }) => {
+      await stop()
+      const { lift } = net.faults.on({ path: '/v1/privacy/get' }, 'cut')
+      return [await boot(net, createMachine({ disk })), lift]
+    },
+  ],
+])('sends all that waits within seconds of an outage of %s', async (_, begin) => {
+  const { net, alice, bob } = await aliceAndBob()
+  const [writer, end] = await begin(net, alice)
+  // More than the outbox finds at one look.
+  const texts = Array.from({ length: 60 }, (_, nth) => `text ${nth}`)
+  for (const text of texts) writer.write(bob.did, text)
+  const untried = 'SELECT id FROM outbox WHERE retry = 0'
+  await eventually(async () => expect(await writer.stored(untried)).toEqual([]))
+  await writer.stored('UPDATE outbox SET next_at = next_at + 300000')
+
+  await end()
+  await Promise.all([writer.caughtUp(), bob.caughtUp()])
+  await arrive(bob, writer, texts)
+})

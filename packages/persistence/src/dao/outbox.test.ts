@@ -47,11 +47,12 @@ it('gives the oldest texts that are due, and drops what it cannot read', async (
   const due = await outbox.dueOutbox(db, 10)
   expect(due.map(({ id }) => id)).toEqual(Array.from({ length: 49 }, (_, i) => `m${i + 2}`))
   expect(warnings.mock.calls).toEqual([['[outbox] 丢弃坏载荷的行 id=m1']])
+  expect(await outbox.dueOutbox(db, 9, new Set(['m52', 'm1']))).toMatchObject([{ id: 'm52' }])
   await outbox.removeOutbox(db, 'm2')
   expect((await outbox.outboxIds(db)).size).toBe(51)
 
   await outbox.markConvOutboxDue(db, 'c1')
-  expect((await outbox.dueOutbox(db, 0, 1)).map(({ id }) => id)).toEqual(['m0'])
+  expect((await outbox.dueOutbox(db, 0, new Set(), 1)).map(({ id }) => id)).toEqual(['m0'])
 })
 
 it('empties the queue, and each text keeps its first number', async () => {

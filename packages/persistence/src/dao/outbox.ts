@@ -138,13 +138,21 @@ export function createOutboxDao({ dbWrite, serverTimeNow, decodeOutboxPayload }:
       return new Set(rows.map(({ id }) => id))
     },
 
-    /** The oldest first. */
-    async dueOutbox(db: DesktopDatabase, now: number, limit = 50): Promise<OutboxItem[]> {
+    /** Those that are due or named, the oldest first. */
+    async dueOutbox(
+      db: DesktopDatabase,
+      now: number,
+      early: ReadonlySet<string> = new Set(),
+      limit = 50,
+    ): Promise<OutboxItem[]> {
       const rows = await dbWrite(() =>
         db.getAllAsync<OutboxRow>(
-          'SELECT * FROM outbox WHERE next_at <= ? OR next_at > ? ORDER BY created_at LIMIT ?',
+          `SELECT * FROM outbox
+           WHERE next_at <= ? OR next_at > ? OR id IN (SELECT value FROM json_each(?))
+           ORDER BY created_at LIMIT ?`,
           now,
           now + LONGEST_WAIT_MS,
+          JSON.stringify([...early]),
           limit,
         ),
       )

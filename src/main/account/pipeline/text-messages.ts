@@ -56,7 +56,7 @@ export interface TimelineAnswers
     Pick<ReadPorts, 'groupReadSender' | 'privacyReadSender'>,
     Pick<MutationPorts, 'fetchLinkPreview'> {
   readonly groupRules: GroupRules
-  /** What the outbox asks about files, which never stand in it. */
+  /** What the outbox asks about files, which are never sent from it. */
   readonly media: OutboxMedia<DesktopDatabase, ChatMessage>
   readonly contacts: Pick<ContactsStore, 'isBlockListReadyForAccount' | 'isBlocked' | 'isContact'>
   readonly privacy: Pick<PrivacyPreferences, 'getPrivacyPrefsSnapshot' | 'privacyPrefsLoadedFor'>

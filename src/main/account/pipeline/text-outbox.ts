@@ -6,10 +6,16 @@ import {
   type DeliveryPorts,
   type MessageState,
   rowOf,
+  suffixedRowId,
   type TextOutbox,
+  withRow,
 } from '@quorl/app-core/domains/message'
-import { createOutbox, type OutboxMedia } from '@quorl/app-core/domains/message/chat/outbox'
-import { messageOf } from '@quorl/app-core/lib'
+import {
+  createOutbox,
+  type OutboxItem,
+  type OutboxMedia,
+} from '@quorl/app-core/domains/message/chat/outbox'
+import { LOCAL_SYSTEM_DEV, messageOf } from '@quorl/app-core/lib'
 import type { DesktopDatabase } from '@quorl/persistence/database'
 import type { AccountTransferWork } from '../attachments/index.ts'
 import type { ConversationData } from '../data/index.ts'
@@ -73,9 +79,33 @@ export function createTextOutbox(state: MessageState, data: OutboxData, ports: T
   const resend = (convId: string, rowId: string, queued?: number): Promise<void> =>
     work.run(() => resends.resend(convId, rowId, numberFor(convId, rowId, queued)))
 
-  async function resendDue(convId: string, rowId: string, queued?: number): Promise<void> {
+  /**
+   * A full disk may have taken a text into the queue, and not its row: it has then left, and nobody
+   * would see it here. What was deleted has no row either, nor has what stands under its number.
+   */
+  async function restoreRow({ convId, id, payload, sentSeq, createdAt: ts }: OutboxItem) {
+    const conversation = conversationOf(state, convId)
+    if (rowOf(conversation, id) || (await isStored(convId, id))) return
+    const { text } = payload
+    const sentId = sentSeq === undefined ? id : `${counterOf(conversation)}:${sentSeq}`
+    if (await messages.wasDeleted({ id: sentId, text })) return
+    const ids = [sentId, suffixedRowId({ id: sentId, text })]
+    const loaded = ids.flatMap((each) => rowOf(conversation, each) ?? [])
+    const rows = [...loaded, ...(await messages.findStoredRows(convId, ids))]
+    if (rows.some(({ fromMe }) => fromMe)) return
+
+    const seq = Number(id.split('-').at(-1)) || 0
+    const order = { l: ts, c: 0, dev: LOCAL_SYSTEM_DEV, seq }
+    const row: ChatMessage = { id, fromMe: true, text, ts, status: 'sending', order }
+    state.replace(convId, (latest) => withRow(latest, row))
+    ports.writeMessage(convId, row)
+  }
+
+  async function resendDue(item: OutboxItem): Promise<void> {
+    const { convId, id: rowId, sentSeq } = item
     try {
-      if (await loadUpTo(convId, rowId)) await resend(convId, rowId, queued)
+      await restoreRow(item)
+      if (await loadUpTo(convId, rowId)) await resend(convId, rowId, sentSeq)
       else await outbox.fail(convId, rowId, 'ERR_MESSAGES_LOAD')
     } catch (error) {
       await outbox.fail(convId, rowId, messageOf(error))
@@ -103,7 +133,7 @@ export function createTextOutbox(state: MessageState, data: OutboxData, ports: T
       conversationIdForGroup,
       markFailed: (...failure) => resends.markSendFailed(...failure),
       // The timer of a retry was set by the attempt that failed, and would pass for a part of it.
-      resend: (...text) => work.outside(() => resendDue(...text)),
+      resend: (text) => work.outside(() => resendDue(text)),
     },
     media,
   })

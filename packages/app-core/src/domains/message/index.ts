@@ -103,6 +103,7 @@ export {
   type RowSelection,
   rowOf,
   type SentText,
+  suffixedRowId,
   watermarkAfterIncoming,
   withOwnRow,
   withRow,

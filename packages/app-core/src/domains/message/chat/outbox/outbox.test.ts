@@ -54,7 +54,7 @@ function run(db: DesktopDatabase, rows: Row[], reason = 'ERR_WAKU_TIMEOUT') {
         change(id, { status: 'failed' })
         failures.push(why)
       },
-      async resend(convId, id, reuseSeq) {
+      async resend({ convId, id, sentSeq: reuseSeq }) {
         sends.push({ at: Date.now() - START, id, reuseSeq })
         if (here.breaksOff) throw new Error('the timeline is not loaded')
         change(id, { status: 'sending' })

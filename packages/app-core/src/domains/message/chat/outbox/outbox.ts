@@ -10,6 +10,7 @@ import type {
 import {
   backoffMs,
   isAwaitingGroupKey,
+  isOutage,
   isPermanent,
   KEY_WAIT_CAP_MS,
   KEY_WAIT_POLL_MS,
@@ -62,7 +63,7 @@ export function createOutbox<Db, Message extends OutboxMessage>({
   const queued = new Map<string, string>()
   /** What earlier runs have queued and is still there. Unknown until the queue is resumed. */
   let leftOver: Set<string> | undefined
-  /** What failed for want of a connection, and need not wait once there is one. */
+  /** What failed because nothing could be reached, and is tried again as soon as anything can. */
   let cutOff = new Set<string>()
   const wakeups = createWakeups(serverTimeNow, () => void tick())
   let ticking: ReturnType<typeof setInterval> | undefined
@@ -100,7 +101,7 @@ export function createOutbox<Db, Message extends OutboxMessage>({
   async function putOff(convId: string, msgId: string, reason: string): Promise<boolean> {
     const db = store.current()
     if (!db || isPermanent(reason)) return giveUp(db, convId, msgId, reason)
-    if (!connected()) cutOff.add(msgId)
+    if (!connected() || isOutage(reason)) cutOff.add(msgId)
     const isCurrent = watch(db)
     const earlyFor = inFlight.get(msgId)?.earlyFor
     if (earlyFor !== undefined) {
@@ -157,11 +158,11 @@ export function createOutbox<Db, Message extends OutboxMessage>({
   }
 
   async function sendAgain(db: Db, item: OutboxItem, earlyFor?: number): Promise<void> {
-    const { id, convId, payload, sentSeq } = item
+    const { id, convId, payload } = item
+    if (inFlight.has(id)) return // so is a file, for as long as it has its place among the texts
     if (media.isMediaPayload(media.message(convId, id)?.text ?? payload.text)) {
       return handOver(db, item)
     }
-    if (inFlight.has(id)) return
     if (!messages.conversations().some((conversation) => conversation.id === convId)) {
       console.warn(`[outbox] 会话已不存在,丢弃 ${id}`)
       return remove(db, id)
@@ -169,7 +170,7 @@ export function createOutbox<Db, Message extends OutboxMessage>({
     begin(id, db, earlyFor)
     // Nobody waits: the next text may go to somebody who can be reached.
     // An attempt that breaks off must end too, or the texts behind it would wait for good.
-    messages.resend(convId, id, sentSeq).catch((error) => fail(convId, id, messageOf(error)))
+    messages.resend(item).catch((error) => fail(convId, id, messageOf(error)))
   }
 
   async function tick(): Promise<void> {
@@ -179,14 +180,17 @@ export function createOutbox<Db, Message extends OutboxMessage>({
     const now = serverTimeNow()
     let back = new Set<string>()
     if (connected()) [back, cutOff] = [cutOff, back]
-    const latest = back.size > 0 ? now + LONGEST_WAIT_MS : now
-    for (const item of (await store.due(db, latest).catch(logFailure)) ?? []) {
-      if (!isCurrent()) return
-      const isEarly = item.nextAt > now && item.nextAt <= latest
-      if (!isEarly || back.has(item.id)) {
+    // One look finds only so many.
+    for (let isMore = true; isMore; ) {
+      isMore = false
+      for (const item of (await store.due(db, now, back).catch(logFailure)) ?? []) {
+        if (!isCurrent()) return
+        if (back.delete(item.id)) isMore = true
+        const isEarly = item.nextAt > now && item.nextAt <= now + LONGEST_WAIT_MS
         await sendAgain(db, item, isEarly ? item.nextAt : undefined).catch(logFailure)
       }
     }
+    for (const id of back) cutOff.add(id)
   }
 
   /** A text that waits is tried now, beside its own attempts, and asks for its turn in the same way. */
@@ -288,6 +292,7 @@ export function createOutbox<Db, Message extends OutboxMessage>({
       const stored = (await store.ids(db).catch(logFailure)) ?? new Set()
       if (!isCurrent()) return
       leftOver = new Set([...stored].filter((id) => !queued.has(id)))
+      cutOff = new Set(stored) // nobody knows any more why it waits
       for (const { id: convId, messages: rows } of messages.conversations()) {
         for (const { id, status, text } of rows) {
           if (status !== 'sending' || inFlight.has(id)) continue

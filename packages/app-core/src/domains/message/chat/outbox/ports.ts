@@ -35,8 +35,8 @@ export interface OutboxStore<Db> {
   /** Like `bump`, but the failure does not count. */
   hold(db: Db, id: string, nextAt: number): Promise<void>
   bump(db: Db, id: string, nextAt: number): Promise<void>
-  /** The oldest first. */
-  due(db: Db, now: number): Promise<readonly OutboxItem[]>
+  /** Those of these texts that are queued, and others that are due. The oldest first, and not all. */
+  due(db: Db, now: number, early: ReadonlySet<string>): Promise<readonly OutboxItem[]>
   /** The text of the same conversation that was queued last before this one. */
   before(db: Db, id: string): Promise<OutboxItem | null>
   markConversationDue(db: Db, convId: string): Promise<void>
@@ -56,7 +56,7 @@ export interface OutboxMessages<Message extends OutboxMessage> {
   conversationIdForGroup(groupId: string): string | undefined
   markFailed(convId: string, msgId: string, reason: string): void
   /** Ends in `done` or `fail` like the first attempt, also where the message is gone. */
-  resend(convId: string, msgId: string, reuseSeq: number | undefined): Promise<void>
+  resend(text: OutboxItem): Promise<void>
 }
 
 /** Files have a way of their own; the queue only hands over what it may know of them. */

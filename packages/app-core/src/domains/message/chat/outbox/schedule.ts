@@ -16,6 +16,10 @@ export const backoffMs = (retry: number): number | undefined => STEPS_MS[retry]
 export const isPermanent = (reason: string): boolean =>
   /DID_REVOKED|ERR_CALL_NOT_ALLOWED/i.test(reason)
 
+/** A service did not answer, or what it has to tell before anything leaves is not there yet. */
+export const isOutage = (reason: string): boolean =>
+  /^ERR_(NETWORK|TIMEOUT|SEND_HANDLER_MISSING)\b/.test(reason)
+
 /** Texts, no pattern: bundles keep patterns as written, and one wide letter doubles all the rest. */
 const KEYLESS = ['群钥未就绪', '无群钥']
 
