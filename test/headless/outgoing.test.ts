@@ -1,3 +1,4 @@
+import { frameMedia, suffixedRowId } from '@quorl/app-core/domains/message'
 import { describe, expect, it } from 'vitest'
 import { immortal, type Life, mortal } from '../../packages/app-core/src/storage/testing/life.ts'
 import { eventually, fillDisk } from './conversation.ts'
@@ -27,6 +28,15 @@ async function doomed(before: HeldChat, writes: number) {
 }
 
 const statuses = ({ lines }: HeldChat) => lines().map(([, , status]) => status)
+
+/** "one" has failed, and its next attempt is a second away. */
+async function waiting() {
+  const alice = await heldChat()
+  alice.sendMessage(alice.convId, 'one')
+  ;(await alice.attempt(0)).fail('offline')
+  await eventually(async () => expect(await alice.queue()).toMatchObject([{ retry: 1 }]))
+  return alice
+}
 
 describe('a text', () => {
   it('is there at once, and keeps its place when it is acknowledged', async () => {
@@ -180,6 +190,25 @@ describe('a text', () => {
     expect(lines()).toEqual([[`${deviceId}:${seq}`, 'hello', 'sent']])
   })
 
+  it.each([
+    ['comes back with the next start', false],
+    ['stays away where it was deleted since', true],
+  ])('that the disk had room for in the queue alone %s', async (_, isDeleted) => {
+    const alice = await heldChat()
+    await fillDisk(alice.data, 'message')
+    alice.sendMessage(alice.convId, 'hello')
+    const { seq, ack } = await alice.attempt(0)
+    ack()
+    await eventually(async () => expect(alice.lines()[0][2]).toBe('sent'))
+    if (isDeleted) alice.deleteMessageLocal(alice.convId, alice.rows()[0].id)
+
+    alice.clock.now += 1000
+    const { attempt, lines, queue, deviceId } = await restart(alice)
+    if (!isDeleted) (await attempt(0)).ack()
+    await eventually(async () => expect(await queue()).toEqual([]))
+    expect(lines()).toEqual(isDeleted ? [] : [[`${deviceId}:${seq}`, 'hello', 'sent']])
+  })
+
   it('that was written before messages may pass leaves once they do', async () => {
     const { promise: firstScreen, resolve: start } = Promise.withResolvers<void>()
     const { sendMessage, convId, lines, queue, clock, attempt } = await restart(await heldChat(), {
@@ -252,15 +281,6 @@ describe('a text', () => {
 })
 
 describe('a text behind one that waits', () => {
-  /** "one" has failed, and its next attempt is a second away. */
-  async function waiting() {
-    const alice = await heldChat()
-    alice.sendMessage(alice.convId, 'one')
-    ;(await alice.attempt(0)).fail('offline')
-    await eventually(async () => expect(await alice.queue()).toMatchObject([{ retry: 1 }]))
-    return alice
-  }
-
   it.each([
     ['in the same run', false],
     ['after a restart', true],
@@ -268,7 +288,7 @@ describe('a text behind one that waits', () => {
     const first = await waiting()
     const alice = isRestarted ? await restart(first) : first
     const { sendMessage, convId, attempt, tried, clock } = alice
-    const before = tried()
+    const before = isRestarted ? [] : tried()
     clock.now += 1
     sendMessage(convId, 'two')
     sendMessage(convId, 'three')
@@ -333,6 +353,45 @@ describe('a text behind one that waits', () => {
   })
 })
 
+describe('a picture that is forwarded', () => {
+  const ref = { ck: 'a', nonce: 'b', sha256: 'c', size: 1 }
+  const picture = frameMedia({ ref, mediaType: 'image', mime: 'image/jpeg' })
+
+  it('follows the texts above it once they were tried, and does not fail with them', async () => {
+    const { sendMessage, convId, attempt, tried, lines } = await waiting()
+    sendMessage(convId, picture)
+    sendMessage(convId, 'two')
+    ;(await attempt(1)).fail('still offline')
+    for (const index of [2, 3, 4]) (await attempt(index)).ack()
+    expect(tried()).toEqual(['one', 'one', picture, 'one', 'two'])
+    await eventually(async () =>
+      expect(lines().map(([, ...line]) => line)).toEqual(
+        ['one', picture, 'two'].map((text) => [text, 'sent']),
+      ),
+    )
+  })
+
+  it('holds up nobody once it is deleted', async () => {
+    const { sendMessage, deleteMessageLocal, convId, rows, attempt, tried } = await heldChat()
+    for (const text of ['one', picture, 'two']) sendMessage(convId, text)
+    const one = await attempt(0)
+    deleteMessageLocal(convId, rows()[1].id)
+    one.ack()
+    await attempt(1)
+    expect(tried()).toEqual(['one', 'two'])
+  })
+
+  it('can be interrupted while it waits', async () => {
+    const alice = await heldChat()
+    for (const text of ['one', picture]) alice.sendMessage(alice.convId, text)
+    const { fail } = await alice.attempt(0)
+    const interrupted = alice.data.transfers?.interrupt()
+    fail('offline')
+    await interrupted
+    expect([statuses(alice), alice.tried()]).toEqual([['failed', 'failed'], ['one']])
+  })
+})
+
 describe('a queued text above the loaded rows', () => {
   /** It left just before the program ended, with many messages below it. */
   async function buried(texts: readonly string[]) {
@@ -367,12 +426,13 @@ describe('a queued text above the loaded rows', () => {
     expect(tried()).toEqual(['one', 'two'])
   })
 
-  it('whose row is gone leaves the queue without a search through the history', async () => {
-    const { alice, id } = await buried(['long ago'])
+  it('that was deleted leaves the queue without a search through the history', async () => {
+    const { alice, id, seq } = await buried(['long ago'])
     const { promise: firstScreen, resolve: start } = Promise.withResolvers<void>()
     alice.clock.now += 1000
     const { data, rows, queue } = await restart(alice, { firstScreen })
-    data.messages.persistDelMsg(id)
+    const name = suffixedRowId({ id: `${alice.deviceId}:${seq}`, text: 'long ago' })
+    data.messages.persistDelMsg(id, name)
     await data.messages.flushWrites()
     start()
     await eventually(async () => expect(await queue()).toEqual([]))

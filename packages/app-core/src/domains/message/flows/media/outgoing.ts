@@ -29,10 +29,11 @@ import {
   type MediaOutboxPorts,
   type PublishingPorts,
 } from './publishing.ts'
+import { createUploadTurns } from './upload-turns.ts'
 
 export interface MediaOutgoingPorts
   extends Omit<MediaOutboxPorts, 'flush'>,
-    Omit<PublishingPorts, 'outbox'>,
+    Omit<PublishingPorts, 'texts'>,
     OwnRowPorts {
   reviveConversation(convId: string): void
   isPersistReady(): boolean
@@ -69,8 +70,10 @@ export function createMediaOutgoing(state: MessageState, ports: MediaOutgoingPor
   const { beginFileSend, isSending, stopFileSend, ...tasks } = createMediaSendTasks()
   const owner = () => state.ownerDid ?? ''
   const isMediaInFlight = (convId: string, rowId: string) => isSending(owner(), convId, rowId)
-  const delivery = { ...ports, outbox: createMediaOutbox({ ...ports, flush }) }
+  const texts = ports.outbox
+  const delivery = { ...ports, texts, outbox: createMediaOutbox({ ...ports, flush }) }
   const publish = createMediaPublishing(state, delivery)
+  const inUploadTurn = createUploadTurns()
   const settleLeftRows = createLeftRows(state, { ...delivery, isSending: isMediaInFlight })
 
   const findRow = (convId: string, rowId: string) => rowOf(conversationOf(state, convId), rowId)
@@ -103,7 +106,12 @@ export function createMediaOutgoing(state: MessageState, ports: MediaOutgoingPor
     changeRow(state, convId, rowId, (before) => ({ ...before, progress }))
   }
 
-  async function upload(convId: string, rowId: string, signal: AbortSignal): Promise<void> {
+  async function upload(
+    convId: string,
+    rowId: string,
+    signal: AbortSignal,
+    noteProgress: () => void,
+  ): Promise<void> {
     const { frame, pendingMediaUris = [] } = readRow(convId, rowId, signal)
     await flush()
     const isUploaded = mediaFrameReady(frame)
@@ -114,7 +122,10 @@ export function createMediaOutgoing(state: MessageState, ports: MediaOutgoingPor
       owner: owner(),
       messageId: rowId,
       signal,
-      onProgress: (ratio) => showProgress(convId, rowId, ratio),
+      onProgress(ratio) {
+        noteProgress()
+        showProgress(convId, rowId, ratio)
+      },
     })
     readRow(convId, rowId, signal)
     await store(convId, rowId, { text, progress: 0.99 })
@@ -142,16 +153,22 @@ export function createMediaOutgoing(state: MessageState, ports: MediaOutgoingPor
     const account = work.signal()
     const task = beginFileSend(owner(), convId, rowId)
     const signal = AbortSignal.any([account, task.signal])
+    const leave = () => publish(convId, rowId, signal)
     try {
       const { frame, pendingMediaUris } = readRow(convId, rowId, signal)
-      // What is forwarded takes its turn here and now: the text behind it would overtake it.
-      if (pendingMediaUris || !mediaFrameReady(frame)) {
-        await upload(convId, rowId, signal)
-        await archive(convId, rowId, signal)
-        readRow(convId, rowId, signal)
+      // What is forwarded takes its place here and now: the text behind it would overtake it.
+      if (!pendingMediaUris && mediaFrameReady(frame)) await leave()
+      else {
+        await inUploadTurn({
+          chat: convId,
+          signal,
+          async upload(noteProgress) {
+            await upload(convId, rowId, signal, noteProgress)
+            await archive(convId, rowId, signal)
+          },
+          leave,
+        })
       }
-      const conversation = conversationOf(state, convId)
-      if (conversation) await publish(conversation, rowId, signal)
     } catch (error) {
       const message = messageOf(error)
       console.warn('[chat] 媒体发送失败:', { id: rowId, message })

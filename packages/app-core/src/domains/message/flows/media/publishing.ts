@@ -1,4 +1,4 @@
-import { coreLog } from '../../../../lib/index.ts'
+import { coreLog, orAborted } from '../../../../lib/index.ts'
 import { waitTransferRetry } from '../../media/index.ts'
 import {
   type Conversation,
@@ -16,7 +16,7 @@ export interface MediaOutboxPorts {
   flush(): Promise<void>
 }
 
-/** Messages with files do not wait: the row keeps what the next attempt needs. */
+/** The row keeps what the next attempt needs. */
 export const createMediaOutbox = (ports: MediaOutboxPorts): TextOutbox => ({
   enqueue() {},
   turnOf: () => undefined,
@@ -32,6 +32,8 @@ export const createMediaOutbox = (ports: MediaOutboxPorts): TextOutbox => ({
 })
 
 export interface PublishingPorts extends DeliveryPorts {
+  /** Where texts wait for their turn. */
+  readonly texts: Pick<TextOutbox, 'enqueue' | 'turnOf' | 'done'>
   /** Whether the relay would take a message now. */
   isConnected(): boolean
   /** The number under which the message went out, if this device has sent it before. */
@@ -43,29 +45,41 @@ const CONNECTION = { checkMs: 250, checks: 60 }
 
 /** Sends messages whose files are stored. None is sent again by itself. */
 export function createMediaPublishing(state: MessageState, ports: PublishingPorts) {
+  const { texts } = ports
   const deliver = createDelivery(state, ports)
 
-  /** Fails only when it is cancelled before the message leaves: the row tells the rest. */
-  return async function publish(
-    conversation: Conversation,
-    rowId: string,
-    signal: AbortSignal,
-  ): Promise<void> {
-    const { id: convId, groupId, kind } = conversation
+  function canSend({ groupId, kind }: Conversation): boolean {
+    const send = groupId ? ports.groupSender(kind === 'privacy') : ports.sender()
+    return Boolean(send) && ports.isConnected()
+  }
 
-    function canSend(): boolean {
-      const send = groupId ? ports.groupSender(kind === 'privacy') : ports.sender()
-      return Boolean(send) && ports.isConnected()
+  /**
+   * The message has its place among the texts from the call on. Fails only when it is cancelled
+   * before it leaves: the row tells the rest.
+   */
+  return async function publish(convId: string, rowId: string, signal: AbortSignal): Promise<void> {
+    const conversation = conversationOf(state, convId)
+    const row = rowOf(conversation, rowId)
+    if (!conversation || !row) return
+    texts.enqueue(convId, rowId, row.text)
+    try {
+      let { checks } = CONNECTION
+      do {
+        for (; checks > 0 && !canSend(conversation); checks--) {
+          await waitTransferRetry(CONNECTION.checkMs, signal)
+        }
+        // It does not fail with the texts before it: they are sent again, and it would not be.
+        const turn = texts.turnOf(convId, rowId)?.catch(() => {})
+        if (turn !== undefined) await orAborted(signal, turn)
+        // One of them may have found out that the connection is gone.
+      } while (checks > 0 && !canSend(conversation))
+      const noted = rowOf(conversationOf(state, convId), rowId)?.mediaSendSeq
+      const reuseSeq = ports.numberFor(convId, rowId, noted)
+      coreLog().trace('media.publish_start', { id: rowId })
+      const outcome = await deliver({ conversation, rowId, reuseSeq })
+      if (!('failure' in outcome)) coreLog().trace('media.publish_ok', { id: rowId })
+    } finally {
+      texts.done(rowId)
     }
-
-    // Without a wait where none is needed: the next text would overtake the message.
-    for (let check = 0; check < CONNECTION.checks && !canSend(); check++) {
-      await waitTransferRetry(CONNECTION.checkMs, signal)
-    }
-    const noted = rowOf(conversationOf(state, convId), rowId)?.mediaSendSeq
-    const reuseSeq = ports.numberFor(convId, rowId, noted)
-    coreLog().trace('media.publish_start', { id: rowId })
-    const outcome = await deliver({ conversation, rowId, reuseSeq })
-    if (!('failure' in outcome)) coreLog().trace('media.publish_ok', { id: rowId })
   }
 }
