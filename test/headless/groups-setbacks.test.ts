@@ -10,7 +10,17 @@ import {
 } from './chats.ts'
 import { startDesk } from './desk.ts'
 import { startDoomable } from './doomable.ts'
-import { agree, enter, found, groupsOf, join, managementOf, memberOf, threeIn } from './groups.ts'
+import {
+  agree,
+  enter,
+  found,
+  groupsOf,
+  join,
+  type Member,
+  managementOf,
+  memberOf,
+  threeIn,
+} from './groups.ts'
 import { createClock, createMachine } from './machine.ts'
 
 /** Before a text that was cut off is sent again. */
@@ -204,6 +214,38 @@ it.each(KINDS)(
     await connected(again)
     await again.core().messages.syncOffline({ afterCurrent: true })
     expect(memberOf(again, bob.groupId).texts()).toEqual(['stays'])
+  },
+)
+
+it.each(['everybody', 'one member'])(
+  'has a text from between two mutes of %s, although nobody was there to hear it',
+  async (who) => {
+    const net = await openNetwork()
+    const { alice, bob, carol } = await threeIn(net, 'group')
+    const did = who === 'everybody' ? undefined : carol.desk.data().accountDid
+    const mute = (isMuted: boolean) => managementOf(alice, 'group').mute(isMuted, did)
+    const learns = (member: Member, until: (end: number) => boolean) =>
+      eventually(async () => {
+        await member.refresh()
+        const { groups } = groupsOf(member.desk).services
+        const rows = groups.getGroupMembers(alice.groupId)
+        const row = rows.find(({ memberRef }) => memberRef === did)
+        expect(until(did ? (row?.muteUntil ?? 0) : groups.getMuteAllUntil(alice.groupId))).toBe(
+          true,
+        )
+      })
+
+    await mute(true)
+    for (const member of [bob, carol]) await learns(member, (end) => end > 0)
+    await bob.desk.stop()
+    await mute(false)
+    await learns(carol, (end) => end === 0)
+    carol.write('in between')
+    await alice.shows('in between')
+    await mute(true)
+
+    const again = memberOf(await restart(net, bob.desk), bob.groupId)
+    await again.shows('in between')
   },
 )
 

@@ -1,10 +1,12 @@
-import { PERMANENT_UNTIL } from '@quorl/app-core/domains/group/services'
+import { createGroupMuteRules } from '@quorl/app-core/domains/group/services'
 import type { ServiceNetwork } from '@quorl/dev-network'
 import { expect } from 'vitest'
 import { allSignedIn, eventually } from './chats.ts'
 import type { Desk } from './desk.ts'
 
 export type Kind = 'group' | 'privacy'
+
+const { untilFromDuration } = createGroupMuteRules({ serverTimeNow: () => Date.now() })
 
 export function groupsOf(desk: Desk) {
   const { groups } = desk.data()
@@ -110,7 +112,7 @@ export function managementOf({ desk, groupId }: Member, kind: Kind) {
         : normal.dissolveGroup(groupId, selfDid),
     /** Without a member: all but the owner. Privacy groups have no mutes. */
     mute: (isMuted: boolean, did?: string) => {
-      const until = isMuted ? PERMANENT_UNTIL : 0
+      const until = isMuted ? untilFromDuration(0) : 0
       return did
         ? normal.setGroupMuteMember(groupId, did, until)
         : normal.setGroupMuteAll(groupId, until)

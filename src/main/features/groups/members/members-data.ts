@@ -1,4 +1,4 @@
-import { createGroupMuteRules, PERMANENT_UNTIL } from '@quorl/app-core/domains/group/services'
+import { createGroupMuteRules } from '@quorl/app-core/domains/group/services'
 import { canonicalDid, hasCode, hexToBytes, isValidDid } from '@quorl/app-core/lib'
 import { builtinAvatarIdFor } from '@quorl/ui-shared/assets/avatars'
 import type {
@@ -350,7 +350,7 @@ export function createGroupMembersData(account: MembersAccount) {
 
       async setMuteAll(value: boolean): Promise<void> {
         const groupId = await verifyOwner()
-        await normal.setGroupMuteAll(groupId, value ? PERMANENT_UNTIL : 0)
+        await normal.setGroupMuteAll(groupId, value ? mutes.untilFromDuration(0) : 0)
       },
 
       mute: (did: string, duration: MuteDuration) => setMute(did, duration),

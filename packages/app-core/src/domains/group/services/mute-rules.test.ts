@@ -18,9 +18,7 @@ it.each([
 it('takes what lasts beyond a century for endless', () => {
   const ends = [0, NOW + CENTURY, NOW + CENTURY + 1, PERMANENT_UNTIL]
   expect(ends.map((end) => rules.isPermanent(end))).toEqual([false, false, true, true])
-  expect([0, -1, 5].map((ms) => rules.untilFromDuration(ms))).toEqual([
-    PERMANENT_UNTIL,
-    PERMANENT_UNTIL,
-    NOW + 5,
-  ])
+  expect(rules.untilFromDuration(5)).toBe(NOW + 5)
+  const endless = [NOW, NOW + 1].map((now) => rules.untilFromDuration(0, now))
+  expect([endless.every((end) => rules.isPermanent(end)), new Set(endless).size]).toEqual([true, 2])
 })

@@ -1,6 +1,7 @@
-const YEAR_MS = 365 * 24 * 60 * 60 * 1000
+const DAY_MS = 24 * 60 * 60 * 1000
+const YEAR_MS = 365 * DAY_MS
 
-/** The end of a mute that has none. */
+/** The day on which mutes end that have no end. */
 export const PERMANENT_UNTIL = Date.UTC(9999, 11, 31)
 
 export interface Speaker {
@@ -21,9 +22,12 @@ export function createGroupMuteRules({ serverTimeNow }: { serverTimeNow(): numbe
     isPermanent: (until: number, now = serverTimeNow()): boolean =>
       until > 0 && until - now > 100 * YEAR_MS,
 
-    /** Without a duration it never ends. */
+    /**
+     * Without a duration it never ends. Members know a mute by its end: the next one has another, or
+     * what was written in between would count as muted.
+     */
     untilFromDuration: (duration: number, now = serverTimeNow()): number =>
-      duration <= 0 ? PERMANENT_UNTIL : now + duration,
+      duration <= 0 ? PERMANENT_UNTIL + (now % DAY_MS) : now + duration,
 
     /** A mute of the whole group leaves its owner free to write. */
     canSpeak: ({ isOwner, muteAllUntil, myMuteUntil, now = serverTimeNow() }: Speaker): boolean =>

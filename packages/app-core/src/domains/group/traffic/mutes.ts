@@ -79,11 +79,12 @@ export function createGroupMutes(ports: MutePorts) {
 
       const learnt = await muteTimes.timesOf(self.did, groupId)
       const holds = (name: string) => stampedAt > (learnt.get(name) ?? Number.POSITIVE_INFINITY)
-      // It may have been lifted since the roster was read.
+      // It may have been lifted since the roster was read. One with another end is another mute: what
+      // was written in between was allowed.
       if (own > now && holds(`${senderHex}/${own}`)) {
-        if ((await round.mutedUntil(senderHex)) > now) return true
+        if ((await round.membership(senderHex))?.muteUntil === own) return true
       }
-      return all > now && holds(`${EVERYONE}/${all}`) && (await round.record()).muteAllUntil > now
+      return all > now && holds(`${EVERYONE}/${all}`) && (await round.record()).muteAllUntil === all
     },
   }
 }

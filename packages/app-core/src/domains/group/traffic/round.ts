@@ -84,10 +84,8 @@ export function createRound(ports: RoundPorts, groupId: string, kind: GroupKind)
       return ['active', 'left'].includes(await standing(senderHex))
     },
 
-    mutedUntil: askOnce(async (senderHex) => {
-      const member = await ports.getMembership(groupId, `did:vq:${senderHex}`)
-      return member?.muteUntil ?? 0
-    }),
+    /** The row of somebody who is or was in a normal group. */
+    membership: askOnce((senderHex) => ports.getMembership(groupId, `did:vq:${senderHex}`)),
 
     /** Reads what the database has under these ids, at once for all of them. */
     async findRows(ids: readonly string[]): Promise<void> {
