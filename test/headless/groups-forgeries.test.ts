@@ -13,7 +13,7 @@ import {
   publishToGroup,
 } from '../../packages/app-core/src/domains/group/traffic/wire-message.ts'
 import { bytesOf, createAttacker, victimOf } from './attacker.ts'
-import { openNetwork, restart, signedIn } from './chats.ts'
+import { eventually, openNetwork, restart, signedIn } from './chats.ts'
 import {
   agree,
   found,
@@ -69,9 +69,9 @@ async function forgerAs(
 
   return {
     /** The key that follows for whoever has the last one. */
-    later: () => ({
-      epoch: TO_COME,
-      key: stepChain(own.key, Math.max(1, own.epoch), TO_COME, groupId).at(-1)?.key ?? FALSE_KEY,
+    later: (epoch = TO_COME) => ({
+      epoch,
+      key: stepChain(own.key, Math.max(1, own.epoch), epoch, groupId).at(-1)?.key ?? FALSE_KEY,
     }),
 
     /** By name, under this device id and number. */
@@ -221,6 +221,49 @@ it.each(KINDS)('goes on in a group of the kind "%s" whatever a member forges', a
     expect(await keysOf(member)).not.toContain(Buffer.from(FALSE_KEY).toString('hex'))
   }
 })
+
+it.each(KINDS)(
+  'hears nobody who has left a group of the kind "%s", until they come back',
+  async (kind) => {
+    const net = await openNetwork()
+    const { alice, bob, carol, people } = await threeIn(net, kind)
+    const { groupId } = alice
+    const forger = await forgerAs(net, carol, people[2].phone, [alice, bob])
+    const members = [alice, bob]
+    async function know(count: number): Promise<void> {
+      for (const { refresh, desk } of members) {
+        await eventually(async () => {
+          await refresh()
+          const { facts } = groupsOf(desk)
+          expect(facts.memberCount(groupId)).toMatchObject({ value: count })
+        })
+      }
+    }
+    await know(3)
+    carol.write('bye')
+    for (const member of members) await member.shows('bye')
+    await managementOf(carol, kind).leave()
+    await know(2)
+
+    // They can derive the key that each newcomer brings.
+    const dave = await join(alice, (await signedIn(net)).desk, kind)
+    await agree(...members, dave)
+    const { keys } = groupsOf(alice.desk).services
+    const epoch = (await keys.currentGroupKey(alice.desk.data().accountDid, groupId))?.keyEpoch
+    const write = kind === 'privacy' ? forger.whisper : forger.write
+    await write('I am still here', forger.later(epoch))
+    dave.write('hello')
+    for (const member of members) {
+      await member.shows('bye', 'hello')
+      await member.desk.core().messages.syncOffline({ afterCurrent: true })
+      await member.shows('bye', 'hello')
+    }
+
+    const again = await join(alice, carol.desk, kind)
+    again.write('I am back')
+    for (const member of members) await member.shows('bye', 'hello', 'I am back')
+  },
+)
 
 it.each(KINDS)('lets nobody into a group of the kind "%s" by a link that is over', async (kind) => {
   const net = await openNetwork()

@@ -25,6 +25,7 @@ export const PREFERENCES = [
   'gkrecover.since.',
   'group-avatars.',
   'group-key-times.v1.',
+  'group-leave-times.v1.',
   'group-mute-times.v1.',
   'group-visible-from.v1.',
   'group.announcedJoin.v1.',

@@ -52,6 +52,7 @@ export function createGroupMessages(ports: GroupMessagesPorts) {
     ...surroundings,
     ...group.relayPorts,
     ...facts,
+    subscribePrivacyMembers: group.roster.subscribe,
     ...rows,
     appendIncomingGroupMessage(...[groupId, message, ...rest]) {
       rows.appendIncomingGroupMessage(groupId, message, ...rest)

@@ -4,6 +4,7 @@ import type { GroupEngine } from '../engine.ts'
 export type LearntTimesPorts = Pick<GroupEngine, 'chatKv' | 'serverTimeNow'>
 
 type Times = ReadonlyMap<string, number>
+type Names = readonly (string | number)[]
 
 const isTime = (entry: [string, unknown]): entry is [string, number] => typeof entry[1] === 'number'
 
@@ -28,13 +29,13 @@ function createLearntTimes(prefix: string, { chatKv, serverTimeNow }: LearntTime
 
   return {
     /**
-     * These are all that holds now. What was known before keeps its time. A device that was away then
-     * counts from when it was told, as the others do.
+     * These are all that holds now, or what becomes of those that are known. What was known before
+     * keeps its time. A device that was away then counts from when it was told, as the others do.
      */
     learn(
       did: string,
       groupId: string,
-      names: readonly (string | number)[],
+      names: Names | ((known: readonly string[]) => Names),
       toldAt?: number,
     ): Promise<void> {
       const key = keyOf(did, groupId)
@@ -42,7 +43,8 @@ function createLearntTimes(prefix: string, { chatKv, serverTimeNow }: LearntTime
       const learntAt = Math.min(toldAt || now, now)
       return inTurn(key, async () => {
         const before = await read(key)
-        const after = new Map(names.map((name) => [`${name}`, before.get(`${name}`) ?? learntAt]))
+        const all = typeof names === 'function' ? names([...before.keys()]) : names
+        const after = new Map(all.map((name) => [`${name}`, before.get(`${name}`) ?? learntAt]))
         if (after.size === before.size && [...after.keys()].every((name) => before.has(name)))
           return
         await chatKv().set(key, Object.fromEntries(after))
@@ -64,3 +66,7 @@ export const createKeyTimes = (ports: LearntTimesPorts): LearntTimes =>
 /** Since when this device knows of each mute in its groups. */
 export const createMuteTimes = (ports: LearntTimesPorts): LearntTimes =>
   createLearntTimes('group-mute-times.v1', ports)
+
+/** Since when this device knows of each member that they have left, by account or signing key. */
+export const createLeaveTimes = (ports: LearntTimesPorts): LearntTimes =>
+  createLearntTimes('group-leave-times.v1', ports)

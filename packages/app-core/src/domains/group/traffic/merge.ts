@@ -11,6 +11,7 @@ import {
 } from '../../message/chat/wire/index.ts'
 import type { Editor } from '../../message/flows/index.ts'
 import { suffixedRowId } from '../../message/timeline/index.ts'
+import type { GroupLeavings } from './leavings.ts'
 import type { GroupMutes } from './mutes.ts'
 import type { GroupMessageItem, PrivacyGroupMessageItem } from './normal-transport.ts'
 import type { GroupTrafficPorts } from './ports.ts'
@@ -34,6 +35,7 @@ export type GroupMerge = ReturnType<typeof createGroupMerge>
 
 interface MergeParts {
   readonly mutes: GroupMutes
+  readonly leavings: GroupLeavings
   refreshGroupSubs(): void
   noteOwnDevice: GroupReceipts['noteOwnDevice']
 }
@@ -43,7 +45,7 @@ const LIVE_MAX = 5_000
 /** What becomes of a group's message once it is opened, whichever way it came. */
 export function createGroupMerge(ports: GroupTrafficPorts, parts: MergeParts) {
   const { serverTimeNow } = ports
-  const { mutes, refreshGroupSubs } = parts
+  const { mutes, leavings, refreshGroupSubs } = parts
   /**
    * What came live. The store has a copy of each, which either finds its row or is of a chat that the
    * user has deleted meanwhile.
@@ -66,8 +68,12 @@ export function createGroupMerge(ports: GroupTrafficPorts, parts: MergeParts) {
   async function isFromOutside(item: Item, senderHex: string, round: Round): Promise<boolean> {
     const self = ports.session()
     if (!self || item.fromMe) return false
-    const times = await ports.keyTimes.timesOf(self.did, item.rawGroupId)
     const stamp = stampOf(item)
+    if (await leavings.isFromGone(round, senderHex, stamp)) {
+      console.warn('[merge] 发送者已退群,丢弃其消息 id=', item.id)
+      return true
+    }
+    const times = await ports.keyTimes.timesOf(self.did, item.rawGroupId)
     const isSuperseded = [...times].some(
       ([epoch, at]) => Number(epoch) > item.keyEpoch && at < stamp,
     )

@@ -99,6 +99,8 @@ export interface GroupTrafficPorts
     Pick<PrivacyPushBinding, 'devTagFor'>,
     Pick<CallPorts, 'callEventIngress'> {
   subscribeMyGroups(listener: () => void): () => void
+  /** Tells of privacy groups that have more or fewer members than before. */
+  subscribePrivacyMembers(listener: () => void): () => void
   /** The messages themselves; `transport` is the connection that they go over. */
   readonly wire: GroupTransport
   /** The same that the key ring tells of its epochs. */

@@ -1,4 +1,5 @@
 import { createGroupIngress } from './incoming.ts'
+import { createGroupLeavings } from './leavings.ts'
 import { createGroupMerge } from './merge.ts'
 import { createGroupMutes } from './mutes.ts'
 import { createGroupOpening } from './opening.ts'
@@ -15,14 +16,20 @@ export function createGroupTraffic(ports: GroupTrafficPorts) {
     (groupId, payload) => ingress.onIncomingGroup(groupId, payload),
   )
   const mutes = createGroupMutes(ports)
+  const leavings = createGroupLeavings(ports)
   const opening = createGroupOpening(ports)
   const { placeOf, ...senders } = createGroupSenders(ports, refreshGroupSubs)
   const receipts = createGroupReceipts(ports, opening, { placeOf })
-  const merge = createGroupMerge(ports, { ...receipts, mutes, refreshGroupSubs })
+  const merge = createGroupMerge(ports, { ...receipts, mutes, leavings, refreshGroupSubs })
   const parts = { opening, merge, receipts }
   const pulls = createGroupPulls(ports, parts)
   const ingress = createGroupIngress(ports, parts, pulls.pullLater)
   let stopWatching = () => {}
+
+  function look(): void {
+    mutes.look()
+    void leavings.look()
+  }
 
   return {
     ...senders,
@@ -38,8 +45,11 @@ export function createGroupTraffic(ports: GroupTrafficPorts) {
     /** An account runs, and its groups are known. */
     watchGroups(): void {
       stopWatching()
-      stopWatching = ports.subscribeMyGroups(mutes.look)
-      mutes.look()
+      const ends = [ports.subscribeMyGroups(look), ports.subscribePrivacyMembers(look)]
+      stopWatching = () => {
+        for (const end of ends) end()
+      }
+      look()
     },
 
     /** The account has gone. */
@@ -48,6 +58,7 @@ export function createGroupTraffic(ports: GroupTrafficPorts) {
       stopWatching = () => {}
       pulls.forgetLaterPulls()
       mutes.forget()
+      leavings.forget()
       receipts.forgetOwnDevices()
       merge.forgetLive()
       ports.forgetNewcomers()

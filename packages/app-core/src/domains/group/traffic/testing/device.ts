@@ -117,6 +117,7 @@ export async function createGroupDevice(surroundings: Surroundings) {
     conversationKind: (groupId: string) =>
       state.snapshot().find((chat) => chat.groupId === groupId)?.kind as 'group' | undefined,
     keyRecoveryGate,
+    subscribePrivacyMembers: () => () => {},
     keyTimes,
     wire: createGroupTransport(createGroupRelay(sealing), engine),
     callEventIngress: { accept: async () => 'suppressed' },

@@ -1,0 +1,114 @@
+import type { PrivacyRosterMember } from '../../../gateways/index.ts'
+import { didKey, messageOf } from '../../../lib/index.ts'
+import type { GroupMember } from '../membership.ts'
+import { createLeaveTimes } from './learnt-times.ts'
+import type { GroupTrafficPorts } from './ports.ts'
+import type { Round } from './round.ts'
+
+type LeavingPorts = Pick<
+  GroupTrafficPorts,
+  | 'session'
+  | 'serverTimeNow'
+  | 'chatKv'
+  | 'getMyGroupIds'
+  | 'getGroupMembers'
+  | 'getGk'
+  | 'cachedPrivacyRoster'
+>
+
+type Roster = readonly (GroupMember | PrivacyRosterMember)[]
+
+/** Who is there, by account or signing key, and what names their stay. */
+type Members = ReadonlyMap<string, string>
+
+/** Somebody whom the last roster lacks is not looked up for each of their messages. */
+const PRESENT_MS = 60_000
+
+/** Whoever comes back has another stay. In a privacy group, they have another key. */
+const stayName = (senderHex: string, joinedEpoch = 0): string => `${senderHex}/${joinedEpoch}`
+const memberIn = (stay: string): string => stay.slice(0, stay.indexOf('/'))
+
+const membersIn = (roster: Roster): Members =>
+  new Map(
+    roster
+      .filter(({ status }) => status === 'active')
+      .map((row) => {
+        if ('signPub' in row) return [row.signPub, stayName(row.signPub)]
+        const accountHex = didKey(row.memberRef)
+        return [accountHex, stayName(accountHex, row.joinedEpoch)]
+      }),
+  )
+
+export type GroupLeavings = ReturnType<typeof createGroupLeavings>
+
+/**
+ * Nobody can take the keys from a member who has left, and the keys of all who join later follow from
+ * these. So what they write counts no more once this device has learnt that they left. What was on its
+ * way by then may be from before.
+ */
+export function createGroupLeavings(ports: LeavingPorts) {
+  const leaveTimes = createLeaveTimes(ports)
+  /** As they were last seen. */
+  const seen = new Map<string, { readonly roster: Roster; readonly members: Members }>()
+  /** When the store has last said of somebody without a row here that they are a member. */
+  const presentAt = new Map<string, number>()
+
+  async function rosterOf(did: string, groupId: string): Promise<Roster> {
+    const members = ports.getGroupMembers(groupId)
+    if (members.length > 0) return members
+    const gk = await ports.getGk(did, groupId)
+    return gk ? ports.cachedPrivacyRoster(groupId, gk) : []
+  }
+
+  async function membersOf(did: string, groupId: string): Promise<Members> {
+    const roster = await rosterOf(did, groupId)
+    const before = seen.get(groupId)
+    if (before && (roster.length === 0 || before.roster === roster)) return before.members
+    const members = membersIn(roster)
+    if (roster.length === 0) return members
+    seen.set(groupId, { roster, members })
+    const gone = [...(before?.members ?? [])].flatMap(([name, stay]) =>
+      members.has(name) ? [] : stay,
+    )
+    await leaveTimes.learn(did, groupId, (left) =>
+      [...left, ...gone].filter((stay) => !members.has(memberIn(stay))),
+    )
+    return members
+  }
+
+  return {
+    /** Called whenever somebody may have come or gone. Never fails. */
+    async look(): Promise<void> {
+      const self = ports.session()
+      for (const groupId of self ? ports.getMyGroupIds() : []) {
+        await membersOf(self?.did ?? '', groupId).catch((error) =>
+          console.warn('[group] leaving not noted:', messageOf(error)),
+        )
+      }
+    },
+
+    /** For when the account goes. */
+    forget(): void {
+      seen.clear()
+      presentAt.clear()
+    },
+
+    /** Whether a message that the relay took at this time is from somebody who had left by then. */
+    async isFromGone(round: Round, senderHex: string, stampedAt: number): Promise<boolean> {
+      const { groupId, kind } = round
+      const did = ports.session()?.did
+      if (!did || (await membersOf(did, groupId)).has(senderHex)) return false
+      const key = `${groupId}/${senderHex}`
+      if (performance.now() - (presentAt.get(key) ?? -PRESENT_MS) < PRESENT_MS) return false
+      // Where nobody answers, a newcomer is heard all the same.
+      const standing = await round.standing(senderHex).catch(() => undefined)
+      if (standing === 'active') presentAt.set(key, performance.now())
+      if (standing !== 'left') return false
+      const row = kind === 'normal' ? await round.membership(senderHex) : null
+      const stay = stayName(senderHex, row?.joinedEpoch)
+      await leaveTimes.learn(did, groupId, (left) => [...new Set([...left, stay])])
+      const times = await leaveTimes.timesOf(did, groupId)
+      return stampedAt > (times.get(stay) ?? Number.POSITIVE_INFINITY)
+    },
+  }
+}
