@@ -56,7 +56,8 @@ export function memberOf(desk: Desk, groupId: string) {
     permission: () => groupsOf(desk).facts.sendPermission(groupId),
     write: (text: string) => actions().sendText(open().id, text),
     edit: (before: string, text: string) => actions().edit(open().id, idOf(before), text),
-    react: (text: string, emoji: string) => actions().react(open().id, idOf(text), emoji, true),
+    react: (text: string, emoji: string, selected = true) =>
+      actions().react(open().id, idOf(text), emoji, selected),
     /** The conversation is on the screen. */
     look: () => messages.setActiveConversation(open().id),
     shows: (...expected: string[]) => eventually(() => expect(texts()).toEqual(expected)),

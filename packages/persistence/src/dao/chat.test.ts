@@ -233,12 +233,13 @@ describe('a message', () => {
     expect(await storedIn(db, 'g')).toStrictEqual([first])
   })
 
-  it('is found by its id, also where it stands beside the message that holds it', async () => {
+  it('is found by its id, also beside the message that holds it, and by its nonce', async () => {
     const messages = [id, `${id}~0a`, `${id}~f1`, `${DEVICE}:70`, 'm1'].map((each) => text(each, 1))
-    const db = await scene(chat('c1', { messages }), chat('c2'))
-    const found = await chats.findMessages(db, 'c1', [id, 'm1', 'm2'])
-    expect(idsOf(found).sort()).toEqual([id, `${id}~0a`, `${id}~f1`, 'm1'].sort())
-    expect(await chats.findMessages(db, 'c2', [id])).toEqual([])
+    const sealed = text('m3', 1, { nonce: 'a1' })
+    const db = await scene(chat('c1', { messages: [...messages, sealed] }), chat('c2'))
+    const found = await chats.findMessages(db, 'c1', [id, 'm1', 'm2', 'a1'])
+    expect(idsOf(found).sort()).toEqual([id, `${id}~0a`, `${id}~f1`, 'm1', 'm3'].sort())
+    expect(await chats.findMessages(db, 'c2', [id, 'a1'])).toEqual([])
   })
 
   it('takes the place of its placeholder, which did not know that it is an own one', async () => {
@@ -373,7 +374,8 @@ it('never reads through all messages to find a few', async () => {
   for (const which of [{ id: 'm1' }, { sentBy: [DEVICE], statuses: ['sent'] }] as const) {
     await chats.changeMessages(explained, 'c1', which, (message) => message)
   }
-  expect(plans.filter((step) => !/json_each|LIST SUBQUERY|BLOOM/.test(step))).toEqual([
+  await chats.findMessages(explained, 'c1', ['m1'])
+  expect(plans.filter((step) => !/json_each|SUBQUERY|BLOOM|COMPOUND|UNION/.test(step))).toEqual([
     'SEARCH message USING INDEX idx_msg_conv_order (conv_id=?)',
     'SEARCH message USING INDEX idx_msg_conv_order (conv_id=? AND <expr><?)',
     'SCAN message USING INDEX idx_msg_own',
@@ -382,5 +384,8 @@ it('never reads through all messages to find a few', async () => {
     'SEARCH message USING INDEX idx_msg_conv_ts (conv_id=? AND ts>?)',
     'SEARCH message USING INDEX sqlite_autoindex_message_1 (id=?)',
     'SEARCH message USING INDEX idx_msg_status (conv_id=? AND sent_dev=? AND status=?)',
+    'SEARCH message USING INDEX sqlite_autoindex_message_1 (id=?)',
+    'SEARCH message USING INDEX sqlite_autoindex_message_1 (id>? AND id<?)',
+    'SEARCH message USING INDEX idx_msg_nonce (<expr>=?)',
   ])
 })

@@ -1,7 +1,7 @@
 import type { ChatMessage, RowSelection } from '@quorl/app-core/domains/message'
 import { type MessageOrder, placeOf } from '@quorl/app-core/lib'
 import type { DesktopDatabase } from '../database/index.ts'
-import { ORDER_KEY } from '../migrations/index.ts'
+import { HAS_NONCE, NONCE, ORDER_KEY } from '../migrations/index.ts'
 import { type MessageRow, MSG_COLS, rowToMessage } from './message-row.ts'
 
 const PAGE = 30
@@ -25,8 +25,8 @@ const AWAITING_RECEIPT = `${OF_CONVERSATION} AND from_me = 1
   AND sent_dev IN (SELECT value FROM json_each(?)) AND status IN (SELECT value FROM json_each(?))`
 
 /**
- * A message whose id another origin's message holds stands under that id with a suffix in hex. The
- * plus keeps the database from looking through the whole conversation for each id.
+ * By id or nonce. A message whose id another origin's message holds stands under it with a suffix in
+ * hex. The plus keeps the database from looking through the whole conversation for each id.
  */
 const UNDER_IDS = `
   WITH wanted AS (SELECT value AS id FROM json_each(?))
@@ -35,7 +35,10 @@ const UNDER_IDS = `
   UNION ALL
   SELECT ${MSG_COLS} FROM wanted
   CROSS JOIN message ON message.id > wanted.id || '~' AND message.id < wanted.id || '~g'
-  WHERE +conv_id = ?`
+  WHERE +conv_id = ?
+  UNION ALL
+  SELECT ${MSG_COLS} FROM wanted CROSS JOIN message ON ${NONCE} = wanted.id
+  WHERE ${HAS_NONCE} AND +conv_id = ?`
 
 export interface MessagePage {
   /** The oldest first. */
@@ -106,6 +109,12 @@ export async function messagesUnder(
   convId: string,
   ids: readonly string[],
 ): Promise<ChatMessage[]> {
-  const rows = await db.getAllAsync<MessageRow>(UNDER_IDS, JSON.stringify(ids), convId, convId)
+  const rows = await db.getAllAsync<MessageRow>(
+    UNDER_IDS,
+    JSON.stringify(ids),
+    convId,
+    convId,
+    convId,
+  )
   return rows.map(rowToMessage)
 }

@@ -5,6 +5,7 @@ it.each([
   [{ editedAt: 0, edits: [], mediaUri: '', pendingMediaUris: [] }, null],
   [{ mediaSendSeq: 0 }, '{"mediaSendSeq":0}'],
   [{ originalText: 'a', editedAt: 1 }, '{"editedAt":1,"originalText":"a"}'],
+  [{ editTimes: { a: 1 }, nonce: 'b' }, '{"nonce":"b","editTimes":{"a":1}}'],
 ])('stores %j as %s', (payload, stored) => {
   expect(packPayload(payload)).toBe(stored)
 })
@@ -16,6 +17,7 @@ it.each([
   ['a number below zero', { mediaSendSeq: -1 }],
   ['half a number', { mediaSendSeq: 0.5 }],
   ['versions without text or time', { edits: [{ text: 'a' }, { ts: 1 }, null] }],
+  ['times that are none', { editTimes: { a: '1' }, reactionTimes: [] }],
   ['a preview without its link', { linkPreview: { title: 'a' } }],
   ['fields of other kinds', { mediaUri: 1, editedAt: '1', call: false, originalText: '' }],
 ])('reads past %s', (_, damaged) => {

@@ -7,6 +7,7 @@ export type Draft<T> = { -readonly [Name in keyof T]: T[Name] }
 /** What a message carries besides its text. */
 export type MessagePayload = Pick<
   ChatMessage,
+  | 'nonce'
   | 'pendingMediaUris'
   | 'mediaUri'
   | 'mediaSendSeq'
@@ -14,6 +15,8 @@ export type MessagePayload = Pick<
   | 'call'
   | 'editedAt'
   | 'edits'
+  | 'editTimes'
+  | 'reactionTimes'
   | 'linkPreview'
   | 'originalText'
   | 'translatedFrom'
@@ -22,9 +25,11 @@ export type MessagePayload = Pick<
 const MAX_PENDING = 9
 
 export function packPayload(payload: MessagePayload): string | null {
-  const { pendingMediaUris, mediaUri, mediaSendSeq, meeting, call } = payload
-  const { editedAt, edits, linkPreview, originalText, translatedFrom } = payload
+  const { nonce, pendingMediaUris, mediaUri, mediaSendSeq, meeting, call } = payload
+  const { editedAt, edits, editTimes, reactionTimes } = payload
+  const { linkPreview, originalText, translatedFrom } = payload
   const carries =
+    nonce ||
     pendingMediaUris?.length ||
     mediaUri ||
     mediaSendSeq !== undefined ||
@@ -32,11 +37,14 @@ export function packPayload(payload: MessagePayload): string | null {
     call ||
     editedAt ||
     edits?.length ||
+    editTimes ||
+    reactionTimes ||
     linkPreview ||
     originalText ||
     translatedFrom
   if (!carries) return null
   return JSON.stringify({
+    nonce, // the first, by which the index knows such a row
     pendingMediaUris,
     mediaUri,
     mediaSendSeq,
@@ -44,6 +52,8 @@ export function packPayload(payload: MessagePayload): string | null {
     call,
     editedAt,
     edits,
+    editTimes,
+    reactionTimes,
     linkPreview,
     originalText,
     translatedFrom,
@@ -61,6 +71,13 @@ const isPendingUri = (value: unknown): value is string =>
 const isEdit = (value: unknown): value is { text: string; ts: number } => {
   const { text, ts } = asRecord(value)
   return typeof text === 'string' && typeof ts === 'number'
+}
+
+function timesIn(value: unknown): Record<string, number> | undefined {
+  const times = Object.entries(asRecord(value)).filter(
+    (entry): entry is [string, number] => typeof entry[1] === 'number',
+  )
+  return times.length > 0 ? Object.fromEntries(times) : undefined
 }
 
 const isLink = (value: unknown): value is ChatMessage['linkPreview'] =>
@@ -82,6 +99,7 @@ export function unpackPayload(stored: string | null): MessagePayload {
   if (pending.length > 0 && pending.length <= MAX_PENDING && pending.every(isPendingUri)) {
     payload.pendingMediaUris = [...pending]
   }
+  if (isText(fields.nonce)) payload.nonce = fields.nonce
   if (isText(fields.mediaUri)) payload.mediaUri = fields.mediaUri
   const { mediaSendSeq, editedAt } = fields
   if (typeof mediaSendSeq === 'number' && Number.isSafeInteger(mediaSendSeq) && mediaSendSeq >= 0) {
@@ -92,6 +110,10 @@ export function unpackPayload(stored: string | null): MessagePayload {
   if (typeof editedAt === 'number') payload.editedAt = editedAt
   const edits = asList(fields.edits).filter(isEdit)
   if (edits.length > 0) payload.edits = edits.map(({ text, ts }) => ({ text, ts }))
+  const editTimes = timesIn(fields.editTimes)
+  if (editTimes) payload.editTimes = editTimes
+  const reactionTimes = timesIn(fields.reactionTimes)
+  if (reactionTimes) payload.reactionTimes = reactionTimes
   if (isLink(fields.linkPreview)) payload.linkPreview = fields.linkPreview
   if (isText(fields.originalText)) payload.originalText = fields.originalText
   if (isText(fields.translatedFrom)) payload.translatedFrom = fields.translatedFrom

@@ -36,6 +36,7 @@ export function createGroupMessages(ports: GroupMessagesPorts) {
   const writing = { writeMessage: storage.persistMsg }
   const rows = createIncomingGroupMessages(state, {
     ...writing,
+    deleteMessage: storage.persistDelMsg,
     ...deferred(texts, 'traceCommit', 'applyReactionIn', 'addGroupConversation', 'confirmReturned'),
     reviveConversation: (convId) => texts().reviveConv(convId),
     isForeground: () => core.appState() === 'active',

@@ -102,16 +102,19 @@ export function createGroupMerge(ports: GroupTrafficPorts, parts: MergeParts) {
       item.ts,
       { deviceHex: targetHex, ...editor },
       preview,
+      item.nonce,
     )
   }
 
-  function applyReaction({ rawGroupId, raw, order, fromMe }: Item, senderHex: string): void {
+  function applyReaction({ rawGroupId, raw, ts, fromMe }: Item, senderHex: string): void {
     const { reaction } = decodeEnvelope(raw)
     if (!reaction || reaction.targetMsgId.length === 0) return
     const targetId = new TextDecoder().decode(reaction.targetMsgId)
     const op = reaction.op === REACTION_OP.REMOVE ? 'remove' : 'add'
     const reactor = fromMe ? 'me' : senderHex
-    ports.applyIncomingGroupReaction(rawGroupId, targetId, reactor, reaction.emoji, op, order)
+    // The author has signed this time, and the relay's shows where their clock ran ahead.
+    const reactedAt = Math.min(reaction.hlc?.physicalTime || ts, ts)
+    ports.applyIncomingGroupReaction(rawGroupId, targetId, reactor, reaction.emoji, op, reactedAt)
   }
 
   /** Damaged ones are logged, and change nothing. */
@@ -131,10 +134,9 @@ export function createGroupMerge(ports: GroupTrafficPorts, parts: MergeParts) {
   ): Promise<void> {
     const name = suffixedRowId(message)
     if (source === 'store' && shownLive.delete(name)) return
-    // An own text may have been deleted while it was on its way.
-    const mayBeDeleted = source === 'store' || message.fromMe
-    if (mayBeDeleted && (await ports.wasDeleted(message))) return
-    await round.findRows([item.id])
+    // Also what comes live: anybody can send it again.
+    if (await ports.wasDeleted(message)) return
+    await round.findRows(message.nonce ? [item.id, message.nonce] : [item.id])
     ports.appendIncomingGroupMessage(item.rawGroupId, message, undefined, round.storedRow)
     if (source === 'store' || !ports.isPersistReady()) return
     const [oldest] = shownLive
@@ -240,7 +242,7 @@ export function createGroupMerge(ports: GroupTrafficPorts, parts: MergeParts) {
     source: MessageSource = 'store',
   ): Promise<void> {
     const { rawGroupId, id, text, ts, order, messageType, senderSignPubHex, pseudonym } = item
-    const { fromMe } = item
+    const { fromMe, nonce } = item
     if (!isWanted(item) || (await isFromOutside(item, senderSignPubHex, round))) return
     ports.absorbGroupHlc(rawGroupId, order, fromMe)
     // The account's devices share the key, and with it the numbers.
@@ -274,7 +276,8 @@ export function createGroupMerge(ports: GroupTrafficPorts, parts: MergeParts) {
     // Nobody writes notices into these groups but to deceive.
     if (parseGroupSystem(text) !== null || isMeetingFrame(text)) return
     const senderSignPub = senderSignPubHex
-    await show(item, { id, text, ts, order, senderSignPub, pseudonym, fromMe }, round, source)
+    const message = { id, text, ts, order, senderSignPub, pseudonym, fromMe, nonce }
+    await show(item, message, round, source)
   }
 
   return { mergeGroup, mergeGroupPrivacy, forgetLive: () => shownLive.clear() }

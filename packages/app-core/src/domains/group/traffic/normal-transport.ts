@@ -35,6 +35,8 @@ interface GroupItem {
   readonly id: string
   readonly text: string
   readonly raw: Uint8Array
+  /** In hex. Its author has signed it and uses each once, so it tells when the message comes again. */
+  readonly nonce: string
   /** As the message around it says; 0 where it says nothing. */
   readonly messageType: number
   readonly ts: number
@@ -178,6 +180,7 @@ export function createNormalTransport(relay: GroupRelay) {
           id: `${deviceHex}:${seq}`,
           text: opened.text,
           raw: opened.raw,
+          nonce: bytesToHex(bundle.nonce),
           messageType,
           ts: displayTimeOf(message),
           stampedAt: serverTimestamp,

@@ -261,6 +261,7 @@ export const privacyTransport = {
       id: `${senderSignPubHex}:${order.seq}`,
       text: new TextDecoder().decode(raw),
       raw,
+      nonce: bytesToHex(nonce),
       messageType: message.messageType ?? 0,
       ts: displayTimeOf(message),
       stampedAt: message.serverTimestamp ?? 0,

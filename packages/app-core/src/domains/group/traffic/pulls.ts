@@ -86,11 +86,12 @@ export function createGroupPulls(ports: GroupTrafficPorts, parts: ReceivingParts
     return { messages, next: reply.maxPullIndex, end: reply.reachedEnd }
   }
 
-  /** Under which a message would stand here, to see whether it does. */
-  function rowIdOf({ kind }: GroupPull, message: Message): string {
+  /** By which a message would be found here, to see whether it is. */
+  function namesOf({ kind }: GroupPull, message: Message): string[] {
     const { deviceHex, seq } = originOf(message)
-    const signPub = kind === 'privacy' ? privacyContentOf(message)?.signPub : undefined
-    return `${signPub ? bytesToHex(signPub) : deviceHex}:${seq}`
+    const content = kind === 'privacy' ? privacyContentOf(message) : undefined
+    if (!content) return [`${deviceHex}:${seq}`]
+    return [`${bytesToHex(content.signPub)}:${seq}`, bytesToHex(content.nonce)]
   }
 
   async function revisit(pull: GroupPull, held: readonly number[]): Promise<boolean> {
@@ -122,7 +123,7 @@ export function createGroupPulls(ports: GroupTrafficPorts, parts: ReceivingParts
 
       async openPage(messages) {
         const round = createRound(ports, groupId, kind)
-        await round.findRows(messages.map((message) => rowIdOf(pull, message)))
+        await round.findRows(messages.flatMap((message) => namesOf(pull, message)))
         const page = await reader.openPage(pull, round)
         checkActive(pull)
         wasReady = ports.isPersistReady()

@@ -87,18 +87,19 @@ export function createRound(ports: RoundPorts, groupId: string, kind: GroupKind)
     /** The row of somebody who is or was in a normal group. */
     membership: askOnce((senderHex) => ports.getMembership(groupId, `did:vq:${senderHex}`)),
 
-    /** Reads what the database has under these ids, at once for all of them. */
-    async findRows(ids: readonly string[]): Promise<void> {
+    /** Reads what the database has under these ids and nonces, at once for all of them. */
+    async findRows(names: readonly string[]): Promise<void> {
       const convId = ports.conversationIdForGroup(groupId)
-      const missing = ids.filter((id) => !rows.has(id))
+      const missing = names.filter((name) => !rows.has(name))
       if (!convId || missing.length === 0) return
       const found = await ports.findStoredRows(convId, missing)
       const byAnchor = Map.groupBy(found, ({ id }) => anchorOfRowId(id))
-      for (const id of missing) rows.set(id, byAnchor.get(id) ?? [])
+      const byNonce = Map.groupBy(found, ({ nonce }) => nonce)
+      for (const name of missing) rows.set(name, byAnchor.get(name) ?? byNonce.get(name) ?? [])
     },
 
-    /** By its own id, which may have a suffix. */
-    storedRow: (id: string): ChatMessage | undefined =>
-      rows.get(anchorOfRowId(id))?.find((row) => row.id === id),
+    /** By its own id, which may have a suffix, or by its nonce. */
+    storedRow: (name: string): ChatMessage | undefined =>
+      rows.get(anchorOfRowId(name))?.find(({ id, nonce }) => id === name || nonce === name),
   }
 }

@@ -6,10 +6,13 @@ import type {
 } from '../../message/flows/index.ts'
 import { withArrived } from '../../message/flows/index.ts'
 import {
+  anchorOfRowId,
   type ChatMessage,
   type Conversation,
+  changeRow,
   conversationOf,
   conversationOfGroup,
+  dropRow,
   type MessageState,
   orderOfNewRow,
   privacyMessageRowId,
@@ -26,6 +29,8 @@ export interface ArrivedGroupMessage extends ArrivedMessage {
   readonly senderDid?: string
   readonly senderSignPub?: string
   readonly pseudonym?: string
+  /** Where nothing else tells that the message has come before, under another number. */
+  readonly nonce?: string
   /** A notice: the text is that of its frame. */
   readonly system?: true
   readonly meeting?: MeetingRecord
@@ -38,6 +43,7 @@ export interface GroupRowPorts
       IncomingPorts,
       'writeMessage' | 'reviveConversation' | 'isForeground' | 'sendReadReceipt'
     > {
+  deleteMessage(rowId: string): void
   addGroupConversation(
     groupId: string,
     name: string,
@@ -46,8 +52,8 @@ export interface GroupRowPorts
   ): string
 }
 
-/** What the database has under an id, of rows that are not loaded. */
-export type StoredRow = (id: string) => ChatMessage | undefined
+/** What the database has under an id or a nonce, of rows that are not loaded. */
+export type StoredRow = (idOrNonce: string) => ChatMessage | undefined
 
 /** Whether both came from the same author, as far as a group can tell. */
 const sharesAuthor = (a: ChatMessage, b: ChatMessage): boolean =>
@@ -56,7 +62,7 @@ const sharesAuthor = (a: ChatMessage, b: ChatMessage): boolean =>
   Boolean(a.system || a.meeting) === Boolean(b.system || b.meeting)
 
 function rowFrom(message: ArrivedGroupMessage): ChatMessage {
-  const { id, text, ts, order, fromMe = false, meeting, system } = message
+  const { id, text, ts, order, fromMe = false, nonce, meeting, system } = message
   if (meeting) return { id, fromMe: false, text, ts, order, meeting }
   if (system) return { id, fromMe: false, text, ts, order, system }
   const { senderDid, senderSignPub, pseudonym } = message
@@ -70,11 +76,12 @@ function rowFrom(message: ArrivedGroupMessage): ChatMessage {
       ...(senderDid && { senderDid }),
       ...(senderSignPub && { senderSignPub }),
       ...(pseudonym && { pseudonym }),
+      ...(nonce && { nonce }),
     }
   }
   // By these, receipts find it.
   const sent = { sentSeq: order.seq, sentDev: senderSignPub ?? order.dev }
-  return { id, fromMe, text, ts, order, status: 'sent', ...sent }
+  return { id, fromMe, text, ts, order, status: 'sent', ...sent, ...(nonce && { nonce }) }
 }
 
 export type GroupRows = ReturnType<typeof createIncomingGroupMessages>
@@ -103,6 +110,28 @@ export function createIncomingGroupMessages(state: MessageState, ports: GroupRow
     return !other || other.undecryptable ? id : undefined
   }
 
+  /**
+   * False where it has come before under another number, which others can change. The relay took the
+   * author's own message first, so one that stands here from later goes.
+   */
+  function isOriginal(convId: string, row: ChatMessage, stored: StoredRow): boolean {
+    const known =
+      row.nonce && (rowOf(conversationOf(state, convId), row.nonce) ?? stored(row.nonce))
+    if (!known || anchorOfRowId(known.id) === anchorOfRowId(row.id)) return true
+    if (known.ts <= row.ts) return false
+    dropRow(state, convId, known.id)
+    ports.deleteMessage(known.id)
+    return true
+  }
+
+  /** An own text was shown before it was sealed. */
+  function addNonce(convId: string, { id, nonce }: ChatMessage): void {
+    const row = nonce && rowOf(conversationOf(state, convId), id)
+    if (!row || row.nonce || !row.fromMe) return
+    const named = changeRow(state, convId, id, (before) => ({ ...before, nonce }))
+    if (named) ports.writeMessage(convId, named)
+  }
+
   return {
     /** `name` is for a conversation that has to be made. */
     appendIncomingGroupMessage(
@@ -123,10 +152,14 @@ export function createIncomingGroupMessages(state: MessageState, ports: GroupRow
       const convId = ports.addGroupConversation(groupId, name, kind, writtenAt)
       if (!isNotice) ports.reviveConversation(convId)
       const row = rowFrom(message)
+      if (!isOriginal(convId, row, stored)) return
       const { sentSeq: seq, sentDev: deviceHex } = row
       if (seq !== undefined && deviceHex) ports.confirmReturned(convId, text, { seq, deviceHex })
       const id = freeId(conversationOf(state, convId), row, stored)
-      if (!id) return
+      if (!id) {
+        addNonce(convId, row)
+        return
+      }
       const shown = { ...row, id }
       const active = convId === state.activeConversationId
       state.replace(convId, (conversation) => withArrived(conversation, shown, active))

@@ -37,7 +37,14 @@ export interface Editor {
   readonly privacy?: boolean
 }
 
-type Edit = [newText: string, editedAt: number, editor: Editor, preview?: LinkPreview]
+type Edit = [
+  newText: string,
+  editedAt: number,
+  editor: Editor,
+  preview?: LinkPreview,
+  /** Where the same edit can come again, at another time. */
+  name?: string,
+]
 
 export type EditSender = (
   route: MessageRoute,
@@ -138,7 +145,7 @@ export function createMessageMutations(state: MessageState, ports: MutationPorts
   }
 
   function applyIncomingEdit(convId: string, targetId: string, ...edit: Edit): void {
-    const [newText, editedAt, editor, preview] = edit
+    const [newText, takenAt, editor, preview, name] = edit
     const conversation = conversationOf(state, convId)
     if (!conversation) return
 
@@ -155,14 +162,23 @@ export function createMessageMutations(state: MessageState, ports: MutationPorts
         console.warn(`[chat] 丢弃非原作者的编辑:target=${targetId} editor=${who}`)
         return row
       }
-      if (preview && newText === row.text) {
-        return row.linkPreview === preview ? row : { ...row, linkPreview: preview }
-      }
+      // Whoever sends it again gets a later time for it.
+      const known = name && row.editTimes?.[name]
+      const editedAt = Math.min(takenAt, known || takenAt)
+      const noted =
+        name && known !== editedAt
+          ? { ...row, editTimes: { ...row.editTimes, [name]: editedAt } }
+          : row
       const { editedAt: lastEdit = 0 } = row
+      // It is the one that shows, and had come later at first.
+      if (known && known === lastEdit) return noted === row ? row : { ...noted, editedAt }
+      if (preview && newText === row.text) {
+        return row.linkPreview === preview ? noted : { ...noted, linkPreview: preview }
+      }
       // Own edits have this device's time. One that lies ahead is from before the clock was set back.
-      const isTrue = !row.fromMe || lastEdit <= state.serverTimeNow()
-      if (isTrue && editedAt <= lastEdit) return row
-      return { ...withEdit(row, newText, editedAt), ...(preview && { linkPreview: preview }) }
+      const isTrue = known || !row.fromMe || lastEdit <= state.serverTimeNow()
+      if (isTrue && editedAt <= lastEdit) return noted
+      return { ...withEdit(noted, newText, editedAt), ...(preview && { linkPreview: preview }) }
     }
 
     const row = rowOf(conversation, targetId)
@@ -247,12 +263,12 @@ export function createMessageMutations(state: MessageState, ports: MutationPorts
       reactorId: string,
       emoji: string,
       op: ReactionChange,
-      order?: MessageOrder,
+      reactedAt: number,
     ): void {
       const conversation = conversationOfGroup(state, groupId)
       if (!conversation || ambiguousPrivacyAnchor(conversation, targetId)) return
       const rowId = rowIdFor(conversation, targetId)
-      applyReactionLocal(conversation.id, rowId, reactorId, emoji, op, order)
+      applyReactionLocal(conversation.id, rowId, reactorId, emoji, op, reactedAt)
     },
 
     /** True when the text changed here, whether or not anybody can be told. */

@@ -53,7 +53,10 @@ function createLatestChanges() {
   }
 }
 
-/** The reactor is 'me' for this account on any of its devices. What comes in a message has its order. */
+/**
+ * The reactor is 'me' for this account on any of its devices. What comes in a message has its order. In
+ * a group, where anybody can send it again, it has the time at which it was made, and the last counts.
+ */
 export function createReactions(state: MessageState, ports: ReactionPorts) {
   const isLatest = createLatestChanges()
 
@@ -63,11 +66,18 @@ export function createReactions(state: MessageState, ports: ReactionPorts) {
     reactorId: string,
     emoji: string,
     change: ReactionChange,
-    order?: MessageOrder,
+    made?: MessageOrder | number,
   ): void => {
     if (!reactorId || !emoji) return
-    if (order && !isLatest([convId, targetId, reactorId, emoji], order)) return
-    const react = (before: ChatMessage) => withReaction(before, reactorId, emoji, change)
+    if (typeof made === 'object' && !isLatest([convId, targetId, reactorId, emoji], made)) return
+    const react = (before: ChatMessage): ChatMessage => {
+      const row = withReaction(before, reactorId, emoji, change)
+      if (typeof made !== 'number') return row
+      const { reactionTimes } = before
+      const key = `${emoji} ${reactorId}`
+      if (made <= (reactionTimes?.[key] ?? 0)) return before
+      return { ...row, reactionTimes: { ...reactionTimes, [key]: made } }
+    }
     const row = changeRow(state, convId, targetId, react)
     if (row) ports.writeMessage(convId, row)
     else ports.changeStoredRows(convId, { id: targetId }, react)

@@ -22,7 +22,8 @@ function lacksContent(row: ChatMessage | undefined): boolean {
 
 /** By which a message is known where it comes again. On its way, it has its number already. */
 export function nameOfMessage(row: ChatMessage): string {
-  const { id, sentDev, sentSeq } = row
+  const { id, sentDev, sentSeq, nonce } = row
+  if (nonce) return nonce
   const isConfirmedId = anchorFromLocalId(anchorOfRowId(id)) !== null
   if (isConfirmedId || !sentDev || sentSeq === undefined) return suffixedRowId(row)
   return suffixedRowId({ ...row, id: `${sentDev}:${sentSeq}` })

@@ -25,6 +25,8 @@ export interface ChatMessage {
   /** The author, where members are anonymous to each other. */
   readonly senderSignPub?: string
   readonly pseudonym?: string
+  /** Only the author can have made it: the number of such a message, others can change. */
+  readonly nonce?: string
   readonly system?: true
   readonly meeting?: unknown
   readonly call?: unknown
@@ -33,8 +35,15 @@ export interface ChatMessage {
   /** The first entry is the text before the first edit. */
   readonly edits?: { text: string; ts: number }[]
   readonly editedAt?: number
+  /**
+   * Anybody can send a group's edits again. By their names: when each was taken first, whether or not
+   * its text is shown.
+   */
+  readonly editTimes?: Readonly<Record<string, number>>
   /** By reactor, which is 'me' for this account. */
   readonly reactions?: Record<string, string[]>
+  /** In a group, when each reaction was last given or taken back, by emoji and reactor. */
+  readonly reactionTimes?: Readonly<Record<string, number>>
   readonly linkPreview?: LinkPreview
   readonly originalText?: string
   readonly translatedFrom?: string

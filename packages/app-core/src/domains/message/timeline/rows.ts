@@ -28,19 +28,26 @@ export const conversationOfGroup = (
 
 type Rows = readonly ChatMessage[]
 
-/** By id. Each message of a long catch-up asks whether it is there already. */
-const indexes = new WeakMap<Rows, Map<string, ChatMessage>>()
+type Index = Map<string, ChatMessage>
 
-function indexOf(rows: Rows): Map<string, ChatMessage> {
-  const index = indexes.get(rows) ?? new Map(rows.map((row) => [row.id, row]))
+/** By id and by nonce. Each message of a long catch-up asks whether it is there already. */
+const indexes = new WeakMap<Rows, Index>()
+
+function addTo(index: Index, row: ChatMessage): Index {
+  if (row.nonce) index.set(row.nonce, row)
+  return index.set(row.id, row)
+}
+
+function indexOf(rows: Rows): Index {
+  const index = indexes.get(rows) ?? rows.reduce<Index>(addTo, new Map())
   indexes.set(rows, index)
   return index
 }
 
 export const rowOf = (
   conversation: Conversation | undefined,
-  rowId: string,
-): ChatMessage | undefined => conversation && indexOf(conversation.messages).get(rowId)
+  idOrNonce: string,
+): ChatMessage | undefined => conversation && indexOf(conversation.messages).get(idOrNonce)
 
 /** How many of the rows are unread, above which watermark. It is asked for after each message, too. */
 const unreadCounts = new WeakMap<Rows, { readonly watermark: number; readonly count: number }>()
@@ -58,7 +65,7 @@ function append(rows: Rows, row: ChatMessage): Rows {
   // A long catch-up does this for each message: of all ways to copy, this one takes the least.
   const longer = rows.concat([row])
   indexes.delete(rows)
-  indexes.set(longer, index.set(row.id, row))
+  indexes.set(longer, addTo(index, row))
   const unread = unreadCounts.get(rows)
   if (unread) {
     const { watermark, count } = unread

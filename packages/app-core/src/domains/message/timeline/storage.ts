@@ -248,7 +248,10 @@ export function createMessageStorage<Db>(state: MessageState, ports: MessageStor
       })
     },
 
-    /** What the database alone has under these ids: most rows of a long conversation are not loaded. */
+    /**
+     * What the database alone has under these ids or nonces: most rows of a long conversation are not
+     * loaded.
+     */
     async findStoredRows(convId: string, ids: readonly string[]): Promise<readonly ChatMessage[]> {
       const db = ports.getAccountDb()
       const isPartial = conversationOf(state, convId)?.hasMore === true
@@ -279,8 +282,10 @@ export function createMessageStorage<Db>(state: MessageState, ports: MessageStor
       await ports.deleteConversation(db, convId, names)
     },
 
-    wasDeleted: async (row: Pick<ChatMessage, 'id' | 'text'>): Promise<boolean> =>
-      (await readDeletedNames()).has(suffixedRowId(row)),
+    async wasDeleted(row: Pick<ChatMessage, 'id' | 'text' | 'nonce'>): Promise<boolean> {
+      const names = await readDeletedNames()
+      return names.has(suffixedRowId(row)) || (row.nonce !== undefined && names.has(row.nonce))
+    },
 
     async loadChatForDid(did: string): Promise<void> {
       const current = ++generation

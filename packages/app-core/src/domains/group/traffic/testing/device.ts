@@ -74,6 +74,7 @@ export async function createGroupDevice(surroundings: Surroundings) {
   const rows = createIncomingGroupMessages(state, {
     ...writing,
     ...incoming,
+    deleteMessage: storage.persistDelMsg,
     confirmReturned() {},
     addGroupConversation: timeline.addGroupConversation,
     reviveConversation: timeline.reviveConv,
