@@ -10,12 +10,15 @@ const SEPARATOR = '//'
 const filterOf = ({ name, extensions }: FileFilter): string =>
   `--file-filter=${name} | ${extensions.flatMap((end) => [`*.${end}`, `*.${end.toUpperCase()}`]).join(' ')}`
 
-/** Each dialog stays in front of the program's window, whose X11 id `parent` gives. */
-export function createDialogs(parent: () => string | undefined): Dialogs {
-  async function ask(...args: string[]): Promise<string | undefined> {
+/**
+ * Each dialog stays in front of the program's window, whose X11 id `parent` gives, and has the
+ * program's name as its title where it is given none.
+ */
+export function createDialogs(name: string, parent: () => string | undefined): Dialogs {
+  async function ask(title = name, ...args: string[]): Promise<string | undefined> {
     const window = parent()
     const attach = window ? ['--modal', `--attach=${window}`] : []
-    const { code, output } = await run('zenity', [...attach, ...args])
+    const { code, output } = await run('zenity', [`--title=${title}`, ...attach, ...args])
     if (code === CANCELLED) return undefined
     if (code !== 0) throw new ShellError('ERR_SHELL_PROGRAM', `zenity ended with ${code}`)
     // Who confirms before anything is chosen is told of an empty path.
@@ -25,16 +28,15 @@ export function createDialogs(parent: () => string | undefined): Dialogs {
   return {
     async open({ multiple = false, filters = [] }) {
       const several = multiple ? ['--multiple', `--separator=${SEPARATOR}`] : []
-      const paths = await ask('--file-selection', ...several, ...filters.map(filterOf))
+      const paths = await ask(name, '--file-selection', ...several, ...filters.map(filterOf))
       return multiple ? paths?.split(SEPARATOR) : paths === undefined ? paths : [paths]
     },
     save({ title, path, filters = [] }) {
-      const titled = title === undefined ? [] : [`--title=${title}`]
       const kind = ['--file-selection', '--save', '--confirm-overwrite']
-      return ask(...kind, `--filename=${path}`, ...titled, ...filters.map(filterOf))
+      return ask(title, ...kind, `--filename=${path}`, ...filters.map(filterOf))
     },
     async error(message, detail) {
-      await ask('--error', '--no-markup', `--text=${message}\n\n${detail}`)
+      await ask(name, '--error', '--no-markup', `--text=${message}\n\n${detail}`)
     },
   }
 }

@@ -41,7 +41,7 @@ export async function openLinux(program: ShellOptions): Promise<Platform> {
     ready: Promise.all([settled, followSystemProxy()]).then(() => {}),
     locale: () => Intl.DateTimeFormat().resolvedOptions().locale,
     clipboard,
-    dialogs: createDialogs(() => window),
+    dialogs: createDialogs(program.name, () => window),
     notifications,
     power: watchPower(system),
     safe,
