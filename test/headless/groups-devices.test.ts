@@ -63,6 +63,44 @@ const areTheSame = (...members: readonly Member[]) =>
     expect(new Set(keys).size).toBe(1)
   })
 
+it('keeps what two devices have sent to a privacy group under one number', async () => {
+  const net = await openNetwork()
+  const { desk } = await signedIn(net)
+  const alice = await found(desk, 'privacy')
+  await alice.canWrite()
+  alice.write('first')
+  const {
+    ts,
+    sentDev = '',
+    sentSeq = 0,
+  } = await eventually(() => {
+    const sent = alice.rows().find(({ status }) => status === 'sent')
+    return sent ?? expect.fail('it has not left')
+  })
+
+  /** As they would stand there had they come while the program was busy with later ones. */
+  function store(text: string, dev: string, seq: number, at: number): void {
+    const { id = '' } = alice.conversation() ?? {}
+    const own = dev === sentDev && ({ status: 'sent', sentSeq: seq, sentDev: dev } as const)
+    const order = { l: at, c: 0, dev, seq }
+    const row = { id: `${dev}:${seq}`, fromMe: own !== false, text, ts: at, order, ...own }
+    desk.data().messages.persistMsg(id, row)
+  }
+  store('from the other device', sentDev, sentSeq + 1, ts + 1)
+  for (let seq = 1; seq <= 30; seq++) store(`text ${seq}`, 'b'.repeat(64), seq, ts + 1 + seq)
+
+  const again = memberOf(await restart(net, desk), alice.groupId)
+  await again.canWrite()
+  again.write('from this one')
+  const sent = { text: 'from this one', status: 'sent', sentSeq: sentSeq + 1 }
+  await eventually(() => expect(again.rows().at(-1)).toMatchObject(sent))
+  const last = memberOf(await restart(net, again.desk), alice.groupId)
+  await last.desk.core().messages.loadOlderMessages(last.conversation()?.id ?? '')
+  expect(last.texts()).toEqual(
+    expect.arrayContaining(['first', 'from the other device', 'from this one']),
+  )
+})
+
 it('hears both devices of a member who was removed and let in again on one of them', async () => {
   const net = await openNetwork()
   const { alice, bob, also } = await bobTwice(net)

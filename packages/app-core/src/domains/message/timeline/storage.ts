@@ -147,6 +147,18 @@ export function createMessageStorage<Db>(state: MessageState, ports: MessageStor
     await ports.upsertMessage(db, convId, renamed ?? { ...refused, id })
   }
 
+  /**
+   * In a privacy group the account's devices number their texts together, and two of them may take the
+   * same one. The text that was there first need not be loaded.
+   */
+  async function holdsAnother(db: Db, convId: string, row: ChatMessage): Promise<boolean> {
+    const stored = await ports.findMessages(db, convId, [row.id])
+    return stored.some(
+      (other) =>
+        other.id === row.id && !other.undecryptable && suffixedRowId(other) !== suffixedRowId(row),
+    )
+  }
+
   function persistMsg(convId: string, row: ChatMessage): void {
     arriving.get(convId)?.push(row)
     writeIn(convId, `row ${row.id}`, async (db) => {
@@ -222,13 +234,15 @@ export function createMessageStorage<Db>(state: MessageState, ports: MessageStor
       if (!db) resolve()
       else {
         background.start(`row ${earlierId}`, async () => {
+          const { kind, hasMore } = conversationOf(state, convId) ?? {}
+          const isTaken = kind === 'privacy' && hasMore && (await holdsAnother(db, convId, row))
           const conversation = conversationOf(state, convId)
           if (conversation && ports.getAccountDb() === db) {
             if (!stored.has(convId)) persistConvNow(convId)
             // It may have changed since, and that may be written already.
             const latest = rowOf(conversation, row.id)
             if (!latest) await ports.deleteMessage(db, earlierId)
-            else if (!(await ports.renameMessage(db, convId, earlierId, latest))) {
+            else if (isTaken || !(await ports.renameMessage(db, convId, earlierId, latest))) {
               await writeUnderOwnId(db, convId, latest)
               await ports.deleteMessage(db, earlierId)
             }
