@@ -26,9 +26,21 @@ function writeBuildInfo(folder: string): void {
   writeFileSync(join(folder, 'build-info.json'), JSON.stringify(info))
 }
 
+/** Panels are light or dark, and the logo is dark: it lies on a ground of its own. */
+const GROUND = Buffer.from(
+  `<svg xmlns="http://www.w3.org/2000/svg" width="${ICON_SIZE}" height="${ICON_SIZE}">
+    <rect width="100%" height="100%" rx="14" fill="white"/></svg>`,
+)
+const MARGIN = 6
+
 /** The desktop's panels take pixels, not pictures. */
 async function paintIcon(folder: string): Promise<void> {
-  const drawn = sharp(ICON, { density: 288 }).resize(ICON_SIZE, ICON_SIZE).ensureAlpha()
+  const logo = await sharp(ICON, { density: 288 })
+    .resize(ICON_SIZE - 2 * MARGIN, ICON_SIZE - 2 * MARGIN)
+    .toBuffer()
+  const drawn = sharp(GROUND)
+    .composite([{ input: logo }])
+    .ensureAlpha()
   writeFileSync(join(folder, 'icon.rgba'), await drawn.raw().toBuffer())
 }
 
