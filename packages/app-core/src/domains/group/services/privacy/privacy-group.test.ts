@@ -171,6 +171,15 @@ it('stays who it is although the index still has the identity of an earlier stay
   expect(await signPubOf(bob, groupId)).toBe(identity)
 })
 
+it('has been there since it joined, whatever the index says of the same stay', async () => {
+  const { bob, groupId, link } = await quietGroup()
+  await bob.privacy.joinPrivacyByInvite(bob.did, link)
+  const membership = bob.getMyGroup(groupId)
+  const [ref] = await bob.gateway.listMyPrivacyGroups(bob.did)
+  await bob.privacy.restorePrivacyGroupRef(bob.did, { ...ref, joinedAt: ref.joinedAt + 5 })
+  expect(bob.getMyGroup(groupId)).toBe(membership)
+})
+
 it('sends back what an update does not change, and nothing where that cannot be read', async () => {
   const { net, alice, groupId } = await quietGroup()
   const place = { selfDid: alice.did, groupId, isPrivacy: true }

@@ -56,8 +56,10 @@ export function createPrivacyRestore(
       const identity = await takeIdentity(selfDid, groupId, opened, isWanted)
       if (!identity) return false
       const isOwner = bytesToHex(opened.ownerAnon) === signPubOf(opened.gk)
-      const { muted } = row ?? {}
-      ports.upsertMyGroup({ groupId, role: isOwner ? 'owner' : 'member', joinedAt, muted })
+      const role = isOwner ? 'owner' : 'member'
+      // The time tells one stay from the next, so whatever has begun in this one needs it unchanged.
+      const since = identity === 'known' && row ? row.joinedAt : joinedAt
+      ports.upsertMyGroup({ groupId, role, joinedAt: since, muted: row?.muted })
       const convId = ports.addGroupConversation(groupId, NAMELESS, 'privacy')
       // Another device was let in again, and this one has only heard of it now.
       if (identity === 'new' && joinedAt > 0) {
