@@ -57,6 +57,17 @@ describe.each([
     expect((await restored(await startRecovering(net), person)).did).toBe(person.account.did)
   })
 
+  it.each([undefined, 'horse'])('needs no share that is damaged: password %s', async (password) => {
+    const person = create(net, { password })
+    const [damaged] = [...net.state.shares].slice(-3)
+    damaged[1][1] ^= 1
+    const desk = await startRecovering(net)
+    if (password) {
+      await expect(person.restore(desk)).rejects.toBeInstanceOf(desk.recovery.NeedPasswordError)
+    }
+    expect((await restored(desk, person, password)).did).toBe(person.account.did)
+  })
+
   it('is gone when it was revoked, and so is its backup', async () => {
     const { account, restore } = create(net, { password: 'p', hint: 'h' })
     revokeAccount(net, account)

@@ -9,22 +9,26 @@ import type { WalletSigner } from './gates.ts'
 const KEY = new Uint8Array(32).fill(7)
 const ADDRESS = new Uint8Array(20).fill(9)
 
-/** What a node holds: the share with this number, nothing, or a fault. */
-type Holding = number | 'nothing' | 'fails' | 'rubbish'
+/** What a node holds: the share with this number, nothing, or a fault. The damaged one says 2. */
+type Holding = number | 'nothing' | 'fails' | 'rubbish' | 'damaged'
 
 /** Nodes that seal their share to whom the gate names, as the network does. */
 function nodesWith(...holdings: Holding[]) {
   const shares = [{ x: 0, y: KEY.with(0, 1) }, ...shamirSplit(KEY, 2, 3)]
+  const damaged = { x: 2, y: KEY }
   const asked: { url: string; body: JsonRecord }[] = []
   async function httpPostJson(base: string, path: string, payload: unknown) {
     const body = asRecord(payload)
     asked.push({ url: base + path, body })
     const holding = holdings[Number(base)]
     if (holding === 'fails') throw new Error('ERR_SERVER')
-    if (typeof holding !== 'number') return { enc_share: holding === 'rubbish' ? 'AAAA' : '' }
+    const share = typeof holding === 'number' ? shares[holding] : damaged
+    if (holding === 'nothing' || holding === 'rubbish') {
+      return { enc_share: holding === 'rubbish' ? 'AAAA' : '' }
+    }
     const { eph_pk } = asRecord(Object.values(body)[0])
     const recipient = ed25519.utils.toMontgomery(b64ToBytes(asText(eph_pk)))
-    const { x, y } = shares[holding]
+    const { x, y } = share
     return { enc_share: bytesToB64(sealToBox(recipient, new Uint8Array([x, ...y]))) }
   }
   const nodes = holdings.map((_, i) => ({ baseUrl: String(i), shareIndex: i + 1 }))
@@ -46,6 +50,18 @@ it.each<[string, Holding[], number]>([
   const { client, nodes, asked } = nodesWith(...holdings)
   expect(await client.recoverWeb3({ signer, nodes, k: 2 })).toEqual(KEY)
   expect(asked).toHaveLength(requests)
+})
+
+it.each<[string, Holding[]]>([
+  ['the first', ['damaged', 1, 3]],
+  ['the last that was needed', [1, 'damaged', 3]],
+  ['one with the number of a sound one', ['damaged', 2, 3]],
+])('does without a damaged share, and asks no node twice: %s', async (_, holdings) => {
+  const { client, nodes, asked } = nodesWith(...holdings)
+  const { gate, eph } = await client.buildWeb3Gate(signer, 'read')
+  const opens = (key: Uint8Array) => Buffer.from(key).equals(KEY)
+  expect(await client.recoverSharesWeb3({ gate, eph, nodes, k: 2, opens })).toEqual(KEY)
+  expect(asked).toHaveLength(3)
 })
 
 it('gives up with too few different shares', async () => {

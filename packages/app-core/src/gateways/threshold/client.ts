@@ -37,6 +37,11 @@ interface Quorum {
   readonly k: number
 }
 
+interface RecoveryQuorum extends Quorum {
+  /** Whether this is the key. One damaged share makes another one, and can be done without. */
+  opens?(wrapKey: Uint8Array): boolean
+}
+
 interface Shares {
   readonly nodes: readonly ThresholdNode[]
   readonly shares: readonly ShamirShare[]
@@ -45,38 +50,74 @@ interface Shares {
 
 type Gate = { web3: WalletGate } | { oidc: OidcGate }
 
+/** How long the nodes have that are asked only because the key of the first ones opens nothing. */
+const SPARE_MS = 5_000
+
+/** The first of each number. */
+const distinct = (shares: readonly ShamirShare[]): ShamirShare[] =>
+  shares.filter(({ x }, index) => shares.findIndex((share) => share.x === x) === index)
+
 export type ThresholdClient = ReturnType<typeof createThresholdClient>
 
 /** The network that keeps the key of each account's backup in shares. */
 export function createThresholdClient({ httpPostJson }: Pick<JsonClient, 'httpPostJson'>) {
-  async function recoverShare(node: ThresholdNode, gate: Gate, eph: KeyPair) {
-    const reply = asRecord(await httpPostJson(node.baseUrl, '/v2/recover', gate))
-    const sealed = asText(reply.enc_share)
-    return sealed ? openThresholdShare(b64ToBytes(sealed), eph) : undefined
+  async function recoverShare(
+    node: ThresholdNode,
+    gate: Gate,
+    eph: KeyPair,
+    timeoutMs?: number,
+  ): Promise<ShamirShare | undefined> {
+    try {
+      const reply = asRecord(await httpPostJson(node.baseUrl, '/v2/recover', gate, { timeoutMs }))
+      const sealed = asText(reply.enc_share)
+      return sealed ? openThresholdShare(b64ToBytes(sealed), eph) : undefined
+    } catch (error) {
+      console.warn('[threshold] 节点', node.baseUrl, 'recover 失败:', messageOf(error))
+    }
   }
 
-  async function recover({ nodes, k }: Quorum, gate: Gate, eph: KeyPair): Promise<Uint8Array> {
-    const shares = new Map<number, ShamirShare>()
-    for (const node of nodes) {
-      if (shares.size >= k) break
-      try {
-        const share = await recoverShare(node, gate, eph)
-        if (!share) continue
-        // The key is the polynomial's value at 0: a share with x = 0 would decide it alone.
-        if (share.x === 0 || shares.has(share.x)) {
-          const repeated = `返回了重复的分片序号 x=${share.x},跳过`
-          console.warn('[threshold] 节点', node.baseUrl, repeated)
-          continue
-        }
-        shares.set(share.x, share)
-      } catch (error) {
-        console.warn('[threshold] 节点', node.baseUrl, 'recover 失败:', messageOf(error))
+  /** Asks each node once at most: it takes a wallet's signature only once. */
+  async function recover(
+    { nodes, k, opens = () => true }: RecoveryQuorum,
+    gate: Gate,
+    eph: KeyPair,
+  ): Promise<Uint8Array> {
+    const shares: ShamirShare[] = []
+
+    async function ask(node: ThresholdNode, timeoutMs?: number): Promise<void> {
+      const share = await recoverShare(node, gate, eph, timeoutMs)
+      if (!share) return
+      if (share.x === 0 || shares.some(({ x }) => x === share.x)) {
+        const repeated = `返回了重复的分片序号 x=${share.x},跳过`
+        console.warn('[threshold] 节点', node.baseUrl, repeated)
       }
+      // The key is the polynomial's value at 0: a share with x = 0 would decide it alone.
+      if (share.x !== 0) shares.push(share)
     }
-    if (shares.size < k) {
-      throw new Error(`threshold recover: 仅取回 ${shares.size}/${k} 片互异分片,无法重组 wrap_key`)
+
+    let asked = 0
+    while (asked < nodes.length && distinct(shares).length < k) await ask(nodes[asked++])
+    const enough = distinct(shares)
+    if (enough.length < k) {
+      throw new Error(
+        `threshold recover: 仅取回 ${enough.length}/${k} 片互异分片,无法重组 wrap_key`,
+      )
     }
-    return shamirCombine([...shares.values()])
+    const wrapKey = shamirCombine(enough)
+    if (opens(wrapKey)) return wrapKey
+
+    const end = performance.now() + SPARE_MS
+    for (const node of nodes.slice(asked)) {
+      const left = end - performance.now()
+      if (left > 0) await ask(node, left)
+    }
+    for (const damaged of shares) {
+      const others = distinct(shares.filter((share) => share !== damaged)).slice(0, k)
+      const other = others.length < k ? undefined : shamirCombine(others)
+      if (other && opens(other)) return other
+      other?.fill(0)
+    }
+    return wrapKey
   }
 
   async function backup({ nodes, shares, meta }: Shares, gate: Gate): Promise<void> {
@@ -96,10 +137,16 @@ export function createThresholdClient({ httpPostJson }: Pick<JsonClient, 'httpPo
     buildWeb3Gate,
     buildOidcGate,
 
-    recoverSharesWeb3: ({ gate, eph, ...quorum }: Quorum & { gate: WalletGate; eph: KeyPair }) =>
-      recover(quorum, { web3: gate }, eph),
-    recoverSharesOidc: ({ gate, eph, ...quorum }: Quorum & { gate: OidcGate; eph: KeyPair }) =>
-      recover(quorum, { oidc: gate }, eph),
+    recoverSharesWeb3: ({
+      gate,
+      eph,
+      ...quorum
+    }: RecoveryQuorum & { gate: WalletGate; eph: KeyPair }) => recover(quorum, { web3: gate }, eph),
+    recoverSharesOidc: ({
+      gate,
+      eph,
+      ...quorum
+    }: RecoveryQuorum & { gate: OidcGate; eph: KeyPair }) => recover(quorum, { oidc: gate }, eph),
 
     async recoverWeb3({ signer, ...quorum }: Quorum & { signer: WalletSigner }) {
       const { eph, gate } = await buildWeb3Gate(signer, 'read')

@@ -107,6 +107,17 @@ export function createRecovery(ports: RecoveryPorts) {
     }
   }
 
+  /** Before somebody is asked for a password that may not exist, the key has to be beyond doubt. */
+  function isKeyOf(backup: BackupBlobs, wrapKey: Uint8Array, password: string): boolean {
+    try {
+      wipeAccountIk(open(backup, Uint8Array.from(wrapKey), password).ik)
+      return true
+    } catch (error) {
+      if (error instanceof NeedPasswordError) return false
+      throw error
+    }
+  }
+
   /** A store that merely does not hold the account calls it invalid too, but has no key of it. */
   async function isRevoked(ik: KeyPair, did: string): Promise<boolean> {
     const { accountIkPub, valid } = await ports.storeGetAccountIK(did)
@@ -159,7 +170,8 @@ export function createRecovery(ports: RecoveryPorts) {
       console.log(`[recover-${owner.kind}] store 无该身份备份 → 视为未注册`)
       return null
     }
-    const { ik, salt } = open(backup, await login.recoverKey(), password)
+    const wrapKey = await login.recoverKey((key) => isKeyOf(backup, key, password))
+    const { ik, salt } = open(backup, wrapKey, password)
     try {
       const did = didFromAccountSeed(login.seedFrom(salt))
       if (await isRevoked(ik, did)) {

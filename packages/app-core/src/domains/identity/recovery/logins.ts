@@ -62,7 +62,8 @@ export interface ProvenLogin {
   /** Of the backup, in base64. */
   readonly index: string
   readonly gating: BackupGating
-  recoverKey(): Promise<Uint8Array>
+  /** `opens` tells whether a key is the right one: a damaged share makes another. */
+  recoverKey(opens?: (wrapKey: Uint8Array) => boolean): Promise<Uint8Array>
   /** What the account is named by. */
   seedFrom(salt: string): bigint
 }
@@ -99,7 +100,7 @@ export function proveOidc(
   return {
     index: bytesToB64(thresholdIndexOidc(kind, sub, aud, iss)),
     gating: toStoreOidcGating(gate),
-    recoverKey: () => client.recoverSharesOidc({ ...quorum, gate, eph }),
+    recoverKey: (opens) => client.recoverSharesOidc({ ...quorum, gate, eph, opens }),
     seedFrom: (salt) => accountSeedOidc(kind, sub, aud, iss, salt),
   }
 }
@@ -115,7 +116,7 @@ export async function proveWallet(
   return {
     index: bytesToB64(thresholdIndexWallet(signer.address)),
     gating: toStoreWalletGating(gate),
-    recoverKey: () => client.recoverSharesWeb3({ ...quorum, gate, eph }),
+    recoverKey: (opens) => client.recoverSharesWeb3({ ...quorum, gate, eph, opens }),
     seedFrom: (salt) => accountSeedWallet(login.address, salt),
   }
 }
