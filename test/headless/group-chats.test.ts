@@ -1,7 +1,8 @@
+import { parseReply } from '@quorl/app-core/domains/message'
 import { shortDid } from '@quorl/app-core/lib'
 import { describe, expect, it, vi } from 'vitest'
 import type { GroupMediaCommand, MentionCandidate } from '../../src/bridge/groups/index.ts'
-import { eventually, openNetwork, refused, signedIn } from './chats.ts'
+import { eventually, openNetwork, refused, restart, signedIn } from './chats.ts'
 import type { Desk } from './desk.ts'
 import { given } from './forms.ts'
 import { type GroupChat, type GroupMessage, openGroup } from './group-chat.ts'
@@ -60,6 +61,35 @@ describe.each(['group', 'privacy'] as const)('in a %s', (kind) => {
     const secrets = kind === 'privacy' ? keysAndAccounts(bob) : []
     expect(secrets.filter((secret) => told.includes(secret))).toEqual([])
   })
+})
+
+it('answers in a privacy group what is not loaded any more after a restart', async () => {
+  const net = await openNetwork()
+  const { desk } = await signedIn(net)
+  const alice = await found(desk, 'privacy')
+  await alice.canWrite()
+  alice.write('question')
+  const { id, ts } = await eventually(
+    () => alice.rows().find(({ status }) => status === 'sent') ?? expect.fail('it has not left'),
+  )
+  const chat = await openGroup(alice)
+  const { message } = await chat.find('question')
+  await chat.run({ action: 'begin-reply', messageId: message.id })
+  await chat.run({ action: 'set-text', text: 'answer' })
+  for (let seq = 1; seq <= 30; seq++) {
+    const order = { l: ts + seq, c: 0, dev: 'b'.repeat(64), seq }
+    const row = { id: `${order.dev}:${seq}`, fromMe: false, text: `text ${seq}`, ts, order }
+    desk.data().messages.persistMsg(chat.scope.conversationId, row)
+  }
+
+  const again = memberOf(await restart(net, desk), alice.groupId)
+  await again.canWrite()
+  const next = await openGroup(again)
+  const target = { available: true, summary: 'question' }
+  await eventually(async () => expect((await next.view()).composer).toMatchObject({ target }))
+  await next.run({ action: 'submit-composer' })
+  const quote = { id, digest: 'question' }
+  await eventually(() => expect(parseReply(again.texts().at(-1) ?? '')?.quote).toMatchObject(quote))
 })
 
 it('takes in a privacy group only the names that this chat gave', async () => {

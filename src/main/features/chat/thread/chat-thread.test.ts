@@ -100,6 +100,32 @@ describe('the composer', () => {
     expect(await composerOf(again)).toEqual({ mode: 'text', text: 'yes ' })
   })
 
+  it('answers what is not loaded any more after a restart, unless it was deleted', async () => {
+    const { net, desk, peer, chat, ids } = await alone(40)
+    const [messageId, deletedId] = ids
+    await chat.run({ action: 'begin-reply', messageId })
+    await chat.run({ action: 'set-text', text: 'yes' })
+    const next = await restart(net, desk)
+    const again = await openOnly(next)
+    const target = { messageId, author: shortDid(peer), summary: 'text 1', available: true }
+    await eventually(async () => expect(await composerOf(again)).toMatchObject({ target }))
+    await again.run({ action: 'submit-composer' })
+    const sent = { body: { text: 'yes' }, reply: { messageId, summary: 'text 1' } }
+    await eventually(async () => expect((await again.rows()).at(-1)).toMatchObject(sent))
+
+    await next.core().messages.loadOlderMessages(again.conversationId)
+    await again.run({ action: 'begin-reply', messageId: deletedId })
+    await again.run({ action: 'set-text', text: 'no' })
+    await again.run({ action: 'delete-local', messageId: deletedId })
+    const last = await openOnly(await restart(net, next))
+    const gone = { text: 'no', target: { available: false, summary: '消息已删除' } }
+    await eventually(async () => expect(await composerOf(last)).toMatchObject(gone))
+    await last.run({ action: 'submit-composer' }, 'refused')
+    const failed = { status: 'failed', error: { code: 'ERR_MESSAGE_NOT_FOUND' } }
+    const view = { composer: gone, operations: { refused: failed } }
+    await eventually(async () => expect(await last.view()).toMatchObject(view))
+  })
+
   it('quotes the beginning of what it answers, and nothing that was deleted', async () => {
     const { desk, peer, chat } = await alone(0)
     const messageId = receive(desk, peer, 1, 'x'.repeat(70))

@@ -115,16 +115,27 @@ export function openThread<Snapshot, Command extends { readonly action: string }
     kind.maySend(open)
   }
 
-  function getMessage(messageId: string, action?: MessageAction): ChatMessage {
-    const { conversation } = readConversation()
-    const row = rowOf(conversation, messageId) ?? rowOf(conversation, newIds.get(messageId) ?? '')
-    if (!row || !kind.isShown(row, conversation)) {
+  function allowed(row: ChatMessage | undefined, action?: MessageAction): ChatMessage {
+    if (!row || !kind.isShown(row, readConversation().conversation)) {
       throw new DesktopSessionError('ERR_MESSAGE_NOT_FOUND')
     }
     if (action && !describeMessage(row).actions.includes(action)) {
       throw new DesktopSessionError('ERR_FORBIDDEN')
     }
     return row
+  }
+
+  function loadedMessage(messageId: string): ChatMessage | undefined {
+    const { conversation } = readConversation()
+    return rowOf(conversation, messageId) ?? rowOf(conversation, newIds.get(messageId) ?? '')
+  }
+
+  async function findMessage(messageId: string, action?: MessageAction): Promise<ChatMessage> {
+    const loaded = loadedMessage(messageId)
+    if (loaded) return allowed(loaded, action)
+    const stored = await data.messages.findStoredRows(scope.conversationId, [messageId])
+    const row = stored.find(({ id }) => id === messageId)
+    return allowed(row, action)
   }
 
   function run<A extends keyof CommandOf>(command: CommandOf[A], requestId: string) {
@@ -137,7 +148,8 @@ export function openThread<Snapshot, Command extends { readonly action: string }
   const thread: ThreadPorts = {
     ...surroundings,
     readConversation,
-    getMessage,
+    getMessage: (messageId, action) => allowed(loadedMessage(messageId), action),
+    findMessage,
     authorOf: kind.authorOf,
     senderOf: (row, open) => kind.senderOf(row, open, data),
     mentions: kind.mentions,

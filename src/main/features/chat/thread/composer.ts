@@ -27,6 +27,13 @@ type EditProgress =
   | { readonly status: 'editing' | 'saving' }
   | { readonly status: 'failed'; readonly error: { readonly code: ErrorCode } }
 
+/** Without a row it is being looked for, or gone. */
+interface Above {
+  readonly id: string
+  readonly isSought: boolean
+  readonly row?: ChatMessage
+}
+
 const DIGEST_LENGTH = 60
 
 const EMPTY: Input = { text: '', mentions: [] }
@@ -34,10 +41,13 @@ const EDITING: EditProgress = { status: 'editing' }
 
 /** What the user is writing: a text, an answer, or another wording of an earlier message. */
 export const createComposer: CreateThreadFeature = (thread) => {
-  const { readConversation, getMessage, authorOf, senderOf, actions, maySend, mentions } = thread
+  const { readConversation, getMessage, findMessage, authorOf, senderOf, mentions } = thread
+  const { actions, maySend, notify } = thread
   const { prefs, serverTimeNow } = thread.data
   /** Blanks are no draft: they stay here, with what they answer. */
   let emptyInput = EMPTY
+  /** What the draft answers, where that stands above the loaded rows. */
+  let above: Above | undefined
   let edit: EditText | undefined
   let progress: EditProgress = EDITING
   let lastComposerSendRequestId: string | undefined
@@ -57,8 +67,20 @@ export const createComposer: CreateThreadFeature = (thread) => {
     if (progress.status === 'saving') throw new DesktopSessionError('ERR_BUSY')
   }
 
-  function quote(messageId: string, open = readConversation()): ReplyQuote {
-    const row = rowOf(open.conversation, messageId)
+  async function lookAbove(id: string): Promise<void> {
+    above = { id, isSought: true }
+    const row = await findMessage(id).catch(() => undefined)
+    if (above?.id !== id) return
+    above = { id, isSought: false, row }
+    notify()
+  }
+
+  function quote(messageId: string, open: OpenConversation): ReplyQuote {
+    const loaded = rowOf(open.conversation, messageId)
+    if (loaded || !open.conversation.hasMore) above = undefined
+    else if (above?.id !== messageId) void lookAbove(messageId)
+    const row = loaded ?? above?.row
+    if (!row && above?.isSought) return { messageId, available: true, summary: '', author: '' }
     return {
       messageId,
       available: row !== undefined,
@@ -75,11 +97,11 @@ export const createComposer: CreateThreadFeature = (thread) => {
   async function saveEdit(
     send: ChatActions['edit'],
     messageId: string,
-    text: string,
+    text: string | Promise<string>,
   ): Promise<void> {
     progress = { status: 'saving' }
     try {
-      await send(readConversation().conversation.id, messageId, text)
+      await send(readConversation().conversation.id, messageId, await text)
       startEdit(undefined)
     } catch (error) {
       progress = { status: 'failed', error: { code: codeOf(error) } }
@@ -94,37 +116,52 @@ export const createComposer: CreateThreadFeature = (thread) => {
   }
 
   /** An anonymous quote is made anew: what stood there before is not looked at. */
-  function editedQuote(quote: Quote): Quote {
-    const open = readConversation()
-    const { conversation } = open
-    if (conversation.kind !== 'privacy') return quote
-    return quoteFor(rowOf(conversation, quote.id), quote.id, open)
+  async function withNewQuote(text: string, { id }: Quote): Promise<string> {
+    const row = await findMessage(id).catch(() => undefined)
+    return frameReply(text, quoteFor(row, id, readConversation()))
   }
 
   function submitEdit(messageId: string, text: string): Promise<void> | undefined {
     assertNotSaving()
     const { summary, quote } = messageContent(getMessage(messageId, 'edit'))
     if (text !== summary) {
-      const wire = quote ? frameReply(text, editedQuote(quote)) : text
-      return saveEdit(actions().edit, messageId, wire)
+      const isAnonymous = readConversation().conversation.kind === 'privacy'
+      const answer = (to: Quote) => (isAnonymous ? withNewQuote(text, to) : frameReply(text, to))
+      return saveEdit(actions().edit, messageId, quote ? answer(quote) : text)
     }
     startEdit(undefined)
   }
 
-  function send(requestId: string, { text, mentions: saved, replyToMessageId }: Input): void {
+  function send(requestId: string, { text, mentions: saved }: Input, answered?: ChatMessage): void {
     const open = readConversation()
     const { conversation } = open
     let wire = mentions?.frame(text, saved) ?? text.trim()
-    if (replyToMessageId) {
-      const row = getMessage(replyToMessageId, 'reply')
+    if (answered) {
       // An answer is plain text, with those whom it names as others know them.
       const words = parseMention(wire)?.text ?? wire
-      wire = frameReply(words.trim(), quoteFor(row, row.id, open))
+      wire = frameReply(words.trim(), quoteFor(answered, answered.id, open))
     }
     actions().sendText(conversation.id, wire)
     const isAdded = readConversation().conversation.messages !== conversation.messages
     if (isAdded) lastComposerSendRequestId = requestId
     save(EMPTY)
+  }
+
+  /** `found`: what is answered, once it was looked for. */
+  function submit(requestId: string, found?: ChatMessage): void | Promise<void> {
+    maySend()
+    const draft = input()
+    const { text } = edit ?? draft
+    if (text.trim() === '') throw new DesktopSessionError('ERR_EMPTY_TEXT')
+    if (exceedsChatTextLimit(text)) throw new DesktopSessionError('ERR_MESSAGE_TOO_LONG')
+    if (edit) return submitEdit(edit.messageId, text.trim())
+    const { replyToMessageId: id } = draft
+    if (!id) return send(requestId, draft)
+    if (id === found?.id) return send(requestId, draft, found)
+    const { conversation } = readConversation()
+    const isAbove = !rowOf(conversation, id) && conversation.hasMore
+    if (!isAbove) return send(requestId, draft, getMessage(id, 'reply'))
+    return findMessage(id, 'reply').then((row) => submit(requestId, row))
   }
 
   function view(open: OpenConversation): ComposerView {
@@ -178,15 +215,7 @@ export const createComposer: CreateThreadFeature = (thread) => {
         else save({ ...input(), replyToMessageId: undefined })
       },
 
-      'submit-composer'(_, requestId) {
-        maySend()
-        const draft = input()
-        const { text } = edit ?? draft
-        if (text.trim() === '') throw new DesktopSessionError('ERR_EMPTY_TEXT')
-        if (exceedsChatTextLimit(text)) throw new DesktopSessionError('ERR_MESSAGE_TOO_LONG')
-        if (edit) return submitEdit(edit.messageId, text.trim())
-        send(requestId, draft)
-      },
+      'submit-composer': (_, requestId) => submit(requestId),
     },
   }
 }

@@ -48,6 +48,8 @@ export interface ThreadPorts extends Surroundings {
    * before it left: go on with the row's.
    */
   getMessage(messageId: string, action?: MessageAction): ChatMessage
+  /** The same for one that may stand above the loaded ones. */
+  findMessage(messageId: string, action?: MessageAction): Promise<ChatMessage>
   /** Also for a message that is gone. */
   authorOf(row: ChatMessage | undefined, open: OpenConversation): string
   /** The author's name for the others. */

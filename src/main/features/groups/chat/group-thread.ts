@@ -128,7 +128,15 @@ function createStateView(ids: PageIds, quote: (id: string, open: Conversation) =
       return { ...composer, messageId: ids.message(composer.messageId) }
     }
     if (composer.mode === 'text') return composer
-    return { ...composer, target: quote(composer.target.messageId, conversation) }
+    const { target } = composer
+    // The rows know only what is loaded. The thread has looked above that.
+    const isAbove = target.available && !rowOf(conversation, target.messageId)
+    return {
+      ...composer,
+      target: isAbove
+        ? { ...target, messageId: ids.message(target.messageId) }
+        : quote(target.messageId, conversation),
+    }
   }
 
   function forwardOf(forward: ForwardView): ForwardView {
