@@ -40,16 +40,18 @@ it('shows who is on a contact card', async () => {
   expect(await details.count()).toBe(0)
 })
 
-it('lets only an open invitation of somebody else be taken', async () => {
+it('lets an invitation of somebody else be taken, and again while its owner has not answered', async () => {
   const { page, bubble } = await open(
     { body: invite('open') },
     { body: invite('pending', 0) },
     { body: invite('open'), fromMe: true },
   )
   const notes = page.locator('.identity-note')
-  expect(await notes.allTextContents()).toEqual(['待群主确认', '已发送邀请 · 等待加入'])
+  expect(await notes.allTextContents()).toEqual(['已发送邀请 · 等待加入'])
   expect(await bubble(1).innerText()).toMatch(/^群聊\s+群聊邀请\s/)
-  expect(await page.getByRole('button', { name: '加入群聊' }).count()).toBe(1)
+  for (const name of ['加入群聊', '待群主确认']) {
+    expect(await page.getByRole('button', { name }).count()).toBe(1)
+  }
 })
 
 it('opens the address that a text is about', async () => {

@@ -14,7 +14,7 @@ const LOOKS: Readonly<
   received: {
     open: { label: '加入群聊', actionable: true },
     joined: { label: '✓ 已加入群聊' },
-    pending: { label: '待群主确认' },
+    pending: { label: '待群主确认', actionable: true },
     expired: { label: '邀请已失效' },
   },
   sent: {

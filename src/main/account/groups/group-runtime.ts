@@ -248,11 +248,14 @@ export function createDesktopGroupRuntime(ports: GroupRuntimePorts) {
       /** How an invite card stands, which this device received as a message. */
       inviteFacts(groupId: string, messageId: string, peer?: string) {
         const status = inviteCards.inviteCardLocalStatus(messageId)
+        const hasApplied = status === 'pending'
+        const pending = hasApplied && inviteCards.isApplying(groupId)
+        const wasLetIn = hasApplied && !pending && getMyGroup(groupId) !== undefined
         const isPeer = ({ status, memberRef }: GroupMember) =>
           status === 'active' && didKey(memberRef) === didKey(peer ?? '')
         return {
-          iJoined: inviteCards.inviteCardUsed(messageId),
-          pending: status === 'pending',
+          iJoined: inviteCards.inviteCardUsed(messageId) || wasLetIn,
+          pending,
           revoked: status === 'revoked',
           peerJoined: peer !== undefined && groups.getGroupMembers(groupId).some(isPeer),
         }

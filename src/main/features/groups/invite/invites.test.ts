@@ -190,7 +190,11 @@ it('asks the owner where that is needed, and opens the chat once there is an ans
   expect(applications).toMatchObject([{ memo: 'Hello' }])
   card.close()
   const waiting = await openCard(bob)
-  await waiting.shows({ phase: 'submitted', preview: { mode: 'apply' } })
+  await waiting.shows({ phase: 'preview', preview: { mode: 'apply' } })
+  await waiting.run({ action: 'set-message', message: 'Please' })
+  await waiting.run({ action: 'apply' })
+  await waiting.shows({ phase: 'submitted' })
+  expect(await services.normal.listGroupApplications(groupId)).toMatchObject([{ memo: 'Please' }])
 
   await resolveApplication(groupId, bob.did, true)
   await waiting.shows({ phase: 'open-conversation', reason: 'joined' })

@@ -120,10 +120,9 @@ export function createGroupJoinData(ports: GroupJoinPorts) {
         ...(!link && { memberCount: { status: 'ready', value: count } }),
         mode: needsApproval ? 'apply' : 'direct',
       }
-      const isSent = isPending || inviteCards.inviteCardLocalStatus(messageId) === 'pending'
-      return needsApproval && isSent
-        ? { phase: 'submitted', preview }
-        : { phase: 'preview', preview, message: '' }
+      // Nobody can apply by this card any more.
+      if (outcome === 'invalid') return { phase: 'submitted', preview }
+      return { phase: 'preview', preview, message: '' }
     },
 
     /** Gives the group's conversation. */

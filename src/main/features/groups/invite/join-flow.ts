@@ -31,7 +31,12 @@ export function createGroupJoinFlow(options: GroupJoinFlowOptions): FormFlow<Gro
   let isChecking = false
   let isOutdated = false
 
-  const isWaiting = () => !flow.isClosed && flow.data.phase === 'submitted'
+  /** An earlier application may still wait while the user writes another. */
+  function isWaiting(): boolean {
+    const state = flow.data
+    if (flow.isClosed || state.phase === 'submitted') return !flow.isClosed
+    return state.phase === 'preview' && state.preview.mode === 'apply'
+  }
 
   /** Looks whether the owner has let the account in. */
   async function check(): Promise<void> {

@@ -31,7 +31,7 @@ it('remembers of each card what became of it', async () => {
   }
 })
 
-it('applies once, and again only after a failure or an end', async () => {
+it('applies once at a time, until the owner has decided', async () => {
   const { cards } = await cardsOf(ALICE)
   const submit = vi.fn(async () => {})
   const apply = () => cards.submitInviteApplication(ALICE, GROUP, 'card', submit)
@@ -39,9 +39,10 @@ it('applies once, and again only after a failure or an end', async () => {
   await expect(apply()).rejects.toThrow('offline')
   expect(await cards.hasPendingInviteApplication(ALICE, GROUP)).toBe(false)
   await Promise.all([apply(), apply()])
-  await apply()
   expect(submit).toHaveBeenCalledTimes(2)
-  expect(cards.inviteCardLocalStatus('card')).toBe('pending')
+  expect([cards.inviteCardLocalStatus('card'), cards.isApplying(GROUP)]).toEqual(['pending', true])
+  await apply() // it may have been refused meanwhile
+  expect(submit).toHaveBeenCalledTimes(3)
 
   const finish = vi.fn(() => true)
   const settle = () =>
@@ -51,6 +52,5 @@ it('applies once, and again only after a failure or an end', async () => {
   expect(await cards.hasPendingInviteApplication(ALICE, GROUP)).toBe(true)
   await Promise.all([settle(), settle()])
   expect(finish).toHaveBeenCalledTimes(2)
-  await apply()
-  expect(submit).toHaveBeenCalledTimes(3)
+  expect(cards.isApplying(GROUP)).toBe(false)
 })

@@ -94,7 +94,6 @@ export function createInviteCardState(kv: Pick<Kv, 'get' | 'set'>) {
     cardId: string,
     submit: () => Promise<unknown>,
   ): Promise<void> {
-    if (await hasPendingInviteApplication(did, groupId)) return
     await submit()
     await change(did, (next) => {
       next.set(slotOf(groupId), 'pending')
@@ -126,6 +125,8 @@ export function createInviteCardState(kv: Pick<Kv, 'get' | 'set'>) {
     /** The account joined through it. That counts before its status. */
     inviteCardUsed: (cardId: string): boolean => used.has(cardId),
     inviteCardLocalStatus: (cardId: string): InviteCardStatus => entries.get(cardId) ?? 'open',
+    /** Whether the loaded account waits for the group's owner. */
+    isApplying: (groupId: string): boolean => entries.has(slotOf(groupId)),
 
     markInviteCardPending: (did: string, cardId: string) => mark(did, cardId, 'pending'),
     markInviteCardRevoked: (did: string, cardId: string) => mark(did, cardId, 'revoked'),
@@ -146,7 +147,7 @@ export function createInviteCardState(kv: Pick<Kv, 'get' | 'set'>) {
 
     hasPendingInviteApplication,
 
-    /** Sends one only if none waits. One that fails may be sent again. */
+    /** Whoever was refused is never told, so they may apply again while one seems to wait. */
     submitInviteApplication(
       did: string,
       groupId: string,
