@@ -18,7 +18,7 @@ export interface TargetSection {
 interface SearchView {
   readonly query: string
   readonly results: LoadState<readonly TargetSection[]>
-  /** Everybody who was ever found, by id: those who are chosen may have left the list. */
+  /** Everybody who was ever found, by id. Nothing can be sent to those who have left the list. */
   readonly known: ReadonlyMap<string, ForwardTarget>
 }
 
@@ -57,9 +57,15 @@ export function createForwardSearch({ targets }: TargetSource) {
       return
     }
     const sections = answers.filter((answer) => typeof answer !== 'string')
-    const known = new Map(view.get().known)
-    for (const target of sections.flatMap((section) => section.targets))
-      known.set(target.id, target)
+    const before = view.get()
+    const known = new Map(before.known)
+    if (before.query.trim() === '') {
+      for (const [id, target] of known) known.set(id, { ...target, selectable: false })
+    }
+    // What is true of a chat holds over what the contacts say.
+    for (const { targets } of sections.toReversed()) {
+      for (const target of targets) known.set(target.id, target)
+    }
     view.update({ results: { status: 'ready', value: sections }, known })
   }
 

@@ -57,6 +57,7 @@ function Dialog({ forward, locale, returnFocus, search, onSubmit, onRetry, onClo
   return (
     <MessageForwardDialog
       results={results}
+      known={known}
       query={query}
       submitting={forward.status !== 'choosing'}
       labels={labels.picker}

@@ -65,15 +65,18 @@ it('lets one choose by keyboard, also what a search hides, but nothing that is r
   await expect.poll(() => page.getByRole('checkbox').count()).toBe(1)
   await box('Bob').click()
   await status('已选 3')
-  // Somebody has blocked Ann meanwhile.
-  await find(page, [person('1', 'Ann', false), person('2', 'Bob')])
-  await page.getByRole('dialog').getByRole('textbox').fill('')
-  await status('已选 2')
+  // Somebody has blocked Ann and removed Carol meanwhile.
+  await find(page, [person('1', 'Ann', false), person('2', 'Bob'), person('5', 'Dan')])
+  for (const query of ['', 'dan']) {
+    await page.getByRole('dialog').getByRole('textbox').fill(query)
+    await status('已选 1')
+  }
+  await box('Dan').click()
   await button('转发').click()
-  await expect.poll(commands).toEqual([{ action: 'submit-forward', targetIds: ['contact-4', '2'] }])
+  await expect.poll(commands).toEqual([{ action: 'submit-forward', targetIds: ['2', '5'] }])
   await show(page, { status: 'sending', batchId: 'b', items: [] })
   await button('发送中').waitFor()
-  expect(await box('Bob').isDisabled()).toBe(true)
+  expect(await box('Dan').isDisabled()).toBe(true)
   await press('Escape')
   await expect.poll(commands).toEqual([{ action: 'close-forward' }])
 })

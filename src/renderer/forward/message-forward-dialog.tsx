@@ -15,6 +15,8 @@ import './message-forward-dialog.css'
 
 interface MessageForwardDialogProps {
   results: LoadState<readonly TargetSection[]>
+  /** Also those whom a search has hidden. */
+  known: ReadonlyMap<string, ForwardTarget>
   query: string
   submitting: boolean
   labels: ForwardLabels['picker']
@@ -40,6 +42,7 @@ function sectionsOf(results: LoadState<readonly TargetSection[]>): readonly Targ
 /** Where the targets are chosen. */
 export function MessageForwardDialog({
   results,
+  known,
   query,
   submitting,
   labels,
@@ -52,17 +55,7 @@ export function MessageForwardDialog({
   /** In the order in which they were checked. */
   const [chosen, setChosen] = useState<readonly string[]>([])
   const sections = useMemo(() => sectionsOf(results), [results])
-  const refused = useMemo(
-    () =>
-      new Set(
-        sections.flatMap(({ targets }) =>
-          targets.filter(({ selectable }) => !selectable).map(({ id }) => id),
-        ),
-      ),
-    [sections],
-  )
-  // Those whom a search has hidden are still meant.
-  const selected = chosen.filter((id) => !refused.has(id))
+  const selected = chosen.filter((id) => known.get(id)?.selectable)
   const checked = new Set(selected)
 
   const toggle = useCallback(
