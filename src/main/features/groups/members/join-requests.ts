@@ -111,6 +111,22 @@ export function createJoinRequests(flow: MembersFlow, isLeaving: () => boolean) 
   return {
     isPending,
     load,
+
+    /** Names and pictures come after the requests. */
+    update(): void {
+      const { requests } = view()
+      if (requests?.status !== 'ready') return
+      let isSame = true
+      const value = requests.value.map((row) => {
+        const id = applications.idOf(row.id)
+        if (id === undefined) return row
+        const look = data.applicantLook(id)
+        if (look.name === row.name && look.avatarUrl === row.avatarUrl) return row
+        isSame = false
+        return { ...row, ...look }
+      })
+      if (!isSame) change({ requests: { status: 'ready', value } })
+    },
     changed,
 
     /** What is being read is of no use any more. */

@@ -28,6 +28,9 @@ export interface Roster {
 /** Its id names the applicant. */
 export type Application = JoinRequestRow
 
+const applicationId = (did: string, appliedAt: number): string => JSON.stringify([did, appliedAt])
+const applicantOf = (id: string): string => JSON.parse(id)[0]
+
 export type MuteDuration = Extract<GroupMembersCommand, { action: 'mute-members' }>['duration']
 
 const MINUTE = 60_000
@@ -199,7 +202,7 @@ export function createGroupMembersData(account: MembersAccount) {
         .filter((each) => each.groupId === groupId && isValidDid(each.applicantDid))
         .map(({ applicantDid, appliedAt = 0, memo }) => {
           const did = canonicalDid(applicantDid)
-          const id = JSON.stringify([did, appliedAt])
+          const id = applicationId(did, appliedAt)
           return { id, did, appliedAt, ...lookOf(did), ...(memo && { message: memo }) }
         })
     }
@@ -315,6 +318,9 @@ export function createGroupMembersData(account: MembersAccount) {
         watchApplicants(open.map(({ did }) => did))
         return open.map(({ did, ...application }) => application)
       },
+
+      /** How the applicant looks by now: whoever is new gets a name after a while. */
+      applicantLook: (id: string) => lookOf(applicantOf(id)),
 
       /** Whose messages these are, by key and code name. */
       async author(senderKey: string): Promise<{ readonly key: string; readonly label: string }> {

@@ -143,6 +143,7 @@ export function createGroupMembersFlow({ scope, data, handle, serverTimeNow }: M
     try {
       checkAccess()
       if (isRosterView) roster.project()
+      if (isRequestsView) requests.update()
     } catch (error) {
       if (!flow.isClosed && !hasCode(error, 'ERR_BUSY')) readFailed('roster', error)
     }

@@ -161,7 +161,9 @@ it('shows the owner who wants to join, in all windows, and lets them in or not',
   const ver = await normal.ensureInvite(groupId, group.desk.data().accountDid)
   const applicants: Member[] = []
   for (const memo of ['first', 'second', 'third']) {
-    const { desk } = await signedIn(net)
+    const phone = net.phone.createAccount()
+    net.phone.present(phone, { nickname: `the ${memo}` })
+    const { desk } = await signedIn(net, phone)
     await groupsOf(desk).services.normal.applyToJoin(groupId, ver, memo)
     applicants.push(memberOf(desk, groupId))
   }
@@ -171,7 +173,13 @@ it('shows the owner who wants to join, in all windows, and lets them in or not',
     const { requests } = await one.view()
     return requests?.status === 'ready' ? requests.value : []
   }
-  await eventually(async () => expect(await messages()).toHaveLength(3))
+  await eventually(async () =>
+    expect((await messages()).map(({ name }) => name)).toEqual([
+      'the first',
+      'the second',
+      'the third',
+    ]),
+  )
   const [first] = await messages()
   const decision = { action: 'approve', requestId: first?.id ?? '' } as const
   const answers = await Promise.all([
