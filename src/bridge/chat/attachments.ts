@@ -1,5 +1,8 @@
 import type { ErrorCode } from '../contract/errors.ts'
 
+/** In UTF-16 code units. */
+export const CAPTION_MAX_LENGTH = 1000
+
 /** Files that the user has chosen, before they are sent. The page never learns where they lie. */
 export interface ChatFileSelection {
   readonly selectionId: string

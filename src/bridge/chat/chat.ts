@@ -16,6 +16,7 @@ import {
   variants,
 } from '../contract/rules.ts'
 import { isChatSession } from '../contract/sessions.ts'
+import { CAPTION_MAX_LENGTH } from './attachments.ts'
 import type { ThreadSnapshot } from './thread.ts'
 
 export const validCommand = variants('action', {
@@ -39,7 +40,7 @@ export const validCommand = variants('action', {
   'retry-forward': { batchId: id },
   'close-forward': {},
   'stage-attachments': { selectionId: id },
-  'set-caption': { text: plainText(0, 1000) },
+  'set-caption': { text: plainText(0, CAPTION_MAX_LENGTH) },
   'submit-attachments': {},
   'cancel-attachments': {},
   download: { assetId: id, intent: oneOf('open', 'save-as', 'background') },

@@ -1,9 +1,10 @@
 /** Open conversations, and what the page shows and does in them. */
-export type {
-  AttachmentDraft,
-  AttachmentPlanGroup,
-  ChatFileAsset,
-  ChatFileSelection,
+export {
+  type AttachmentDraft,
+  type AttachmentPlanGroup,
+  CAPTION_MAX_LENGTH,
+  type ChatFileAsset,
+  type ChatFileSelection,
 } from './attachments.ts'
 export {
   type ChatClient,

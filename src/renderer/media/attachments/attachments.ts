@@ -1,10 +1,8 @@
-import type { AttachmentDraft } from '../../../bridge/chat/index.ts'
+import { type AttachmentDraft, CAPTION_MAX_LENGTH } from '../../../bridge/chat/index.ts'
 import type { BridgeResult, ErrorCode } from '../../../bridge/index.ts'
 import type { ChatFilesClient, FilePaste, FilePick } from '../../../bridge/media/index.ts'
 import { attachmentErrorMessage, type OpenChat } from '../../chat/index.ts'
 import { createStore } from '../../state/index.ts'
-
-const LONGEST_CAPTION = 1000
 
 interface AttachmentsView {
   /** Files are being chosen. */
@@ -114,7 +112,7 @@ export function createAttachments({ thread, place }: OpenChat, files: ChatFilesC
 
     setCaption(text: string): void {
       const of = firstGroup(draftOf())
-      const kept = text.replaceAll('\0', '').slice(0, LONGEST_CAPTION)
+      const kept = text.replaceAll('\0', '').slice(0, CAPTION_MAX_LENGTH)
       if (of !== undefined) view.update({ caption: { of, text: kept } })
     },
 

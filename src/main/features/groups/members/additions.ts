@@ -1,9 +1,13 @@
+import type { MEMBER_CAP } from '@quorl/app-core/domains/group/services'
 import { canonicalDid } from '@quorl/app-core/lib'
 import { GROUP_MEMBER_CAP } from '../../../../bridge/groups/index.ts'
 import { DesktopSessionError } from '../../../desktop/session-error.ts'
 import type { MembersFlow } from './members-form.ts'
 import { requireModeration } from './moderation.ts'
 import { trackWrite } from './operations.ts'
+
+/** The page's limit has to be the core's, or this does not compile. */
+const CAP: typeof MEMBER_CAP = GROUP_MEMBER_CAP
 
 /** Contacts come into the group, all that the page names or those before one that fails. */
 export function createAdditions(flow: MembersFlow) {
@@ -29,7 +33,7 @@ export function createAdditions(flow: MembersFlow) {
     }
     const targets = picked.filter(({ did }) => !members.has(did))
     if (targets.some(({ selectable }) => !selectable)) throw new DesktopSessionError('ERR_ARGUMENT')
-    if (members.size + targets.length > GROUP_MEMBER_CAP) {
+    if (members.size + targets.length > CAP) {
       throw new DesktopSessionError('ERR_GROUP_MEMBER_LIMIT')
     }
     return targets

@@ -46,8 +46,8 @@ export {
   type GroupInviteState,
 } from './invites/invite-state.ts'
 export { createMemberLabel } from './member-label.ts'
-export { createGroupMuteRules, PERMANENT_UNTIL } from './mute-rules.ts'
-export { newGroupId } from './new-group-id.ts'
+export { createGroupMuteRules } from './mute-rules.ts'
+export { MEMBER_CAP, newGroupId } from './new-group-id.ts'
 export {
   createNormalGroupService,
   type GroupMetaPatch,
