@@ -108,11 +108,10 @@ type Provided = ConversationTimeline &
   }
 
 /** Those without a type here are known to whoever binds them. */
-export type MessageCommands = {
-  readonly [Command in Name]: Command extends keyof Provided
-    ? Provided[Command]
-    : (...args: unknown[]) => unknown
-}
+export type MessageCommands = Readonly<
+  Pick<Provided, Name & keyof Provided> &
+    Record<Exclude<Name, keyof Provided>, (...args: unknown[]) => unknown>
+>
 
 /** Each call finds the function that is bound by then; without one it fails. */
 const commandsOf = (state: MessageState): MessageCommands =>
