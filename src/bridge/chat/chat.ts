@@ -83,6 +83,8 @@ export const isAnsweredAtEnd = ({ action }: { readonly action: string }): boolea
 /** Where a message can go to: a conversation, or a contact with whom there is none yet. */
 export interface ForwardTarget {
   readonly id: string
+  /** Under which a contact was listed before there was a chat, and can still be meant. */
+  readonly formerId?: string
   readonly name: string
   readonly kind: 'direct' | 'group' | 'privacy'
   /** Whether something can be sent there now. */

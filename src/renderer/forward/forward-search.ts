@@ -64,7 +64,10 @@ export function createForwardSearch({ targets }: TargetSource) {
     }
     // What is true of a chat holds over what the contacts say.
     for (const { targets } of sections.toReversed()) {
-      for (const target of targets) known.set(target.id, target)
+      for (const target of targets) {
+        known.set(target.id, target)
+        if (target.formerId) known.set(target.formerId, target)
+      }
     }
     view.update({ results: { status: 'ready', value: sections }, known })
   }

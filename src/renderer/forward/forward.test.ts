@@ -65,15 +65,17 @@ it('lets one choose by keyboard, also what a search hides, but nothing that is r
   await expect.poll(() => page.getByRole('checkbox').count()).toBe(1)
   await box('Bob').click()
   await status('已选 3')
-  // Somebody has blocked Ann and removed Carol meanwhile.
-  await find(page, [person('1', 'Ann', false), person('2', 'Bob'), person('5', 'Dan')])
+  // The chat with Ann was deleted meanwhile, and one with Carol begun.
+  const carol = { ...person('4', 'Carol'), formerId: 'contact-4' }
+  await find(page, [person('2', 'Bob'), person('5', 'Dan')], [carol])
   for (const query of ['', 'dan']) {
     await page.getByRole('dialog').getByRole('textbox').fill(query)
-    await status('已选 1')
+    await status('已选 2')
   }
   await box('Dan').click()
   await button('转发').click()
-  await expect.poll(commands).toEqual([{ action: 'submit-forward', targetIds: ['2', '5'] }])
+  const targetIds = ['contact-4', '2', '5']
+  await expect.poll(commands).toEqual([{ action: 'submit-forward', targetIds }])
   await show(page, { status: 'sending', batchId: 'b', items: [] })
   await button('发送中').waitFor()
   expect(await box('Dan').isDisabled()).toBe(true)

@@ -58,9 +58,11 @@ export function createForwardTargets(core: AppCore, data: ConversationData) {
       const words = [remark, nickname, username, didKey(did), name]
       if (state === 'blocked' || !words.some((word) => word?.toLowerCase().includes(term)))
         return []
-      const id = open.get(didKey(did)) ?? contactId(did)
+      const formerId = contactId(did)
+      const opened = open.get(didKey(did))
+      const ids = opened ? { id: opened, formerId } : { id: formerId }
       const avatarUrl = data.display?.peerAvatarUrl(did)
-      return { id, name, kind: 'direct', avatarUrl, selectable: true, peerDid: did }
+      return { ...ids, name, kind: 'direct', avatarUrl, selectable: true, peerDid: did }
     })
   }
 
