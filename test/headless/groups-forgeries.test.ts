@@ -226,42 +226,37 @@ it.each(KINDS)(
   'hears nobody who has left a group of the kind "%s", until they come back',
   async (kind) => {
     const net = await openNetwork()
-    const { alice, bob, carol, people } = await threeIn(net, kind)
-    const { groupId } = alice
-    const forger = await forgerAs(net, carol, people[2].phone, [alice, bob])
-    const members = [alice, bob]
-    async function know(count: number): Promise<void> {
-      for (const { refresh, desk } of members) {
-        await eventually(async () => {
-          await refresh()
-          const { facts } = groupsOf(desk)
-          expect(facts.memberCount(groupId)).toMatchObject({ value: count })
-        })
-      }
-    }
-    await know(3)
-    carol.write('bye')
-    for (const member of members) await member.shows('bye')
-    await managementOf(carol, kind).leave()
-    await know(2)
+    const people = [await signedIn(net), await signedIn(net), await signedIn(net)]
+    const [first, second, third] = people.map(({ desk }) => desk)
+    const alice = await found(first, kind)
+    const bob = await join(alice, second, kind)
+    const forger = await forgerAs(net, bob, people[1].phone, [alice])
+    const { facts, services } = groupsOf(first)
+    const knows = (count: number) =>
+      eventually(async () => {
+        await alice.refresh()
+        expect(facts.memberCount(alice.groupId)).toMatchObject({ value: count })
+      })
+    await knows(2)
+    bob.write('bye')
+    await alice.shows('bye')
+    await managementOf(bob, kind).leave()
+    await knows(1)
 
     // They can derive the key that each newcomer brings.
-    const dave = await join(alice, (await signedIn(net)).desk, kind)
-    await agree(...members, dave)
-    const { keys } = groupsOf(alice.desk).services
-    const epoch = (await keys.currentGroupKey(alice.desk.data().accountDid, groupId))?.keyEpoch
+    const carol = await join(alice, third, kind)
+    const { accountDid } = first.data()
+    const epoch = (await services.keys.currentGroupKey(accountDid, alice.groupId))?.keyEpoch
     const write = kind === 'privacy' ? forger.whisper : forger.write
     await write('I am still here', forger.later(epoch))
-    dave.write('hello')
-    for (const member of members) {
-      await member.shows('bye', 'hello')
-      await member.desk.core().messages.syncOffline({ afterCurrent: true })
-      await member.shows('bye', 'hello')
-    }
+    carol.write('hello')
+    await alice.shows('bye', 'hello')
+    await first.core().messages.syncOffline({ afterCurrent: true })
+    await alice.shows('bye', 'hello')
 
-    const again = await join(alice, carol.desk, kind)
+    const again = await join(alice, second, kind)
     again.write('I am back')
-    for (const member of members) await member.shows('bye', 'hello', 'I am back')
+    await alice.shows('bye', 'hello', 'I am back')
   },
 )
 

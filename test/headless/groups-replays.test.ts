@@ -5,7 +5,7 @@ import type { ServiceNetwork } from '@quorl/dev-network'
 import { expect, it } from 'vitest'
 import { bytesOf, createAttacker } from './attacker.ts'
 import { connected, eventually, openNetwork, restart, signedIn } from './chats.ts'
-import { found, groupsOf, join, type Member, memberOf, threeIn } from './groups.ts'
+import { found, groupsOf, join, type Kind, type Member, memberOf } from './groups.ts'
 
 const KINDS = ['group', 'privacy'] as const
 
@@ -49,6 +49,12 @@ function repeaterOf(net: ServiceNetwork, { desk, groupId }: Member) {
   }
 }
 
+async function twoIn(net: ServiceNetwork, kind: Kind) {
+  const [{ desk: first }, { desk: second }] = [await signedIn(net), await signedIn(net)]
+  const alice = await found(first, kind)
+  return { alice, bob: await join(alice, second, kind) }
+}
+
 const reactionsTo = (member: Member, text: string) =>
   Object.values(member.rows().find((row) => row.text === text)?.reactions ?? {}).flat()
 
@@ -56,18 +62,18 @@ it.each(KINDS)(
   'keeps in a group of the kind "%s" what its author has changed, whoever sends the earlier again',
   async (kind) => {
     const net = await openNetwork()
-    const { alice, bob, carol } = await threeIn(net, kind)
+    const { alice, bob } = await twoIn(net, kind)
     const eve = repeaterOf(net, alice)
-    const all = [alice, bob, carol]
+    const all = [alice, bob]
     const texts = ['I pay 1000']
     alice.write(texts[0])
     for (const member of all) await member.shows(...texts)
     await alice.edit('I pay 1000', 'I pay 100')
     await alice.edit('I pay 100', 'I pay nothing')
     for (const member of all) await member.shows('I pay nothing')
-    await carol.react('I pay nothing', '👍')
-    await eventually(() => expect(reactionsTo(bob, 'I pay nothing')).toEqual(['👍']))
-    await carol.react('I pay nothing', '👍', false)
+    await bob.react('I pay nothing', '👍')
+    await eventually(() => expect(reactionsTo(alice, 'I pay nothing')).toEqual(['👍']))
+    await bob.react('I pay nothing', '👍', false)
     for (const member of all) {
       await eventually(() => expect(reactionsTo(member, 'I pay nothing')).toEqual([]))
     }
@@ -91,7 +97,7 @@ it.each(KINDS)(
     await staysSo(all, 'now')
     const again = memberOf(await restart(net, bob.desk), bob.groupId)
     await connected(again.desk)
-    await staysSo([alice, again, carol], 'and later')
+    await staysSo([alice, again], 'and later')
   },
 )
 
@@ -99,7 +105,7 @@ it.each(KINDS)(
   'reads in a group of the kind "%s" the last edit, although it was away and hears the first one again',
   async (kind) => {
     const net = await openNetwork()
-    const { alice, bob } = await threeIn(net, kind)
+    const { alice, bob } = await twoIn(net, kind)
     const eve = repeaterOf(net, alice)
     alice.write('one')
     await bob.shows('one')

@@ -1,3 +1,4 @@
+import { PERMANENT_UNTIL } from '@quorl/app-core/domains/group'
 import { expect, it } from 'vitest'
 import {
   allSignedIn,
@@ -217,13 +218,21 @@ it.each(KINDS)(
   },
 )
 
-it.each(['everybody', 'one member'])(
-  'has a text from between two mutes of %s, although nobody was there to hear it',
-  async (who) => {
+it.each([
+  ['everybody', false, 0],
+  ['one member', true, 0],
+  ['everybody by an older program', false, PERMANENT_UNTIL],
+])(
+  'has a text from between two mutes of %s, although it was away meanwhile',
+  async (_, isOne, end) => {
     const net = await openNetwork()
     const { alice, bob, carol } = await threeIn(net, 'group')
-    const did = who === 'everybody' ? undefined : carol.desk.data().accountDid
-    const mute = (isMuted: boolean) => managementOf(alice, 'group').mute(isMuted, did)
+    const did = isOne ? carol.desk.data().accountDid : undefined
+    const { normal } = groupsOf(alice.desk).services
+    const mute = (isMuted: boolean) =>
+      isMuted && end
+        ? normal.setGroupMuteAll(alice.groupId, end)
+        : managementOf(alice, 'group').mute(isMuted, did)
     const learns = (member: Member, until: (end: number) => boolean) =>
       eventually(async () => {
         await member.refresh()

@@ -27,6 +27,7 @@ export const PREFERENCES = [
   'group-key-times.v1.',
   'group-leave-times.v1.',
   'group-mute-times.v1.',
+  'group-silenced.v1.',
   'group-visible-from.v1.',
   'group.announcedJoin.v1.',
   'group.keyDebts.v1.',

@@ -19,6 +19,12 @@ export interface MyGroup {
   readonly muted?: boolean
 }
 
+/**
+ * The end of a mute that has none. Older programs give it to each of these mutes, so their members
+ * cannot tell one from the next.
+ */
+export const PERMANENT_UNTIL = Date.UTC(9999, 11, 31)
+
 /** A row in the roster of a normal group. */
 export interface GroupMember {
   readonly groupId: string

@@ -1,5 +1,6 @@
 import { expect, it } from 'vitest'
-import { createGroupMuteRules, PERMANENT_UNTIL } from './mute-rules.ts'
+import { PERMANENT_UNTIL } from '../membership.ts'
+import { createGroupMuteRules } from './mute-rules.ts'
 
 const NOW = 1_000_000
 const CENTURY = 100 * 365 * 86_400_000

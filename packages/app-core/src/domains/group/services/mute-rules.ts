@@ -1,8 +1,7 @@
+import { PERMANENT_UNTIL } from '../membership.ts'
+
 const DAY_MS = 24 * 60 * 60 * 1000
 const YEAR_MS = 365 * DAY_MS
-
-/** The day on which mutes end that have no end. */
-export const PERMANENT_UNTIL = Date.UTC(9999, 11, 31)
 
 export interface Speaker {
   readonly isOwner: boolean

@@ -67,6 +67,10 @@ export const createKeyTimes = (ports: LearntTimesPorts): LearntTimes =>
 export const createMuteTimes = (ports: LearntTimesPorts): LearntTimes =>
   createLearntTimes('group-mute-times.v1', ports)
 
+/** What this device heard while its author was muted, by author and nonce. */
+export const createSilencedTexts = (ports: LearntTimesPorts): LearntTimes =>
+  createLearntTimes('group-silenced.v1', ports)
+
 /** Since when this device knows of each member that they have left, by account or signing key. */
 export const createLeaveTimes = (ports: LearntTimesPorts): LearntTimes =>
   createLearntTimes('group-leave-times.v1', ports)

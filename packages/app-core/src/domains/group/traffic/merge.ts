@@ -224,7 +224,7 @@ export function createGroupMerge(ports: GroupTrafficPorts, parts: MergeParts) {
       console.warn('[merge] 群消息类型未知(见上一条 store 警告),已丢弃 id=', id)
       return
     }
-    if (!fromMe && (await mutes.isSilenced(round, senderDidHex, stampOf(item)))) {
+    if (!fromMe && (await mutes.isSilenced(round, item, stampOf(item), source))) {
       const sender = senderDidHex.slice(0, 8)
       console.warn(`[merge] 发送者处于禁言中,丢弃该群消息 sender=${sender} id=${id}`)
       return

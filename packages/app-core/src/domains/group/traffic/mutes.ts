@@ -1,6 +1,9 @@
 import { didKey, messageOf } from '../../../lib/index.ts'
-import type { GroupMember } from '../membership.ts'
-import { createMuteTimes } from './learnt-times.ts'
+import type { DeviceSession } from '../../identity/device/index.ts'
+import type { MessageSource } from '../../message/chat/receive/index.ts'
+import { type GroupMember, PERMANENT_UNTIL } from '../membership.ts'
+import { createMuteTimes, createSilencedTexts } from './learnt-times.ts'
+import type { GroupMessageItem } from './normal-transport.ts'
 import type { GroupTrafficPorts } from './ports.ts'
 import type { Round } from './round.ts'
 
@@ -10,6 +13,7 @@ type MutePorts = Pick<
 >
 
 const EVERYONE = 'all'
+const SILENCED_MAX = 1_000
 
 /** The mutes of a group as they were last seen, by account. */
 interface Look {
@@ -27,6 +31,7 @@ export type GroupMutes = ReturnType<typeof createGroupMutes>
 export function createGroupMutes(ports: MutePorts) {
   const { serverTimeNow } = ports
   const muteTimes = createMuteTimes(ports)
+  const silenced = createSilencedTexts(ports)
   const looked = new Map<string, Look>()
 
   function lookAt(roster: readonly GroupMember[], all: number): Look {
@@ -40,6 +45,23 @@ export function createGroupMutes(ports: MutePorts) {
     ...Array.from(members, ([accountHex, until]) => `${accountHex}/${until}`),
     ...(all > serverTimeNow() ? [`${EVERYONE}/${all}`] : []),
   ]
+
+  /**
+   * Where all endless mutes have one end, whoever was away cannot tell whether the members could write
+   * in between. What this device heard itself stays silenced, however often it comes.
+   */
+  async function isCertain(
+    until: number,
+    self: DeviceSession,
+    { senderDidHex, nonce, rawGroupId }: GroupMessageItem,
+    source: MessageSource,
+  ): Promise<boolean> {
+    if (until !== PERMANENT_UNTIL) return true
+    const name = `${senderDidHex}/${nonce}`
+    if (source === 'store') return (await silenced.timesOf(self.did, rawGroupId)).has(name)
+    await silenced.learn(self.did, rawGroupId, (known) => [...known.slice(1 - SILENCED_MAX), name])
+    return true
+  }
 
   return {
     /** Called whenever something about the groups has changed. */
@@ -65,7 +87,13 @@ export function createGroupMutes(ports: MutePorts) {
     forget: (): void => looked.clear(),
 
     /** Whether a message that the relay took at this time is to be dropped. */
-    async isSilenced(round: Round, senderHex: string, stampedAt: number): Promise<boolean> {
+    async isSilenced(
+      round: Round,
+      item: GroupMessageItem,
+      stampedAt: number,
+      source: MessageSource,
+    ): Promise<boolean> {
+      const senderHex = item.senderDidHex
       const self = ports.session()
       const { groupId } = round
       const now = serverTimeNow()
@@ -82,9 +110,12 @@ export function createGroupMutes(ports: MutePorts) {
       // It may have been lifted since the roster was read. One with another end is another mute: what
       // was written in between was allowed.
       if (own > now && holds(`${senderHex}/${own}`)) {
-        if ((await round.membership(senderHex))?.muteUntil === own) return true
+        const row = await round.membership(senderHex)
+        if (row?.muteUntil === own && (await isCertain(own, self, item, source))) return true
       }
-      return all > now && holds(`${EVERYONE}/${all}`) && (await round.record()).muteAllUntil === all
+      if (all <= now || !holds(`${EVERYONE}/${all}`)) return false
+      const { muteAllUntil } = await round.record()
+      return muteAllUntil === all && (await isCertain(all, self, item, source))
     },
   }
 }

@@ -5,6 +5,7 @@ import { encodeGroupBundle } from '../../../lib/proto/index.ts'
 import { quiet as silence } from '../../message/chat/receive/testing/scenes.ts'
 import { groupSenderOf } from '../engine.ts'
 import { stepChain } from '../key-chain.ts'
+import { PERMANENT_UNTIL } from '../membership.ts'
 import { buildGroupBundle } from './bundle.ts'
 import { KINDS } from './testing/kinds.ts'
 import { groupPeople, newDisk } from './testing/people.ts'
@@ -211,6 +212,27 @@ describe('a mute', () => {
     await bob.sendGroup(groupId, 'lifted, which alice has not read yet')
     await quiet()
     expect(alice.texts(groupId)).toHaveLength(2)
+  })
+})
+
+describe('an endless mute by an older program', () => {
+  it('holds for those who hear it, and not for what was written while they were away', async () => {
+    const { alice, bob, groupId, clock, quiet } = await aliceAndBob()
+    async function mute(until: number): Promise<void> {
+      clock.ahead += 1000
+      await alice.setGroupMute(groupId, bob.did, until)
+      alice.setGroupMembers(groupId, await alice.listMembers(groupId))
+      clock.ahead += 1000
+    }
+    await mute(PERMANENT_UNTIL)
+    await bob.sendGroup(groupId, 'muted')
+    await quiet()
+    alice.goOffline()
+    await alice.setGroupMute(groupId, bob.did, 0)
+    await bob.sendGroup(groupId, 'allowed')
+    await mute(PERMANENT_UNTIL)
+    await alice.comeBack()
+    expect(alice.texts(groupId)).toEqual(['allowed'])
   })
 })
 
