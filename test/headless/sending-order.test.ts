@@ -108,7 +108,7 @@ it.each(['direct', 'group', 'privacy'] as const)(
 
     await send.picture('picture to forward')
     await arrived(['picture to forward'])
-    net.faults.on({ push: true }, { delay: 300 })
+    net.faults.on({ push: true }, { delay: 150 })
     for (const [nth, steps] of CASES.entries()) {
       const slow = net.faults.on({ path: 'PUT /objects/', times: 1 }, { delay: 1000 })
       const labels: string[] = []

@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto'
+import { frameMedia } from '@quorl/app-core/domains/message'
 import { asList, asRecord, bytesToB64 } from '@quorl/app-core/lib'
-import type { RequestAction, ServiceNetwork } from '@quorl/dev-network'
+import type { PushAction, RequestAction, ServiceNetwork } from '@quorl/dev-network'
 import { expect, it, onTestFinished } from 'vitest'
 import {
   afterLostSessions,
@@ -287,3 +288,33 @@ it.each<[string, Outage]>([
   await Promise.all([writer.caughtUp(), bob.caughtUp()])
   await arrive(bob, writer, texts)
 })
+
+it.each<[string, PushAction]>([
+  ['had not arrived', { code: 'ERR_CALL_NOT_ALLOWED' }],
+  ['had arrived although its writer did not hear so', 'cut-after-applying'],
+])(
+  'tells of a picture that is sent again after a later text that it was read: it %s',
+  async (_, action) => {
+    const { net, alice, bob } = await aliceAndBob()
+    alice.write(bob.did, 'hello')
+    await areAll(alice, bob, 'delivered', ['hello'])
+    await bob.stop()
+    const fault = net.faults.on({ push: true, account: alice.did, times: 1 }, action)
+    const ref = { ck: 'a', nonce: 'b', sha256: 'c', size: 1 }
+    alice.write(bob.did, frameMedia({ ref, mediaType: 'image', mime: 'image/jpeg' }))
+    const statuses = async () => (await alice.written(bob.did)).map(({ status }) => status)
+    await eventually(async () => expect(await statuses()).toEqual(['delivered', 'failed']))
+    expect(fault.hits).toBe(1)
+    alice.write(bob.did, 'later')
+
+    const reader = await comeBack(net, bob)
+    const chat = reader.messages.addConversation(alice.did)
+    reader.messages.markRead(chat)
+    await eventually(async () => expect(await statuses()).toEqual(['read', 'failed', 'read']))
+    const [{ id, messages }] = alice.messages.snapshot()
+    await alice.messages.resend(id, messages[1].id)
+    await eventually(async () => expect(await reader.received(alice.did)).toHaveLength(3))
+    reader.messages.markRead(chat)
+    await eventually(async () => expect(await statuses()).toEqual(['read', 'read', 'read']))
+  },
+)

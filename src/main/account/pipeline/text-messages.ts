@@ -158,7 +158,7 @@ export function createTextMessages(
     ensureConversation: (did, writtenAt) => timeline.addConversation(did, undefined, writtenAt),
     reviveConversation: timeline.reviveConv,
     isForeground: ports.isForeground,
-    sendReadReceipt: reads.fireReadReceipt,
+    sendReadReceipt: reads.sendReadReceipt,
     notifyIncoming: nothing,
     chatDiag: pushLog,
   })

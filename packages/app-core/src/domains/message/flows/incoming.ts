@@ -41,7 +41,8 @@ export interface IncomingPorts extends ReactionPorts, Pick<MessageDeps, 'chatDia
   ensureConversation(peerDid: string, writtenAt: number): string
   reviveConversation(convId: string): void
   isForeground(): boolean
-  sendReadReceipt(conversation: Conversation): void
+  /** `again` has come before, and its writer does not know what has become of it. */
+  sendReadReceipt(conversation: Conversation, again?: ChatMessage): void
   notifyIncoming(notice: IncomingNotice): unknown
 }
 
@@ -147,7 +148,12 @@ export function createIncomingMessages(state: MessageState, ports: IncomingPorts
     const convId = ensureConversation(peerDid, ts)
     ports.reviveConversation(convId)
     const row = newRow(convId, { ...message, fromMe: false })
-    if (!row) return
+    if (!row) {
+      const known = conversationOf(state, convId)
+      const holder = rowOf(known, message.id)
+      if (known && holder && !holder.fromMe) ports.sendReadReceipt(known, holder)
+      return
+    }
     if (ref) {
       noteArrival(convId, row.id)
       void notify({ peerDid, ref, text })

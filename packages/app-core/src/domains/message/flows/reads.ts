@@ -70,8 +70,8 @@ export type MessageReads = ReturnType<typeof createMessageReads>
 
 /** What the user has read, who is told of it, and who may write to the account at all. */
 export function createMessageReads(state: MessageState, ports: ReadPorts) {
-  /** What each sending device has been told, so that nothing is said twice. */
-  const told = new Map<string, number>()
+  /** What each sending device has been told, and its newest row then, so that nothing is said twice. */
+  const told = new Map<string, { readonly seq: number; readonly lastId: string }>()
   /** The conversations as they were when the user read them and nobody could be told. */
   const held = new Map<string, Conversation>()
   const toldReferences = new Map<string, ReadonlySet<string>>()
@@ -93,11 +93,16 @@ export function createMessageReads(state: MessageState, ports: ReadPorts) {
     const marks: ReceiptMark[] = []
     // Anybody can claim a device id: what was said of one author's messages holds for no other's.
     for (const [author, written] of Map.groupBy(rows, ({ senderDid = '' }) => senderDid)) {
-      for (const [deviceHex, seq] of highestBy(written, deviceOf)) {
-        const key = `${scope}|${author}|${deviceHex}`
-        if (seq <= (told.get(key) ?? -1)) continue
-        told.set(key, seq)
-        marks.push({ deviceHex, seq })
+      for (const [device, highest] of highestBy(written, deviceOf)) {
+        const key = `${scope}|${author}|${device}`
+        const { seq = -1, lastId } = told.get(key) ?? {}
+        const own = written.filter((row) => deviceOf(row) === device)
+        const last = own.findLastIndex(({ id }) => id === lastId)
+        // What is sent again has its old number, and stands below what was told.
+        const later = last === -1 ? [] : own.slice(last + 1)
+        const mark = highest > seq ? highest : highestBy(later, deviceOf).get(device)
+        told.set(key, { seq: Math.max(highest, seq), lastId: own.at(-1)?.id ?? '' })
+        if (mark !== undefined) marks.push({ deviceHex: device, seq: mark })
       }
     }
     return marks
@@ -166,6 +171,14 @@ export function createMessageReads(state: MessageState, ports: ReadPorts) {
     void followGroup(conversation, sending, what, () => toldReferences.delete(key))
   }
 
+  function repeatReadReceipt(
+    { did, lastReadTs = 0 }: Conversation,
+    { ts, order }: ChatMessage,
+  ): void {
+    const isTold = ts <= lastReadTs && !ports.privacy().hideReadReceipt && allowsIncomingMsg(did)
+    if (order && isTold) ports.readSender()?.(did, [{ deviceHex: order.dev, seq: order.seq }])
+  }
+
   function fireReadReceipt(conversation: Conversation): void {
     const { id, kind, did, groupId } = conversation
     held.delete(id)
@@ -211,6 +224,12 @@ export function createMessageReads(state: MessageState, ports: ReadPorts) {
     allowsIncomingMsg,
     fireReadReceipt,
     markRead,
+
+    /** Of all that was read, or only of a message that has come again. */
+    sendReadReceipt(conversation: Conversation, again?: ChatMessage): void {
+      if (again) repeatReadReceipt(conversation, again)
+      else fireReadReceipt(conversation)
+    },
 
     /** For when there is a sender again. The privacy settings and blocks of that moment count. */
     sendHeldReadReceipts(): void {

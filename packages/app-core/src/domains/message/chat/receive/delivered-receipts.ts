@@ -46,7 +46,11 @@ export function selectDeliveredReceiptTargets(
 
 /** Tells senders that their messages have arrived, whether or not they could be opened. */
 export function createDeliveredReceipts({ allowsIncomingMsg, sendReceipt }: DeliveredPorts) {
-  const confirmed = new Map<string, number>()
+  /**
+   * By device, up to which number. That can be lower than what it was told before: it does not know
+   * what became of a message that it sends again.
+   */
+  const owed = new Map<string, number>()
   /** One at a time for each device: the next one confirms all that came meanwhile. */
   const sending = new Set<string>()
 
@@ -55,10 +59,9 @@ export function createDeliveredReceipts({ allowsIncomingMsg, sendReceipt }: Deli
     const key = keyOf(target)
     if (sending.has(key)) return
     sending.add(key)
-    let sent = 0
-    for (let seq = target.seq; seq > sent; seq = confirmed.get(key) ?? 0) {
+    for (let seq = owed.get(key); seq !== undefined; seq = owed.get(key)) {
+      owed.delete(key)
       await sendReceipt(peerDid, [{ deviceHex, seq }], 'delivered')
-      sent = seq
     }
     sending.delete(key)
   }
@@ -66,15 +69,15 @@ export function createDeliveredReceipts({ allowsIncomingMsg, sendReceipt }: Deli
   return {
     fireDelivered({ self16 }: DecryptorDeps, messages: readonly ParsedMessage[]): void {
       for (const target of selectDeliveredReceiptTargets(messages, self16, allowsIncomingMsg)) {
-        if (target.seq <= (confirmed.get(keyOf(target)) ?? 0)) continue
-        confirmed.set(keyOf(target), target.seq)
+        const key = keyOf(target)
+        owed.set(key, Math.max(owed.get(key) ?? 0, target.seq))
         void confirm(target)
       }
     },
 
     /** For when another account comes. */
     forget(): void {
-      confirmed.clear()
+      owed.clear()
       sending.clear()
     },
   }
