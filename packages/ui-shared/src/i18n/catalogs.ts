@@ -1,3 +1,4 @@
+import { isolated } from './isolated.ts'
 import { lazyTable } from './locale-table.ts'
 import type { UiLocale } from './locales.ts'
 import { CATALOGS, type Catalog, KEYS } from './packed.ts'
@@ -18,8 +19,9 @@ export const UI_CATALOGS = lazyTable<Readonly<Record<TextKey, string>>>((locale)
 
 export const text = (locale: UiLocale, key: TextKey): string => UI_CATALOGS[locale][key] ?? key
 
-/** Puts values in place of "{name}". They go in as they are, whatever characters they hold. */
+/** Puts values in place of "{name}". Whatever characters they hold, the rest stays as it is. */
 export const fill = (
   template: string,
   values: Readonly<Record<string, string | number | undefined>>,
-): string => template.replace(/\{(\w+)\}/g, (token, name) => String(values[name] ?? token))
+): string =>
+  template.replace(/\{(\w+)\}/g, (token, name) => isolated(String(values[name] ?? token)))

@@ -40,6 +40,18 @@ it.each([
     { title: '$& {title}' },
     'Delete $& {title}?',
   ],
+  [
+    'a name that runs the other way',
+    '与「{x}」的聊天',
+    { x: '\u202eevil' },
+    '与「\u2068\u202eevil\u2069」的聊天',
+  ],
+  [
+    'a name that would leave its place',
+    '{x}: hi',
+    { x: 'א\u2069\u202e' },
+    '\u2068א\u202e\u2069: hi',
+  ],
   ['only what is known', '{m}月{d}日', { m: 3 }, '3月{d}日'],
 ])('fills in %s', (_, template, values, filled) => {
   expect(fill(template, values)).toBe(filled)

@@ -20,6 +20,7 @@ export {
 } from './desktop-login.ts'
 export { DESKTOP_SHELL_TEXT, type ShellLabels } from './desktop-shell.ts'
 export { formatGroupJoinPreviewMembers } from './group-join-preview.ts'
+export { isolated } from './isolated.ts'
 export { localeTable } from './locale-table.ts'
 export {
   type Direction,

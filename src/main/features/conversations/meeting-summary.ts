@@ -1,4 +1,5 @@
 import { asNumber, asRecord, asText } from '@quorl/app-core/lib'
+import { isolated } from '@quorl/ui-shared/i18n'
 import { formatVideoTime } from '../../../bridge/media/index.ts'
 
 const HOUR = 3600
@@ -11,7 +12,7 @@ function durationOf(seconds: number): string {
 /** What a group keeps of one of its meetings, in one line. */
 export function meetingSummary(meeting: unknown, nameOf: (did: string) => string): string {
   const { kind, hostDid, durationSec, participants } = asRecord(meeting)
-  const host = nameOf(asText(hostDid))
+  const host = isolated(nameOf(asText(hostDid)))
   if (kind === 'started') return `${host} 发起了群会议`
   const duration = durationOf(asNumber(durationSec))
   return `群会议已结束 · ${host} 发起 · 时长 ${duration} · ${asNumber(participants)} 人参与`

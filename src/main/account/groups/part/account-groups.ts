@@ -16,6 +16,7 @@ import type { CallPorts } from '@quorl/app-core/domains/message/chat/runtime'
 import { createConvPrefGateway } from '@quorl/app-core/gateways'
 import { messageOf, singleFlight } from '@quorl/app-core/lib'
 import { AccountSyncScope } from '@quorl/protocol-ts'
+import { isolated } from '@quorl/ui-shared/i18n'
 import { DesktopSessionError } from '../../../desktop/session-error.ts'
 import type { AccountContacts } from '../../contacts/index.ts'
 import type { AccountPart, PartPorts } from '../../pipeline/index.ts'
@@ -67,6 +68,7 @@ export function createAccountGroups(
       serverTimeNow,
     }),
   )
+  const labelOf = createMemberLabel(contacts.getContact)
   const surroundings: GroupSurroundings = {
     ...deferred(
       texts,
@@ -77,7 +79,7 @@ export function createAccountGroups(
     ),
     conversationKind,
     appendSystemMessage: (convId, text) => messages.appendSystemMessage(convId, text),
-    memberLabel: createMemberLabel(contacts.getContact),
+    memberLabel: (did) => isolated(labelOf(did)),
     authSnapshot: () => ({ loggedIn: !isStopped, did: accountDid, gen: Number(isStopped) }),
     broadcastGroupSystemMessage: (groupId, text) =>
       inBackground(messages.traffic.broadcastGroupSystem(groupId, text)),
