@@ -133,6 +133,19 @@ describe('scrolling', () => {
   })
 })
 
+it('calls a day by its name once the next one has begun', async () => {
+  const complaints: string[] = []
+  const page = await browser.open('usual', { account: ACCOUNT }, (line) => complaints.push(line))
+  onTestFinished(() => page.close())
+  const timestamp = new Date(2026, 2, 1, 23, 58).getTime()
+  await page.clock.install({ time: timestamp })
+  await openChat(page, [fakeMessage({ text: 'good night', timestamp })])
+  const day = page.locator('.message-day')
+  expect(await day.textContent()).toBe('今天')
+  await page.clock.fastForward('05:00')
+  await expect.poll(() => day.textContent()).toBe('昨天')
+})
+
 describe('bubbles', () => {
   it('are as wide as their text, with the time on its last line where that has room', async () => {
     const texts = { short: '好的', full: '好'.repeat(28), long: '好'.repeat(30) }

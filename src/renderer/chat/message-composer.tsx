@@ -1,6 +1,6 @@
 import { PrimaryButton } from '@quorl/ui-shared/components'
 import { R } from '@quorl/ui-shared/theme'
-import { type KeyboardEvent, useRef, useSyncExternalStore } from 'react'
+import { type ChangeEvent, type KeyboardEvent, useRef, useSyncExternalStore } from 'react'
 import { inOrder, waitingText, wrapped } from '../product-ui/index.ts'
 import { useStore } from '../state/index.ts'
 import { chatText, t } from './chat-text.ts'
@@ -30,6 +30,12 @@ export function MessageComposer({ chat }: { chat: OpenChat }) {
   const { keepCaret } = useComposerText(input, draft)
   const { writing: wholeWords, pressing } = useWholeWords(input)
   useComposerFocus(input, { context, isDisabled, focusRequest, justOpened })
+
+  function change({ target, nativeEvent }: ChangeEvent<HTMLTextAreaElement>): void {
+    const { inputType = '' } = nativeEvent as InputEvent
+    if (inputType.startsWith('history')) void thread.restoreText(target.value)
+    else void thread.changeText(target.value)
+  }
 
   function press(event: KeyboardEvent): void {
     const action = composerKeyAction(event.nativeEvent, canSubmit)
@@ -73,7 +79,7 @@ export function MessageComposer({ chat }: { chat: OpenChat }) {
           placeholder={t('输入消息')}
           aria-label={t('输入消息')}
           disabled={isDisabled}
-          onChange={(event) => thread.changeText(event.target.value)}
+          onChange={change}
           onKeyDown={press}
           {...wholeWords}
         />,

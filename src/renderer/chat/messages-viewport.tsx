@@ -1,6 +1,6 @@
 import { EmptyHint } from '@quorl/ui-shared/components'
 import { startOfDay } from '@quorl/ui-shared/formatters'
-import { useEffect, useLayoutEffect, useRef } from 'react'
+import { useEffect, useLayoutEffect, useRef, useSyncExternalStore } from 'react'
 import { waitingText } from '../product-ui/index.ts'
 import { useStore } from '../state/index.ts'
 import { t } from './chat-text.ts'
@@ -8,10 +8,19 @@ import { MessageList } from './message-list.tsx'
 import { fits, followScrolling } from './messages-scroll.ts'
 import type { OpenChat } from './open-chat.ts'
 
+const MINUTE = 60_000
+
+/** A chat may be open past midnight, and a computer that sleeps keeps no timer until then. */
+function everyMinute(tick: () => void): () => void {
+  const timer = setInterval(tick, MINUTE)
+  return () => clearInterval(timer)
+}
+
 /** Where the messages scroll. */
 export function MessagesViewport({ chat }: { chat: OpenChat }) {
   const { thread } = chat
   const { page, blocks, error, pagingRequestId } = useStore(thread.view)
+  const today = useSyncExternalStore(everyMinute, () => startOfDay(Date.now()))
   const viewport = useRef<HTMLElement>(null)
   const thumb = useRef<HTMLDivElement>(null)
 
@@ -52,7 +61,7 @@ export function MessagesViewport({ chat }: { chat: OpenChat }) {
               <EmptyHint>{error ? t('操作失败') : waitingText(t('加载中…'))}</EmptyHint>
             </div>
           )}
-          {blocks && <MessageList chat={chat} blocks={blocks} today={startOfDay(Date.now())} />}
+          {blocks && <MessageList chat={chat} blocks={blocks} today={today} />}
         </div>
       </section>
       <div className="scroll-track">

@@ -89,6 +89,9 @@ function joined(first: Draft, second: Draft): Draft {
   return { text, mentions: [...(first.mentions ?? []), ...later] }
 }
 
+/** Nobody can undo more steps than that. */
+const MOST_WORDINGS = 1000
+
 export type Thread = ReturnType<typeof createThread>
 
 /**
@@ -114,6 +117,8 @@ export function createThread(
   let typing: { readonly draft: Draft; readonly requestId: string } | undefined
   /** The requests whose outcome a snapshot has yet to tell, and the chat as they found it. */
   const watched = new Map<string, { action: ChatCommand['action']; before?: ThreadPage }>()
+  /** Whom the earlier wordings of the draft have named, by their text. */
+  const named = new Map<string, Draft['mentions']>()
   let isClosed = false
   let active: Handle | undefined
   let observation: { close(): void } | undefined
@@ -256,6 +261,12 @@ export function createThread(
     if (view.get().visible) await tellVisible()
   }
 
+  function remember({ text, mentions }: Draft): void {
+    named.delete(text)
+    if (mentions) named.set(text, mentions)
+    if (named.size > MOST_WORDINGS) named.delete(named.keys().next().value ?? '')
+  }
+
   /** Those who were named before an edit, as far as it has left them. */
   function mentionsIn(text: string): Draft['mentions'] {
     const { text: before, mentions } = draft.get()
@@ -264,6 +275,7 @@ export function createThread(
   }
 
   async function changeText(text: string, mentions = mentionsIn(text)): Promise<void> {
+    remember(draft.get())
     const requestId = crypto.randomUUID()
     const next = { text, mentions }
     showTyping({ draft: next, requestId })
@@ -291,6 +303,8 @@ export function createThread(
     writing,
     execute,
     changeText,
+    /** Undo and redo bring a wording back, with all whom it named. */
+    restoreText: (text: string) => changeText(text, named.get(text)),
     loadOlder,
     /** Outside the program. */
     async openLink(url: string): Promise<void> {

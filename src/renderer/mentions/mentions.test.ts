@@ -56,6 +56,39 @@ it('offers members at an "@", names the chosen one, and keeps the name through e
   expect(await named()).toEqual([])
 })
 
+it('names again whom undo and redo bring back', async () => {
+  const { page, input, list, named, sent } = await open()
+  await page.keyboard.type('hi @Lil')
+  await list.waitFor()
+  await page.keyboard.press('Enter')
+  await page.keyboard.type('there')
+  const whole = 'hi @Lily there'
+  const mention = { key: 'key of Lily', start: 3, end: 8 }
+
+  /** Undoes or repeats until the text is that again. */
+  const until = (keys: string, text: string) =>
+    expect
+      .poll(
+        async () => {
+          if ((await input.inputValue()) !== text) await page.keyboard.press(keys)
+          return input.inputValue()
+        },
+        { timeout: 30_000 },
+      )
+      .toBe(text)
+
+  for (let letter = 0; letter < 8; letter++) await page.keyboard.press('Backspace')
+  expect(await named()).toEqual([])
+  await until('Control+z', whole)
+  expect(await named()).toEqual(['@Lily'])
+  await until('Control+z', '')
+  await until('Control+Shift+z', whole)
+  expect(await named()).toEqual(['@Lily'])
+  await expect
+    .poll(async () => (await sent()).at(-1))
+    .toEqual({ action: 'set-group-text', text: whole, mentions: [mention] })
+})
+
 it('stays closed where Escape closed it, and opens for another "@"', async () => {
   const { page, list, input } = await open()
   await page.keyboard.type('@')
