@@ -1,5 +1,5 @@
 import { type ComponentProps, useState } from 'react'
-import { useOnce } from '../product-ui/index.ts'
+import { isEnter, useOnce } from '../product-ui/index.ts'
 
 export interface RemarkFormProps {
   value: string
@@ -43,7 +43,7 @@ export function useRemarkForm({
       if (!busy) onDraftChange(currentTarget.value)
     },
     onKeyDown(event) {
-      if (event.key !== 'Enter' || event.nativeEvent.isComposing) return
+      if (!isEnter(event)) return
       event.preventDefault() // or it also presses whatever has the focus once the dialog is gone
       submit()
     },

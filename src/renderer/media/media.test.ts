@@ -136,7 +136,7 @@ it('steps and closes by keyboard, and leads back to the picture', async () => {
   const viewer = page.getByRole('dialog', { name: '韩梅梅' })
   await page.locator('.viewer-thumbnail').click()
   expect(await asked(1)).toEqual([{ action: 'download', assetId: 'a/0', intent: 'open' }])
-  const displayUrl = 'data:image/svg+xml,<svg xmlns="http://www.w3.org/2000/svg"/>'
+  const displayUrl = await page.evaluate(() => document.images[0].src) // one that may be loaded
   await change({ viewer: { status: 'image', assetId: 'a/0', navigation, displayUrl } })
   await page.locator('.viewer-canvas').waitFor()
   for (const key of ['ArrowLeft', 'ArrowRight', 'Escape']) await page.keyboard.press(key)
@@ -202,7 +202,7 @@ it('sends the caption before the files, only if it was changed, and both again i
   // Nothing in the draft says that they were refused, and they may be sent later.
   await told
   await change({ attachments: { ...draft, caption: text } as unknown as Attachments })
-  await send.click()
+  await caption.press('Enter')
   expect(await asked(1)).toEqual([submit])
 
   // The dialog stays until they have left, also where the control that had the focus can't keep it.

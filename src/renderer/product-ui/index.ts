@@ -12,6 +12,7 @@ export { ContactCancelText, ContactConfirmText, DesktopDialogConfirmText } from 
 export { DialogToast } from './dialog-toast.tsx'
 export { drawQr } from './draw-qr.ts'
 export { EmptyState } from './empty-state.tsx'
+export { isEnter } from './enter-key.ts'
 export { focusIfLost } from './focus-if-lost.ts'
 export { followLeaving } from './follow-leaving.ts'
 export { GroupAvatar } from './group-avatar.tsx'

@@ -1,5 +1,6 @@
 import { loginAsset } from '@quorl/ui-shared/assets'
 import { AppTextInput } from '@quorl/ui-shared/components'
+import { isEnter } from './enter-key.ts'
 import { Picture, type PictureProps } from './picture.tsx'
 import './search-field.css'
 
@@ -33,8 +34,8 @@ export const SearchField = ({
       autoCapitalize="none"
       autoCorrect="off"
       spellCheck={false}
-      onKeyDown={({ key, nativeEvent }) => {
-        if (key === 'Enter' && !nativeEvent.isComposing) onEnter?.()
+      onKeyDown={(event) => {
+        if (isEnter(event)) onEnter?.()
       }}
     />
   </div>

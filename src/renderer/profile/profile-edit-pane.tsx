@@ -2,6 +2,7 @@ import { AppTextInput, TextFontProvider } from '@quorl/ui-shared/components'
 import { FontFamily } from '@quorl/ui-shared/theme'
 import { type KeyboardEvent, useId } from 'react'
 import type { ProfileEditorState } from '../../bridge/profile/index.ts'
+import { isEnter } from '../product-ui/index.ts'
 import { useController, useStore } from '../state/index.ts'
 import type { OwnProfile } from './own-profile.ts'
 import type { ProfileText } from './profile-text.ts'
@@ -59,8 +60,7 @@ function Field({ text, editor, labels, onCancel }: FieldProps) {
   }
 
   function press(event: KeyboardEvent): void {
-    // The key may only have chosen what an input method proposed.
-    if (event.key !== 'Enter' || event.nativeEvent.isComposing) return
+    if (!isEnter(event)) return
     event.preventDefault()
     save()
   }

@@ -23,9 +23,14 @@ export function createConversationActions(
       command = { ...target, action: 'set-muted', value: !row.muted }
     } else command = { ...target, action }
 
+    const { selectedId, unlisted } = view.get()
+    const closes = selectedId === conversationId && (action === 'hide' || action === 'delete')
+    // Before it is gone: an open chat would tell that it has failed.
+    if (closes) leaveChat(conversationId)
     const answer = await client.perform(command)
-    if (!answer.ok) fail(answer.error.code)
-    else if (action === 'hide' || action === 'delete') leaveChat(conversationId)
+    if (answer.ok) return
+    fail(answer.error.code)
+    if (closes && view.get().selectedId === undefined) view.update({ selectedId, unlisted })
   }
 
   function leaveChat(conversationId: string): void {

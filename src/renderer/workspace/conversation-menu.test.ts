@@ -75,6 +75,26 @@ it('deletes by keyboard what the user confirms, and closes the chat with it', as
   expect(await focused()).toContain('王芳')
 })
 
+it('closes a chat before it is hidden, and opens it again where that fails', async () => {
+  const { page, row, choose } = await open()
+  const held = await page.evaluateHandle(() => {
+    const { promise, resolve } = Promise.withResolvers<undefined>()
+    program.conversations.client.perform = async () => {
+      await promise
+      return { ok: false, error: { code: 'ERR_CONVERSATIONS_COMMAND' } }
+    }
+    return { answer: () => resolve(undefined) }
+  })
+  await row('李雷').click()
+  const composer = page.getByRole('textbox', { name: '输入消息' })
+  await composer.waitFor()
+  await row('李雷').click({ button: 'right' })
+  await choose('隐藏会话')
+  await page.getByText('选择一个聊天').waitFor()
+  await held.evaluate(({ answer }) => answer())
+  await composer.waitFor()
+})
+
 it('offers nothing while the list loads anew', async () => {
   const { page, row, menu } = await open()
   const load = () =>

@@ -77,6 +77,9 @@ export function GroupCreateDetailsDialog({
           setName(text)
           control.rename(text)
         }}
+        onEnter={() => {
+          if (name.trim() !== '' && !isBusy && !isChoosing) control.submit()
+        }}
       />
       <AppText as="p">{labels.members(draft.selectedContactIds.length + 1)}</AppText>
       <DialogToast toasts={control.toasts} locale={locale} />

@@ -73,11 +73,15 @@ it('tells of a name what fits, however an input method spells it', async () => {
   const spelled = { text: 'zhoumo', selectionStart: 6, selectionEnd: 6 }
   await method.send('Input.imeSetComposition', spelled)
   expect(await name.inputValue()).toContain('zhoumo')
+  await press('Enter') // chooses what the input method proposes
   await method.send('Input.insertText', { text: '末' })
+  await press('Enter')
+  await page.getByText('正在创建群聊').waitFor()
   const sent = await page.evaluate(() => program.groupCreation.commands)
-  expect(sent).toEqual(
-    ['周'.repeat(28), `${'周'.repeat(28)}末`].map((name) => ({ action: 'set-name', name })),
-  )
+  expect(sent).toEqual([
+    ...['周'.repeat(28), `${'周'.repeat(28)}末`].map((name) => ({ action: 'set-name', name })),
+    { action: 'submit' },
+  ])
 }, 60_000)
 
 /** A form for a privacy group that is called "a". */

@@ -6,7 +6,7 @@ import {
   type GroupJoinPreview,
   type GroupJoinState,
 } from '../../../bridge/groups/index.ts'
-import { DesktopDialog, DialogToast, waitingText } from '../../product-ui/index.ts'
+import { DesktopDialog, DialogToast, isEnter, waitingText } from '../../product-ui/index.ts'
 import { useStore } from '../../state/index.ts'
 import { GroupFace } from './group-face.tsx'
 import type { GroupJoin } from './group-join.ts'
@@ -119,9 +119,8 @@ interface JoinMessageProps {
 function JoinMessage({ control, state, labels }: JoinMessageProps) {
   const [text, setText] = useState('message' in state ? state.message : '')
 
-  function press({ key, keyCode, nativeEvent }: KeyboardEvent): void {
-    // An input method may take the key for itself, which some tell by this number alone.
-    if (key === 'Enter' && !nativeEvent.isComposing && keyCode !== 229) control.submit()
+  function press(event: KeyboardEvent): void {
+    if (isEnter(event)) control.submit()
   }
 
   return (

@@ -1,7 +1,7 @@
 import { type ReactNode, useEffect, useEffectEvent, useRef } from 'react'
 import type { AttachmentDraft } from '../../../bridge/chat/index.ts'
 import { t } from '../../chat/index.ts'
-import { DesktopDialog, WORKSPACE_LOCALE } from '../../product-ui/index.ts'
+import { DesktopDialog, isEnter, WORKSPACE_LOCALE } from '../../product-ui/index.ts'
 import { AttachmentItem } from './attachment-item.tsx'
 import { attachmentText } from './attachment-text.ts'
 import './attachment-confirm-dialog.css'
@@ -88,6 +88,9 @@ export function AttachmentConfirmDialog({
         value={caption}
         disabled={isBusy}
         onChange={(event) => onCaptionChange(event.target.value)}
+        onKeyDown={(event) => {
+          if (isEnter(event)) void submit()
+        }}
       />
     </DesktopDialog>
   )

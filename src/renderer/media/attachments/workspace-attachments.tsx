@@ -1,4 +1,5 @@
 import { shellAsset } from '@quorl/ui-shared/assets'
+import { formatFileNameForDisplay } from '@quorl/ui-shared/formatters'
 import { type ClipboardEvent, type DragEvent, type ReactNode, useEffect, useState } from 'react'
 import type { AttachmentDraft } from '../../../bridge/chat/index.ts'
 import { attachmentErrorMessage, type OpenChat } from '../../chat/index.ts'
@@ -24,7 +25,7 @@ function feedbackOf(draft: Exclude<AttachmentDraft, { status: 'closed' }>): Reac
   const { status, plan, selection } = draft
   if (status === 'submitting' && plan.length > 1) return waitingText('正在按顺序发送附件…')
   if (status === 'failed') return attachmentErrorMessage(draft.error.code)
-  const names = selection.rejected.map(({ name }) => name)
+  const names = selection.rejected.map(({ name }) => formatFileNameForDisplay(name))
   return names.length > 0 && `${names.join('、')} 无法作为所选类型发送，已跳过。`
 }
 
