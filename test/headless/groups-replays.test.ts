@@ -5,6 +5,7 @@ import type { ServiceNetwork } from '@quorl/dev-network'
 import { expect, it } from 'vitest'
 import { bytesOf, createAttacker } from './attacker.ts'
 import { connected, eventually, openNetwork, restart, signedIn } from './chats.ts'
+import { startDoomable } from './doomable.ts'
 import { found, groupsOf, join, type Kind, type Member, memberOf } from './groups.ts'
 
 const KINDS = ['group', 'privacy'] as const
@@ -155,6 +156,41 @@ it.each(KINDS)(
     for (const [at, author] of [alice, also, alice, also, also, alice].entries()) {
       await author.edit(`${at}`, `${at + 1}`)
       for (const member of all) await member.shows(`${at + 1}`)
+    }
+  },
+)
+
+it.each(KINDS)(
+  'has each change in a group of the kind "%s", wherever a program dies that hears of it',
+  async (kind) => {
+    const net = await openNetwork()
+    const { alice, bob } = await twoIn(net, kind)
+    alice.write('0')
+    await bob.shows('0')
+    await bob.desk.stop()
+    let program = await startDoomable(net, bob.desk, /^rows/)
+
+    for (let writes = 0, hasDied = true; hasDied; writes++) {
+      const hearing = memberOf(program.desk, bob.groupId)
+      const text = `${writes + 1}`
+      async function change(): Promise<void> {
+        await alice.edit(`${writes}`, text)
+        await alice.react(text, '👍', writes % 2 === 0)
+      }
+      let changes = Promise.resolve()
+      hasDied = await program.dieDuring(writes, async (until) => {
+        changes = change()
+        await until(() => expect(hearing.texts()).toEqual([text]))
+        await until(() => expect(reactionsTo(hearing, text)).toEqual(reactionsTo(alice, text)))
+        await program.desk.data().messages.flushWrites()
+      })
+      await changes
+      program = await startDoomable(net, program.desk, /^rows/)
+      const back = memberOf(program.desk, bob.groupId)
+      await back.shows(text)
+      const place = [back.conversation()?.id ?? '', [back.idOf(text)]] as const
+      await program.desk.data().actions?.reconcile(...place, { cancelled: false })
+      await eventually(() => expect(reactionsTo(back, text)).toEqual(reactionsTo(alice, text)))
     }
   },
 )
