@@ -93,6 +93,41 @@ it('has each text once and in the same session, wherever the receiving process d
   expect(handshakes(net)).toBe(1)
 }, 300_000)
 
+it('never shows what was refused, though the process dies as it comes', async () => {
+  const { net, alice, bob } = await aliceAndBob()
+  alice.write(bob.did, 'hello')
+  await areAll(alice, bob, 'delivered', ['hello'])
+  const texts = ['hello']
+  const block = () => net.state.accounts.get(bob.did)?.blocks.set(alice.did, Date.now())
+  block()
+
+  await dieEverywhere(
+    net,
+    bob,
+    ['dr.chainn'],
+    async (dying) => {
+      dying.doom()
+      alice.write(bob.did, 'refused')
+      dying.start()
+      await dying.caughtUp()
+      await isAtRest(dying)
+    },
+    async (back) => {
+      await back.stop()
+      net.state.accounts.get(bob.did)?.blocks.clear()
+      const open = await comeBack(net, back)
+      texts.push('sorry')
+      alice.write(bob.did, 'sorry')
+      await arrive(open, alice, texts)
+      await open.caughtUp()
+      await isAtRest(open)
+      await arrive(open, alice, texts)
+      await open.stop()
+      block()
+    },
+  )
+}, 300_000)
+
 it('has each text once and in the same session, wherever the sending process dies', async () => {
   const { net, alice, bob } = await aliceAndBob()
   alice.write(bob.did, 'hello')

@@ -32,6 +32,9 @@ function exclusionsOf(value: unknown): Record<string, SeqRange[]> | undefined {
 const isWatermarks = (value: unknown): value is Record<string, number> =>
   isObject(value) && Object.values(value).every(Number.isFinite)
 
+const refusedName = (peerHex: string, senderDev: string, seq: number): string =>
+  `refused:${peerHex}:${senderDev}:${seq}`
+
 export function createReceiptExclusionDao({ dbWrite }: { dbWrite: DbWrite }) {
   return {
     async loadExclusionStates(
@@ -70,6 +73,24 @@ export function createReceiptExclusionDao({ dbWrite }: { dbWrite: DbWrite }) {
       }
       await dbWrite(() => upsert(db, target, row))
     },
+
+    async noteRefused(
+      db: DesktopDatabase,
+      ...message: [peerHex: string, senderDev: string, seq: number]
+    ): Promise<void> {
+      const sql = `INSERT OR REPLACE INTO sync_cursor (scope, cursor, updated_at)
+        VALUES (?, 'refused', 0)`
+      await dbWrite(() => db.runAsync(sql, refusedName(...message)))
+    },
+
+    isRefused: (
+      db: DesktopDatabase,
+      ...message: [peerHex: string, senderDev: string, seq: number]
+    ): Promise<boolean> =>
+      dbWrite(async () => {
+        const sql = 'SELECT 1 FROM sync_cursor WHERE scope = ?'
+        return (await db.getFirstAsync(sql, refusedName(...message))) !== null
+      }),
 
     async loadReceiptCache(
       db: DesktopDatabase,

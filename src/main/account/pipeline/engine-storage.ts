@@ -46,6 +46,8 @@ export function createEngineStorage(
         listPendingByPeer: store.listByPeer,
         loadExclusionStates: (peer) => receipts.loadExclusionStates(db, peer),
         saveExclusionState: (...state) => receipts.saveExclusionState(db, ...state),
+        noteRefused: (...message) => receipts.noteRefused(db, ...message),
+        isRefused: (...message) => receipts.isRefused(db, ...message),
         loadReceiptCache: (...key) => receipts.loadReceiptCache(db, ...key),
         saveReceiptCache: (...cache) => receipts.saveReceiptCache(db, ...cache),
       }

@@ -22,6 +22,8 @@ async function ledger() {
     saveExclusionState: vi.fn((peer, device, state) =>
       rows.saveExclusionState(db, peer, device, state),
     ),
+    noteRefused: (...message) => rows.noteRefused(db, ...message),
+    isRefused: (...message) => rows.isRefused(db, ...message),
     listPendingByPeer: (peerDid) => journal.listPendingByPeer(db, peerDid),
     existingMessageIds: (ids, peerDid) => journal.existingMessageIds(db, ids, peerDid),
     loadReceiptCache: (peer, device, kind) => rows.loadReceiptCache(db, peer, device, kind),
@@ -49,6 +51,8 @@ it('never confirms what was refused, also after a restart', async () => {
   ]
   expect(await before.exclusionsFor(PEER, 'delivered')).toEqual({ [D]: ranges })
   expect(await restart().exclusionsFor(PEER, 'delivered')).toEqual({ [D]: ranges })
+  const known = [10, 11, 14].map((seq) => restart().wasRejected(PEER, D, seq))
+  expect(await Promise.all(known)).toEqual([true, false, true])
   expect(database.saveExclusionState).toHaveBeenCalledTimes(3)
 })
 

@@ -17,6 +17,8 @@ export type ReceiptKind = 'delivered' | 'read'
 export interface ReceiptDatabase {
   loadExclusionStates(peerHex: string): Promise<Record<string, ExclusionState>>
   saveExclusionState(peerHex: string, deviceHex: string, state: ExclusionState): Promise<void>
+  noteRefused(peerHex: string, deviceHex: string, seq: number): Promise<void>
+  isRefused(peerHex: string, deviceHex: string, seq: number): Promise<boolean>
   listPendingByPeer(
     peerDid: string,
   ): Promise<Pick<JournalEntry, 'id' | 'deviceHex' | 'seq' | 'plaintext'>[]>
@@ -93,8 +95,14 @@ export function createReceiptLedger({ accountDidHex, open }: ReceiptLedgerPorts)
     })
 
   return {
-    recordRejected: (peerDid: string, deviceHex: string, seq: number): Promise<void> =>
-      update(peerDid, deviceHex, (state) => noteRejected(state, seq)),
+    async recordRejected(peerDid: string, deviceHex: string, seq: number): Promise<void> {
+      await update(peerDid, deviceHex, (state) => noteRejected(state, seq))
+      await open()?.noteRefused(didKey(peerDid), deviceHex.toLowerCase(), seq)
+    },
+
+    /** Unlike the ranges, this says nothing of messages between two refused ones, which may still come. */
+    wasRejected: async (peerDid: string, deviceHex: string, seq: number): Promise<boolean> =>
+      (await open()?.isRefused(didKey(peerDid), deviceHex.toLowerCase(), seq)) ?? false,
 
     /** For a message that was never shown, and is not waited for any more. */
     recordLost: (peerDid: string, deviceHex: string, seq: number): Promise<void> =>

@@ -7,7 +7,8 @@ import type {
   MessageDeps,
   PendingInboundItem,
 } from '../dependencies.ts'
-import { hasWrapForDevice } from '../wire/index.ts'
+import type { ReceiptLedger } from '../receipts/index.ts'
+import { bytesToDid, hasWrapForDevice } from '../wire/index.ts'
 import type { DecryptorDeps } from './decryptor-deps.ts'
 import { isSpentReceipt, MERGE_MAX } from './journal-policy.ts'
 import { journalUnderOwnIds } from './local-ids.ts'
@@ -24,7 +25,10 @@ import { giveUpOn, type LossPorts } from './placeholder.ts'
 /** How a message came. */
 export type MessageSource = 'store' | 'waku' | 'push'
 
-export interface JournalPorts extends LossPorts, Pick<MessageDeps, 'chatDiag'> {
+export interface JournalPorts
+  extends LossPorts,
+    Pick<ReceiptLedger, 'wasRejected'>,
+    Pick<MessageDeps, 'chatDiag'> {
   /** Null while the account's database is not open. */
   openJournal(ownerDid: string): JournalStore | null
   /** Whether the account that runs now is still that of this device. */
@@ -82,6 +86,20 @@ export function createInboundJournal(ports: JournalPorts) {
     reason: message.failReason ?? null,
     gen: await genOf(deps, message),
   })
+
+  /** Copies of what was refused. They have no row by which the journal would know them. */
+  async function rejectedAmong(
+    messages: readonly ReceivedMessage[],
+  ): Promise<ReadonlySet<ReceivedMessage>> {
+    const rejected = new Set<ReceivedMessage>()
+    for (const message of messages) {
+      const { plaintext, sender, deviceId, seq } = message
+      if (plaintext) continue
+      const isCopy = await ports.wasRejected(bytesToDid(sender), bytesToHex(deviceId), seq)
+      if (isCopy) rejected.add(message)
+    }
+    return rejected
+  }
 
   async function merge(
     { session, self16 }: DecryptorDeps,
@@ -213,8 +231,11 @@ export function createInboundJournal(ports: JournalPorts) {
       if (!sameAccount(deps.session)) {
         throw new Error('account changed: refusing to journal into another account')
       }
-      const kept = released.filter((message) => isKept(message, deps.selfDevKeys.deviceId))
-      if (kept.length === 0) return released
+      const rejected = await rejectedAmong(released)
+      const kept = released.filter(
+        (message) => isKept(message, deps.selfDevKeys.deviceId) && !rejected.has(message),
+      )
+      if (kept.length === 0 && rejected.size === 0) return released
       const store = openJournal(deps.session.did)
       if (!store) throw new Error('account library not open: cannot journal')
 
@@ -223,7 +244,8 @@ export function createInboundJournal(ports: JournalPorts) {
       const named = new Map(kept.map((message, index) => [message, ids.get(entries[index])]))
       return released.map((message) => {
         const own = named.get(message)
-        // A copy of what is on the timeline cannot open, and tells nothing about the session.
+        // A copy of what was dealt with cannot open, and tells nothing about the session.
+        if (rejected.has(message)) return { ...message, failReason: undefined }
         if (own?.isKnown) return { ...message, id: own.id, failReason: undefined }
         return own ? { ...message, id: own.id } : message
       })

@@ -149,6 +149,7 @@ export async function start(
       batches--
       storeRows()
     },
+    wasRejected: async () => false,
     recordLost: async (_: string, deviceHex: string, seq: number) =>
       void log.lost.push(`${deviceHex}:${seq}`),
     appendUndecryptable: (_: string, { id }: { id: string }) => void log.missing.push(id),
