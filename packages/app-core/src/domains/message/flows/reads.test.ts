@@ -53,6 +53,27 @@ it('tells a group what could not be told as soon as there is a connection again'
   expect(send.mock.calls).toEqual(Array(2).fill(['g', [{ deviceHex: 'd1', seq: 5 }]]))
 })
 
+it('tells once of a message that is sent again after later ones, under its old number', () => {
+  const row = (seq: number, ts = seq): ChatMessage => ({
+    id: `d1:${seq}`,
+    fromMe: false,
+    text: 'hi',
+    ts,
+    senderDid: BOB,
+    order: { l: ts, c: 0, dev: 'd1', seq },
+  })
+  const send = vi.fn(async () => {})
+  const { fireReadReceipt } = readsOf({ groupReadSender: () => send })
+  const group = { id: 'c1', kind: 'group', did: '', groupId: 'g', unread: 0 } as const
+  const read = (...messages: ChatMessage[]) => fireReadReceipt({ ...group, messages })
+  read(row(5), row(6))
+  read(row(3), row(5), row(6)) // an older page
+  read(row(3), row(5), row(6), row(4, 7))
+  read(row(3), row(5), row(6), row(4, 7))
+  const marks = [6, 4].map((seq) => ['g', [{ deviceHex: 'd1', seq }]])
+  expect(send.mock.calls).toEqual(marks)
+})
+
 it('tells an anonymous group again what could not be told', async () => {
   const key = 'ab'.repeat(32)
   const row = (seq: number): ChatMessage => ({
