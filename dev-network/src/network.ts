@@ -146,7 +146,8 @@ export async function startServiceNetwork(options: NetworkOptions = {}) {
         push: exchange.push,
         isLost: exchange.isLost,
       })
-      topology.relays.push({ waku, rest, record: await relayRecord(waku, rest, key, now()) })
+      const record = await relayRecord(waku, [waku.address], rest, key, now())
+      topology.relays.push({ waku, rest, record })
     }
     for (let index = 0; index < stores; index++) {
       topology.stores.push(await open({ kind: 'store', index }))

@@ -10,13 +10,13 @@ import type { WakuRelay } from './waku-relay.ts'
  * that nobody has to be asked whether it is true.
  */
 export async function relayRecord(
-  { peerId, address }: WakuRelay,
+  { peerId }: Pick<WakuRelay, 'peerId'>,
+  wakuMultiaddrs: readonly string[],
   rest: Endpoint,
   key: Uint8Array,
   advertisedAt: number,
 ): Promise<Json> {
   const { host, port, scheme } = rest
-  const wakuMultiaddrs = [address]
   const shards = [SHARD]
   const ttlSec = 300
   const region = null

@@ -3,6 +3,7 @@ import {
   createRelayDiscovery,
   createRelaySelection,
   isPermanentLightPushFailure,
+  type RelayRecord,
   type ServerClock,
   type ServiceClient,
   verifyRelayRecord,
@@ -14,6 +15,22 @@ import type { DesktopStorage } from '../../desktop/storage/index.ts'
 
 const WAKU_CLUSTER_ID = 57_180
 const WAKU_SHARD = 0
+
+/**
+ * All of these are dialed at once. Any relay can fill the directory with names of its own: beyond
+ * such a number the others would never have their turn, and whom they name would be flooded.
+ */
+const MAX_ADDRESSES = 50
+const MAX_ADDRESSES_OF_RELAY = 4
+/** Reading one takes more than its length in time. */
+const MAX_ADDRESS_LENGTH = 256
+
+const addressesOf = (relays: readonly RelayRecord[]): string[] =>
+  relays.flatMap(({ wakuMultiaddrs }) =>
+    wakuMultiaddrs
+      .filter(({ length }) => length <= MAX_ADDRESS_LENGTH)
+      .slice(0, MAX_ADDRESSES_OF_RELAY),
+  )
 
 /** How the program reaches its services and relays, and knows their time. */
 export interface NetworkPorts {
@@ -50,7 +67,9 @@ export function createRelayNetwork(
 
   async function peers() {
     const relays = await getRelays()
-    const known = relays.flatMap(({ wakuMultiaddrs }) => wakuMultiaddrs)
+    // The true relays may stand last. Those that answer come first, once all have been asked.
+    if (addressesOf(relays).length > MAX_ADDRESSES) await relaySelector.prewarm(relays)
+    const known = addressesOf(relaySelector.orderByScore(relays)).slice(0, MAX_ADDRESSES)
     const addresses = known.length > 0 ? known : staticPeers
     if (addresses.length === 0) throw new DesktopSessionError('ERR_PAIR_RELAY_UNAVAILABLE')
     return { addresses, preferred: relaySelector.preferredPeerId(relays) }
