@@ -57,7 +57,7 @@ describe.each([
     expect((await restored(await startRecovering(net), person)).did).toBe(person.account.did)
   })
 
-  it.each([undefined, 'horse'])('needs no share that is damaged: password %s', async (password) => {
+  it.each(['', 'horse'])('needs no share that is damaged: password "%s"', async (password) => {
     const person = create(net, { password })
     const [damaged] = [...net.state.shares].slice(-3)
     damaged[1][1] ^= 1
