@@ -1,6 +1,6 @@
 import type { PrivacyRosterMember } from '../../../gateways/index.ts'
 import { didKey, messageOf } from '../../../lib/index.ts'
-import type { GroupMember } from '../membership.ts'
+import type { GroupKind, GroupMember } from '../membership.ts'
 import { createLeaveTimes } from './learnt-times.ts'
 import type { GroupTrafficPorts } from './ports.ts'
 import type { Round } from './round.ts'
@@ -26,7 +26,6 @@ const PRESENT_MS = 60_000
 
 /** Whoever comes back has another stay. In a privacy group, they have another key. */
 const stayName = (senderHex: string, joinedEpoch = 0): string => `${senderHex}/${joinedEpoch}`
-const memberIn = (stay: string): string => stay.slice(0, stay.indexOf('/'))
 
 const membersIn = (roster: Roster): Members =>
   new Map(
@@ -53,6 +52,9 @@ export function createGroupLeavings(ports: LeavingPorts) {
   /** When the store has last said of somebody without a row here that they are a member. */
   const presentAt = new Map<string, number>()
 
+  const note = (did: string, groupId: string, gone: readonly string[]): Promise<void> =>
+    leaveTimes.learn(did, groupId, (left) => [...new Set([...left, ...gone])])
+
   async function rosterOf(did: string, groupId: string): Promise<Roster> {
     const members = ports.getGroupMembers(groupId)
     if (members.length > 0) return members
@@ -70,18 +72,18 @@ export function createGroupLeavings(ports: LeavingPorts) {
     const gone = [...(before?.members ?? [])].flatMap(([name, stay]) =>
       members.has(name) ? [] : stay,
     )
-    await leaveTimes.learn(did, groupId, (left) =>
-      [...left, ...gone].filter((stay) => !members.has(memberIn(stay))),
-    )
+    if (gone.length > 0) await note(did, groupId, gone)
     return members
   }
 
   return {
-    /** Called whenever somebody may have come or gone. Never fails. */
-    async look(): Promise<void> {
-      const self = ports.session()
-      for (const groupId of self ? ports.getMyGroupIds() : []) {
-        await membersOf(self?.did ?? '', groupId).catch((error) =>
+    /** Called whenever somebody may have come to groups of this kind, or gone. Never fails. */
+    async look(kind: GroupKind): Promise<void> {
+      const did = ports.session()?.did
+      for (const groupId of did ? ports.getMyGroupIds() : []) {
+        const isNormal = ports.getGroupMembers(groupId).length > 0
+        if (!did || isNormal !== (kind === 'normal')) continue
+        await membersOf(did, groupId).catch((error) =>
           console.warn('[group] leaving not noted:', messageOf(error)),
         )
       }
@@ -106,7 +108,7 @@ export function createGroupLeavings(ports: LeavingPorts) {
       if (standing !== 'left') return false
       const row = kind === 'normal' ? await round.membership(senderHex) : null
       const stay = stayName(senderHex, row?.joinedEpoch)
-      await leaveTimes.learn(did, groupId, (left) => [...new Set([...left, stay])])
+      await note(did, groupId, [stay])
       const times = await leaveTimes.timesOf(did, groupId)
       return stampedAt > (times.get(stay) ?? Number.POSITIVE_INFINITY)
     },

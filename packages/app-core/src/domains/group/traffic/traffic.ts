@@ -28,7 +28,7 @@ export function createGroupTraffic(ports: GroupTrafficPorts) {
 
   function look(): void {
     mutes.look()
-    void leavings.look()
+    void leavings.look('normal')
   }
 
   return {
@@ -45,7 +45,10 @@ export function createGroupTraffic(ports: GroupTrafficPorts) {
     /** An account runs, and its groups are known. */
     watchGroups(): void {
       stopWatching()
-      const ends = [ports.subscribeMyGroups(look), ports.subscribePrivacyMembers(look)]
+      const ends = [
+        ports.subscribeMyGroups(look),
+        ports.subscribePrivacyMembers(() => void leavings.look('privacy')),
+      ]
       stopWatching = () => {
         for (const end of ends) end()
       }
