@@ -27,8 +27,8 @@ function readFrame(body: Uint8Array): KeyDistFrame | undefined {
 export function createGroupKeyDist(
   ports: GroupKeyPorts,
   requests: GroupKeyRequests,
-  { requestGroupKey }: KeyExchange,
-  { ownerRekey }: KeyDistribution,
+  { membersToAsk, requestGroupKey, sayArrival }: KeyExchange,
+  { followLastJoin, ownerRekey }: KeyDistribution,
 ) {
   const { appliedKeyRecovery: applied } = ports
   /** Keys of one group come in numbers. */
@@ -49,6 +49,26 @@ export function createGroupKeyDist(
     } catch {
       return false
     }
+  }
+
+  /**
+   * Anybody in the group could send each of the others another key, and the newest is the one that is
+   * written with. So whoever has a key follows the joins by themselves, gets the next one from the owner,
+   * and takes from members only what they have asked for.
+   */
+  async function isWanted(
+    self: DeviceSession,
+    senderDid: string,
+    { groupId, keyEpoch }: KeyDistFrame,
+  ): Promise<boolean> {
+    const newest = (await ports.readGroupKeys(self.did, groupId)).at(-1)
+    if (!newest || isSameAccount(senderDid, self.did)) return true
+    const scope = scopeOf(self, groupId)
+    if (keyEpoch < newest.epoch) return requests.hasAsked(scope, senderDid, keyEpoch)
+    await followLastJoin(self, groupId)
+    const held = await ports.readGroupKeys(self.did, groupId)
+    if (held.some(({ epoch }) => epoch === keyEpoch)) return false
+    return requests.isAnswering(scope, senderDid, keyEpoch)
   }
 
   /** A key that was on its way when the account left does not bring the group back. */
@@ -79,7 +99,7 @@ export function createGroupKeyDist(
     ports.clearKeyRecovery(groupId)
     ports.keyRecoveryGate.clear(gateKeyOf(self, groupId, keyEpoch))
     void requests
-      .received(scopeOf(self, groupId), keyEpoch)
+      .received(scopeOf(self, groupId), keyEpoch, group.keyEpoch)
       .catch((error) => console.warn('[group-key-requests]', messageOf(error)))
     ports.refreshGroupSubs()
   }
@@ -138,6 +158,9 @@ export function createGroupKeyDist(
       if (!isOwners && (isHeld || !(await mayPassOn(sender, group, frame)))) {
         return refuse(groupId, '[group-key-dist] 群钥非本群群主/在册成员下发,拒收')
       }
+      if (!isOwners && !known && !(await isWanted(self, sender, frame))) {
+        return refuse(groupId, 'nobody has asked for it')
+      }
       if (!ports.sameAccount(self)) return
       const entry = { epoch: keyEpoch, key }
       try {
@@ -166,13 +189,14 @@ export function createGroupKeyDist(
       ports.refreshGroupSubs()
       const self = ports.session()
       if (!self) return
+      await sayArrival(self, groupId)
       const scope = scopeOf(self, groupId)
       await requests.rejoined(scope)
       if (ownerDid) {
         await requests.round({
           scope,
           need: JOIN_NEED,
-          candidates: [ownerDid],
+          candidates: [ownerDid, ...(await membersToAsk(self, groupId))],
           stillNeeded: () => ports.sameAccount(self),
           publish: (peer) => requestGroupKey(self, groupId, peer),
         })

@@ -29,8 +29,8 @@ export function createGroupKeys(ports: GroupKeyPorts) {
   const memberships = createPrivacyMemberships(ports, debts)
   const privacyKeys = createPrivacyKeys(ports, debts, memberships)
   const recovery = createKeyRecovery(ports, requests, exchange, distribution, privacyKeys)
-  const claims = createPrivacyClaims(ports, memberships, privacyKeys)
   const privacyRequests = createPrivacyRequests(ports, memberships, privacyKeys)
+  const claims = createPrivacyClaims(ports, memberships, privacyKeys, privacyRequests)
   const checks = createPrivacyMembershipChecks(ports, debts, memberships, privacyKeys)
   const { shutOutRemoved } = createRemovalGuard(
     ports,

@@ -1,14 +1,22 @@
-import { bytesToHex, didKey, messageOf } from '../../../lib/index.ts'
+import { bytesToHex, didKey, groupAddr, hexToBytes, messageOf } from '../../../lib/index.ts'
 import { MSG_TYPE } from '../../../lib/proto/index.ts'
 import type { DeviceSession } from '../../identity/device/index.ts'
+import { groupSenderOf } from '../engine.ts'
 import { chainPosition, isJoinSource, type Membership } from '../key-chain.ts'
 import { groupKindOf } from '../records/index.ts'
-import { decodeKeyReqFrame, encodeKeyReqFrame } from '../traffic/index.ts'
+import { decodeKeyReqFrame, encodeKeyReqFrame, publishArrival } from '../traffic/index.ts'
 import type { KeyDistribution } from './distribution.ts'
 import type { GroupKeyPorts } from './ports.ts'
 import { isSameAccount, joinEpochsOf, type KeyServing, membershipOf } from './serving.ts'
 
-const NOTHING = { sent: 0 } as const
+/** What came of a question. Without an epoch, nobody knows whether they are a member. */
+interface Served {
+  readonly sent: number
+  readonly joinedEpoch?: number
+}
+
+const NOTHING: Served = { sent: 0 }
+const MEMBERS_ASKED = 5
 
 export type KeyExchange = ReturnType<typeof createKeyExchange>
 
@@ -26,7 +34,7 @@ export function createKeyExchange(
     did: string,
     known?: Membership,
     onlyEpoch?: number,
-  ): Promise<{ sent: number }> {
+  ): Promise<Served> {
     // In this order: what is here before the store says yes is what the member may have.
     const held = await ports.readGroupKeys(self.did, groupId)
     if (held.length === 0) return NOTHING
@@ -41,19 +49,21 @@ export function createKeyExchange(
       chainPosition('normal', epoch) === joinedEpoch
     let plan = planFor(self, groupId, held, requester)
     if (isNewcomer && isJoinSource(source) && !plan.give.some(isAtJoin)) {
-      const joins = joinEpochsOf(ports.cachedGroupMembers(groupId, self.did))
+      // Others may have come before them, of whom this device has not heard either.
+      const joins = joinEpochsOf(await ports.listMembers(groupId))
       plan = planFor(self, groupId, held, requester, joins)
     }
     const isBeyond = held.every(({ epoch }) => chainPosition('normal', epoch) < joinedEpoch)
     if (isNewcomer && isBeyond && plan.derived.length === 0 && isOwner(groupId)) {
-      if (onlyEpoch !== undefined) return NOTHING
+      if (onlyEpoch !== undefined) return { sent: 0, joinedEpoch }
       // Somebody came in between who is gone again: then the members get a new key.
       await oweGroupKeys(groupId, [did])
-      return { sent: (await settleDebts(self, groupId)).has(didKey(did)) ? 1 : 0 }
+      const paid = await settleDebts(self, groupId)
+      return { sent: paid.has(didKey(did)) ? 1 : 0, joinedEpoch }
     }
     const isPublished = await give(self, groupId, did, plan)
     if (!isPublished && plan.give.length > 0) throw new Error('the keys reached no device')
-    return { sent: plan.give.length }
+    return { sent: plan.give.length, joinedEpoch }
   }
 
   /** Never fails. An owner tries again at the next sync. */
@@ -62,7 +72,7 @@ export function createKeyExchange(
     did: string,
     known?: Membership,
     onlyEpoch?: number,
-  ): Promise<{ sent: number }> {
+  ): Promise<Served> {
     const self = ports.session()
     if (!self) return NOTHING
     try {
@@ -75,17 +85,22 @@ export function createKeyExchange(
       if (isOwner(groupId) && onlyEpoch === undefined) {
         await oweGroupKeys(groupId, [did]).catch((failure) => logFailure(groupId, failure))
       }
-      return NOTHING
+      return { sent: 0, joinedEpoch: known?.joinedEpoch }
     }
   }
 
-  /** The owner's first answer to somebody is when the group learns of them. */
-  async function announceJoin(self: DeviceSession, groupId: string, did: string): Promise<void> {
+  /** The owner's first answer to somebody is when the group learns of them, each time they come. */
+  async function announceJoin(
+    self: DeviceSession,
+    groupId: string,
+    did: string,
+    joinedEpoch: number,
+  ): Promise<void> {
     const group = await ports.getGroup(groupId)
     if (!group || !ports.sameAccount(self) || !isSameAccount(group.ownerDid, self.did)) return
     if (isSameAccount(did, self.did)) return
-    if (await ports.hasAnnouncedJoin(self.did, groupId, did)) return
-    await ports.markAnnouncedJoin(self.did, groupId, did)
+    if (await ports.hasAnnouncedJoin(self.did, groupId, did, joinedEpoch)) return
+    await ports.markAnnouncedJoin(self.did, groupId, did, joinedEpoch)
     if (!ports.sameAccount(self)) return
     const text = `${ports.memberLabel(did)} 通过邀请链接加入群组`
     void ports
@@ -102,9 +117,11 @@ export function createKeyExchange(
       onlyEpoch?: number,
     ): Promise<{ sent: number }> {
       const self = ports.session()
-      const served = await answer(groupId, did, known, onlyEpoch)
-      if (self && isOwner(groupId)) await ports.markAnnouncedJoin(self.did, groupId, did)
-      return served
+      const { sent, joinedEpoch } = await answer(groupId, did, known, onlyEpoch)
+      if (self && joinedEpoch !== undefined && isOwner(groupId)) {
+        await ports.markAnnouncedJoin(self.did, groupId, did, joinedEpoch)
+      }
+      return { sent }
     },
 
     async onGroupKeyReq(sender16: Uint8Array, body: Uint8Array): Promise<void> {
@@ -119,8 +136,33 @@ export function createKeyExchange(
         await ports.upgradeLegacyAnnouncement(self.did, groupId, false)
       }
       if (!ports.sameAccount(self)) return
-      const { sent } = await answer(groupId, did, undefined, epoch)
-      if (sent > 0 && epoch === undefined) await announceJoin(self, groupId, did)
+      const { sent, joinedEpoch } = await answer(groupId, did, undefined, epoch)
+      if (sent === 0 || joinedEpoch === undefined || epoch !== undefined) return
+      await announceJoin(self, groupId, did, joinedEpoch)
+    },
+
+    /** To all who are there, so that they write what this account can read. Never fails. */
+    async sayArrival(self: DeviceSession, groupId: string): Promise<void> {
+      try {
+        const seq = await ports.nextSeq(self.deviceId)
+        const ts = ports.serverTimeNow()
+        const hlc = await ports.advanceSendHlc(bytesToHex(groupAddr(hexToBytes(groupId))), ts)
+        const transport = ports.transport()
+        if (!transport || !ports.sameAccount(self)) return
+        const sender = groupSenderOf(self)
+        await publishArrival({ transport, sender, groupId, seq, hlc, ts })
+      } catch (error) {
+        logFailure(groupId, error)
+      }
+    },
+
+    /** Some of those who have the group's keys beside its owner, who may be away. */
+    async membersToAsk({ did }: DeviceSession, groupId: string): Promise<string[]> {
+      const members = await ports.listMembers(groupId).catch(() => ports.getGroupMembers(groupId))
+      return members
+        .filter(({ status, memberRef }) => status === 'active' && !isSameAccount(memberRef, did))
+        .slice(0, MEMBERS_ASKED)
+        .map(({ memberRef }) => memberRef)
     },
 
     /** Answers the message's number, -1 where nobody was there to ask, null where it failed. */

@@ -45,6 +45,8 @@ export type GroupKeyRequests = ReturnType<typeof createKeyRequests>
 /** Whom a device has asked for a group's keys. Nobody is asked again before they could answer. */
 export function createKeyRequests({ chatKv, serverTimeNow }: KeyRequestPorts) {
   const inTurn = createKeyedQueue()
+  /** Who was asked for whatever they have, until which epoch. An answer may bring two keys. */
+  const answering = new Map<string, { readonly peers: readonly string[]; readonly upTo: number }>()
   const warn = (what: string) => (error: unknown) =>
     console.warn(`[group-key-requests] ${what}:`, messageOf(error))
 
@@ -79,11 +81,25 @@ export function createKeyRequests({ chatKv, serverTimeNow }: KeyRequestPorts) {
     /** Whether anybody was asked. */
     round: (round: Round): Promise<boolean> => inTurn(round.scope, () => ask(round)),
 
-    /** The key of that epoch has come. */
-    received: (scope: string, epoch: number): Promise<void> =>
+    /** Whether a peer was asked for the key of that epoch. */
+    hasAsked: (scope: string, did: string, epoch: number): Promise<boolean> =>
+      inTurn(scope, async () => didKey(did) in asRecord((await read(scope))[`${epoch}`])),
+
+    /** Whether a peer may still be answering a device that had no key at all. */
+    isAnswering: (scope: string, did: string, epoch: number): Promise<boolean> =>
+      inTurn(scope, () => {
+        const { peers = [], upTo = -1 } = answering.get(scope) ?? {}
+        return epoch <= upTo && peers.includes(didKey(did))
+      }),
+
+    /** The key of that epoch has come, while the group was at `storeEpoch`. */
+    received: (scope: string, epoch: number, storeEpoch: number): Promise<void> =>
       inTurn(scope, async () => {
         const needs = Object.entries(await read(scope))
         if (needs.length === 0) return
+        const current = needs.filter(([need]) => need.startsWith(CURRENT))
+        const peers = current.flatMap(([, asked]) => Object.keys(asRecord(asked)))
+        if (peers.length > 0) answering.set(scope, { peers, upTo: storeEpoch })
         const left = needs.filter(([need]) => !need.startsWith(CURRENT) && need !== `${epoch}`)
         if (left.length === 0) await chatKv().remove(keyOf(scope))
         else await chatKv().set(keyOf(scope), Object.fromEntries(left))

@@ -190,24 +190,20 @@ it("takes the owner's key in place of what a member made of it, and so do those 
   await quiet()
   await alice.rekeyGroup(groupId, 0)
 
-  // Bob is faster than the owner, and somebody has written with what follows from his key.
+  // Bob was faster than the owner, and somebody has written with what follows from his key.
   const key = new Uint8Array(32).fill(7)
   const { updatedEpoch } = await alice.updateMembership(groupId, start().did, 'add', 'member')
-  const frame = encodeKeyDistFrame({ groupId, keyEpoch: updatedEpoch, key })
-  await bob.sendPlaintext(carol.did, frame, { messageType: MSG_TYPE.GROUP_KEY_DIST })
-  await quiet()
-  await carol.putGroupKeys(
-    carol.did,
-    groupId,
-    stepChain(key, updatedEpoch, updatedEpoch + 1, groupId),
-  )
+  await carol.putGroupKeys(carol.did, groupId, [
+    { epoch: updatedEpoch, key },
+    ...stepChain(key, updatedEpoch, updatedEpoch + 1, groupId),
+  ])
   expect(Object.keys(await carol.keysOf(groupId))).toHaveLength(3)
 
   await alice.putGroupKey(alice.did, groupId, updatedEpoch, newGroupKey())
   await alice.distributeGroupKey(groupId, [carol.did])
   await quiet()
   expect(await carol.keysOf(groupId)).toEqual(await alice.keysOf(groupId))
-  expect(carol.flushOutboxForGroup).toHaveBeenCalledTimes(3)
+  expect(carol.flushOutboxForGroup).toHaveBeenCalledTimes(2)
 })
 
 it('agrees on one key although two devices of the owner remove somebody at once', async () => {
@@ -255,7 +251,7 @@ it('leaves the key of another own device as it is when somebody is removed once 
   expect(await reaches(bob, groupId, alice)).toBe(false)
 })
 
-it('answers members who ask, tells the group of a newcomer once, and tells strangers nothing', async () => {
+it('answers members who ask, tells the group of each stay once, and tells strangers nothing', async () => {
   const { start, quiet } = await groupPeople()
   const [alice, bob, carol, eve] = [start(), start(), start(), start()]
   const groupId = await makeGroup(alice, bob)
@@ -268,7 +264,14 @@ it('answers members who ask, tells the group of a newcomer once, and tells stran
   }
   expect(await newest(carol, groupId)).toBe(await newest(alice, groupId))
   expect(await eve.keysOf(groupId)).toEqual({})
-  expect(alice.notices).toEqual([`${carol.account.did.slice(7, 10)} 通过邀请链接加入群组`])
+  const notice = `${carol.account.did.slice(7, 10)} 通过邀请链接加入群组`
+  expect(alice.notices).toEqual([notice])
+
+  await carol.leaveGroup(groupId, carol.did)
+  await alice.updateMembership(groupId, carol.did, 'add', 'member')
+  await carol.onGroupJoined(groupId, alice.did)
+  await quiet()
+  expect(alice.notices).toEqual([notice, notice])
 })
 
 it.each([

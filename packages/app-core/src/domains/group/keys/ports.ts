@@ -77,12 +77,7 @@ export interface GroupKeyPorts
     GroupKindPorts,
     Pick<
       GroupGateway,
-      | 'getGroup'
-      | 'getMembership'
-      | 'listMembers'
-      | 'cachedGroupMembers'
-      | 'checkGroupMember'
-      | 'rekeyGroup'
+      'getGroup' | 'getMembership' | 'listMembers' | 'checkGroupMember' | 'rekeyGroup'
     >,
     Pick<
       PrivacyGroupGateway,

@@ -5,6 +5,7 @@ import type { GroupKey } from '../membership.ts'
 import type { GroupKeyPorts } from './ports.ts'
 import type { PrivacyKeys } from './privacy-keys.ts'
 import type { PrivacyMember, PrivacyMemberships } from './privacy-member.ts'
+import type { createPrivacyRequests } from './privacy-requests.ts'
 
 const KEY_BYTES = 32
 
@@ -27,7 +28,11 @@ export function createPrivacyClaims(
   ports: GroupKeyPorts,
   { isStill, memberOf, markStep }: PrivacyMemberships,
   { followJoins }: Pick<PrivacyKeys, 'followJoins'>,
+  { mayAnswerPrivacyKeyReq }: ReturnType<typeof createPrivacyRequests>,
 ) {
+  /** By own signing key: how far an answer may lead that came to a device without any key. */
+  const answeredUpTo = new Map<string, number>()
+
   /** By the roster that was read last. */
   const activeIn = ({ groupId, gk }: PrivacyMember) =>
     ports.cachedPrivacyRoster(groupId, gk).filter((row) => row.status === 'active')
@@ -59,21 +64,28 @@ export function createPrivacyClaims(
   }
 
   /**
-   * The newest key is the one that is written with for good, so a member's word counts only for an
-   * epoch that the group has reached, and only while they are one.
+   * Anybody in the group could seal another key to each of the others, and the newest one is written
+   * with. So a member's word counts only for an epoch that the group has reached, and only while they
+   * are one. Whoever has a key gets the next one by following the joins, or from the owner, and takes
+   * earlier ones that they have asked for. Fails where the store cannot be asked.
    */
   async function mayGive(
-    groupId: string,
+    member: PrivacyMember,
     { signPub }: Signer,
     epoch: number,
-  ): Promise<boolean | 'wait'> {
-    try {
-      const row = await ports.checkPrivacyMember(groupId, hexToBytes(signPub))
-      return row.exists && row.status === 'active' && epoch <= row.keyEpoch
-    } catch (error) {
-      console.warn('[privacy] membership check of a member seal failed:', messageOf(error))
-      return 'wait'
-    }
+    givenAt: number,
+  ): Promise<boolean> {
+    const { self, groupId } = member
+    const read = () => ports.readGroupKeys(self.did, groupId)
+    const row = await ports.checkPrivacyMember(groupId, hexToBytes(signPub))
+    if (!row.exists || row.status !== 'active' || epoch > row.keyEpoch) return false
+    const newest = (await read()).at(-1)
+    if (!newest) answeredUpTo.set(member.signPub, row.keyEpoch)
+    if (!newest || signPub === member.signPub) return true
+    if (epoch < newest.epoch) return mayAnswerPrivacyKeyReq(groupId, givenAt)
+    await followJoins(member, epoch)
+    if ((await read()).some((key) => key.epoch === epoch)) return false
+    return epoch <= (answeredUpTo.get(member.signPub) ?? 0)
   }
 
   /** Whoever has just joined has not read it yet. Nothing where that fails. */
@@ -154,9 +166,14 @@ export function createPrivacyClaims(
       if (held && bytesToHex(held.key) === bytesToHex(claim.key)) return
       const own = activeIn(member).find((row) => row.signPub === signPub)
       if (own && epoch < own.joinedEpoch) return
-      const isAllowed = signer.isOwner || (await mayGive(groupId, signer, epoch))
-      if (isAllowed === 'wait') return 'wait'
-      if (!isAllowed || !(await isStill(member))) return
+      try {
+        const givenAt = message.serverTimestamp || message.timestamp
+        if (!signer.isOwner && !(await mayGive(member, signer, epoch, givenAt))) return
+      } catch (error) {
+        console.warn('[privacy] membership check of a member seal failed:', messageOf(error))
+        return 'wait'
+      }
+      if (!(await isStill(member))) return
 
       await keep(member, signer, { epoch, key: claim.key }, message.serverTimestamp)
       if (repull) void ports.pullGroup(groupId).catch(() => {})

@@ -264,17 +264,11 @@ it("takes the owner's key in place of what a member made of it", async () => {
   const { start, quiet } = await groupPeople()
   const [alice, bob, carol] = [start(), start(), start()]
   const { groupId, ownerGk, join } = await makeGroup(alice)
-  const gk = await join(bob)
-  const { box } = await join(carol)
+  for (const device of [bob, carol]) await join(device)
   await sync(alice, groupId)
   await quiet()
   const { updatedEpoch: epoch } = await alice.rekeyPrivacyGroup(groupId, 3, ownerGk)
-  const place = { groupId, seq: 9, hlc: { l: 1, c: 0 }, ts: 1 }
-  const send = { ...place, transport: bob.transport(), gk }
-  await bob.wire.publishKeyUpdate(send, { epoch, key: newGroupKey() }, [box.publicKey])
-  await quiet()
-  expect(Object.keys(await carol.keysOf(groupId))).toContain(`${epoch}`)
-
+  await carol.putGroupKey(carol.did, groupId, epoch, newGroupKey())
   await alice.putGroupKey(alice.did, groupId, epoch, newGroupKey())
   await alice.distributePrivacyGroupKey(groupId, undefined, true)
   await quiet()

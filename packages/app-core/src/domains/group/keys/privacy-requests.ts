@@ -32,6 +32,8 @@ export function createPrivacyRequests(
   /** Each request comes live and again by pull. The own ones are not for this device to answer. */
   const answered = new Set<string>()
   const requestedAt = new Map<string, number>()
+  /** When the group heard a request of this device last. */
+  const askedAt = new Map<string, number>()
 
   function isNew(id: string): boolean {
     if (answered.has(id)) return false
@@ -48,6 +50,7 @@ export function createPrivacyRequests(
       const send = member && (await nextSend(member))
       if (!send) return
       isNew(requestId(groupId, member.signPub, send.ts))
+      askedAt.set(groupId, send.ts)
       await ports.wire.publishPrivacyKeyReq(send)
       console.log(`[relay-service] ↗ 已发隐私群补钥请求信标 ${group}`)
     } catch (error) {
@@ -121,6 +124,13 @@ export function createPrivacyRequests(
 
   return {
     sendPrivacyKeyReq,
+
+    /** Whether a key that was given at this time may answer a request of this device. */
+    mayAnswerPrivacyKeyReq(groupId: string, givenAt: number): boolean {
+      const asked = askedAt.get(groupId)
+      return asked !== undefined && Math.abs(givenAt - asked) < PRIVACY_KEY_REQ_FRESH_MS
+    },
+
     /** However often it is called, the group hears it rarely. */
     maybeSendPrivacyKeyReq,
 

@@ -12,7 +12,6 @@ const GROUP_KEY_RECOVERY_CONCURRENCY = 2
 export const GROUP_REKEY_FALLBACK_MS = 300_000
 export const ROUNDS_BEFORE_REKEY = 2
 const OWNER_REPLY_WAIT = GROUP_REKEY_FALLBACK_MS / 2
-const MEMBERS_ASKED = 5
 
 export const scopeOf = ({ did, deviceId }: DeviceSession, groupId: string): string =>
   `${did}/${deviceId}/${groupId}`
@@ -41,7 +40,7 @@ export async function missingSince(
 export function createKeyRecovery(
   ports: GroupKeyPorts,
   requests: GroupKeyRequests,
-  { requestGroupKey }: KeyExchange,
+  { membersToAsk, requestGroupKey }: KeyExchange,
   { ownerRekey, settleDebts }: KeyDistribution,
   { payPrivacyDebts }: Pick<PrivacyKeys, 'payPrivacyDebts'>,
 ) {
@@ -54,23 +53,18 @@ export function createKeyRecovery(
     return epoch === undefined ? held.length > 0 : held.some((key) => key.epoch === epoch)
   }
 
-  function requestGroupKeys(
+  async function requestGroupKeys(
     self: DeviceSession,
     groupId: string,
     ownerDid: string,
     need: string,
     epoch?: number,
   ): Promise<boolean> {
-    const own = didKey(self.did)
-    const peers = ports
-      .getGroupMembers(groupId)
-      .filter(({ status, memberRef }) => status === 'active' && didKey(memberRef) !== own)
-      .slice(0, MEMBERS_ASKED)
-    const mustRekeySoon = epoch === undefined && didKey(ownerDid) === own
+    const mustRekeySoon = epoch === undefined && didKey(ownerDid) === didKey(self.did)
     return requests.round({
       scope: scopeOf(self, groupId),
       need,
-      candidates: [ownerDid, self.did, ...peers.map(({ memberRef }) => memberRef)],
+      candidates: [ownerDid, self.did, ...(await membersToAsk(self, groupId))],
       waitCap: mustRekeySoon ? OWNER_REPLY_WAIT : MAX_REPLY_WAIT,
       stillNeeded: async () =>
         !(await hasKey(self, groupId, epoch)) && isEligible(self, groupId) && ports.connected(),

@@ -40,17 +40,39 @@ it('does not write over what it could not read', async () => {
   expect(await kv.get(stored)).toEqual({ g1: 100, g2: 200, g3: 300 })
 })
 
-it('announces nobody who was there at first, and nobody twice', async () => {
+it('announces nobody who was there at first, and no stay twice', async () => {
   const kv = storage()
   const joins = createAnnouncedJoinState(kv)
-  await joins.baselineAnnouncedJoins(ALICE, 'g1', [ALICE])
-  await joins.baselineAnnouncedJoins(ALICE, 'g1', [BOB])
+  await joins.baselineAnnouncedJoins(ALICE, 'g1', [{ memberRef: ALICE, joinedEpoch: 0 }])
+  await joins.baselineAnnouncedJoins(ALICE, 'g1', [{ memberRef: BOB, joinedEpoch: 1 }])
   const areAnnounced = () => {
     const restarted = createAnnouncedJoinState(kv)
-    const dids = [HEX.toUpperCase(), BOB]
-    return Promise.all(dids.map((did) => restarted.hasAnnouncedJoin(ALICE, 'g1', did)))
+    const dids = [HEX.toUpperCase(), BOB, BOB]
+    return Promise.all(
+      dids.map((did, epoch) => restarted.hasAnnouncedJoin(ALICE, 'g1', did, epoch)),
+    )
   }
-  expect(await areAnnounced()).toEqual([true, false])
-  await joins.markAnnouncedJoin(ALICE, 'g1', BOB)
-  expect(await areAnnounced()).toEqual([true, true])
+  expect(await areAnnounced()).toEqual([true, false, false])
+  await joins.markAnnouncedJoin(ALICE, 'g1', BOB, 1)
+  expect(await areAnnounced()).toEqual([true, true, false])
+})
+
+const CAROL = `did:vq:${'ca'.repeat(16)}`
+
+it('takes what an earlier version has announced for the present stay, and no later one', async () => {
+  const kv = storage()
+  const [alice, bob, carol] = [ALICE, BOB, CAROL].map((did) => did.slice('did:vq:'.length))
+  await kv.set(`group.announcedJoin.v1.${alice}`, ['g1|*', `g1|${alice}`, `g1|${bob}`])
+  const joins = createAnnouncedJoinState(kv)
+  const isAnnounced = (did: string, joinedEpoch: number) =>
+    joins.hasAnnouncedJoin(ALICE, 'g1', did, joinedEpoch)
+  expect([await isAnnounced(bob, 3), await isAnnounced(carol, 4)]).toEqual([true, false])
+
+  const present = [
+    { memberRef: BOB, joinedEpoch: 3 },
+    { memberRef: CAROL, joinedEpoch: 4 },
+  ]
+  await joins.baselineAnnouncedJoins(ALICE, 'g1', present)
+  expect([await isAnnounced(bob, 3), await isAnnounced(carol, 4)]).toEqual([true, false])
+  expect(await isAnnounced(bob, 5)).toBe(false)
 })

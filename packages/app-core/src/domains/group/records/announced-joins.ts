@@ -2,11 +2,24 @@ import { asList, didKey } from '../../../lib/index.ts'
 import type { Kv } from '../../../storage/index.ts'
 import { createAccountEntries } from './account-entries.ts'
 
-const joinOf = (groupId: string, memberDid: string): string => `${groupId}|${didKey(memberDid)}`
+/** Whoever comes again has another epoch. */
+const stayOf = (groupId: string, memberDid: string, joinedEpoch: number): string =>
+  `${groupId}|${didKey(memberDid)}|${joinedEpoch}`
 /** Stands for those who were there when the owner first looked. */
-const baselineOf = (groupId: string): string => `${groupId}|*`
+const baselineOf = (groupId: string): string => `${groupId}|*|*`
 
-/** Of whose joining an owner has told the group, so that nobody is announced twice. Never fails. */
+/** Earlier versions noted members, not stays. */
+const formerJoinOf = (groupId: string, memberDid: string): string =>
+  `${groupId}|${didKey(memberDid)}`
+const formerBaselineOf = (groupId: string): string => `${groupId}|*`
+
+/** Somebody who is in the group, and since when. */
+interface Present {
+  readonly memberRef: string
+  readonly joinedEpoch: number
+}
+
+/** Of whose joining an owner has told the group, so that no stay is announced twice. Never fails. */
 export function createAnnouncedJoinState(kv: Pick<Kv, 'get' | 'set'>) {
   const announced = createAccountEntries<true>(kv, {
     keyOf: (account) => `group.announcedJoin.v1.${account}`,
@@ -15,26 +28,46 @@ export function createAnnouncedJoinState(kv: Pick<Kv, 'get' | 'set'>) {
   })
 
   return {
-    async hasAnnouncedJoin(ownDid: string, groupId: string, memberDid: string): Promise<boolean> {
+    async hasAnnouncedJoin(
+      ownDid: string,
+      groupId: string,
+      memberDid: string,
+      joinedEpoch: number,
+    ): Promise<boolean> {
       await announced.load(didKey(ownDid))
-      return announced.get(joinOf(groupId, memberDid)) ?? false
+      if (announced.get(stayOf(groupId, memberDid, joinedEpoch))) return true
+      // Until the owner looks for the first time, what was noted earlier is about the present stay.
+      if (announced.get(baselineOf(groupId))) return false
+      return announced.get(formerJoinOf(groupId, memberDid)) ?? false
     },
 
-    async markAnnouncedJoin(ownDid: string, groupId: string, memberDid: string): Promise<void> {
-      const join = joinOf(groupId, memberDid)
-      await announced.add(didKey(ownDid), () => [[join, true]]).catch(() => {})
+    async markAnnouncedJoin(
+      ownDid: string,
+      groupId: string,
+      memberDid: string,
+      joinedEpoch: number,
+    ): Promise<void> {
+      const stay = stayOf(groupId, memberDid, joinedEpoch)
+      await announced.add(didKey(ownDid), () => [[stay, true]]).catch(() => {})
     },
 
     /** Counts only once for each group. */
     async baselineAnnouncedJoins(
       ownDid: string,
       groupId: string,
-      memberDids: readonly string[],
+      present: readonly Present[],
     ): Promise<void> {
       const baseline = baselineOf(groupId)
-      const joins = [baseline, ...memberDids.map((did) => joinOf(groupId, did))]
       await announced
-        .add(didKey(ownDid), (has) => (has(baseline) ? [] : joins.map((join) => [join, true])))
+        .add(didKey(ownDid), (has) => {
+          if (has(baseline)) return []
+          const isOwed = ({ memberRef }: Present) =>
+            has(formerBaselineOf(groupId)) && !has(formerJoinOf(groupId, memberRef))
+          const stays = present
+            .filter((member) => !isOwed(member))
+            .map(({ memberRef, joinedEpoch }) => stayOf(groupId, memberRef, joinedEpoch))
+          return [baseline, ...stays].map((entry) => [entry, true])
+        })
         .catch(() => {})
     },
   }

@@ -4,6 +4,7 @@ import type { DeviceSession } from '../../identity/device/index.ts'
 import type { MessageSource } from '../../message/chat/receive/index.ts'
 import type { Route } from '../../message/chat/runtime/index.ts'
 import { groupKindOf } from '../records/index.ts'
+import { isArrival } from './arrival.ts'
 import { isGroupReceiptType } from './normal-transport.ts'
 import type { ReceivingParts } from './page-reader.ts'
 import type { GroupTrafficPorts } from './ports.ts'
@@ -28,6 +29,7 @@ export function createGroupIngress(
   ): Promise<boolean> {
     const { messageType } = message
     if (isGroupReceiptType(messageType)) {
+      if (isArrival(message)) ports.forgetNewcomers(groupId)
       if (messageType === MSG_TYPE.READ) await receipts.applyGroupReadReceipt(groupId, message)
       return true
     }
@@ -69,6 +71,7 @@ export function createGroupIngress(
     }
     const request = wire.parsePrivacyKeyReq(message)
     if (request) {
+      ports.forgetNewcomers(groupId)
       ports.answerPrivacyKeyReq(message, request, true)
       return true
     }

@@ -1,4 +1,5 @@
 /** What groups send and receive: sealed, signed, opened, and brought to their conversations. */
+export { publishArrival } from './arrival.ts'
 export {
   type BundleOrigin,
   buildGroupBundle,

@@ -25,8 +25,8 @@ export interface KeyWork {
   shutOutRemoved(groupId: string, kind: GroupKind): Promise<void>
   /** Completes when those who have joined meanwhile can read what is written. Never fails. */
   awaitNewcomers(groupId: string, kind: GroupKind): Promise<void>
-  /** Somebody may have joined unheard. */
-  forgetNewcomers(): void
+  /** Somebody may have joined unheard: this group, or any. */
+  forgetNewcomers(groupId?: string): void
   /** The account goes, and gives out no more keys. */
   forgetLaterDebts(): void
   /** Asks for the normal group's keys, or for that of one epoch. Rarely, however often it is called. */

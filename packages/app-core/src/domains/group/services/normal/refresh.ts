@@ -106,8 +106,7 @@ export function createGroupRefresh(
     inBackground('group', () => backfillMyGroupIndex(ownDid, own, groupId))
     if (didKey(ownerDid) !== didKey(ownDid)) return
     const present = roster.filter(({ status }) => status === 'active')
-    const members = present.map(({ memberRef }) => memberRef)
-    inBackground('group', () => ports.baselineAnnouncedJoins(ownDid, groupId, members))
+    inBackground('group', () => ports.baselineAnnouncedJoins(ownDid, groupId, present))
   }
 
   function takeAbout(groupId: string, { name, avatarRef, muteAllUntil }: GroupRecord): void {

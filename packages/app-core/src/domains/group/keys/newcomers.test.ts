@@ -1,0 +1,66 @@
+import { beforeEach, expect, it, onTestFinished, vi } from 'vitest'
+import { createNewcomerWatch } from './newcomers.ts'
+
+const GROUP = '1'.repeat(32)
+const silent = () => new Promise<never>(() => {})
+
+beforeEach(() => {
+  vi.useFakeTimers()
+  onTestFinished(() => void vi.useRealTimers())
+})
+
+/** A member of a normal group whose newest key here is that of epoch 1. */
+function memberAt(storeEpoch: number) {
+  const getGroup = vi.fn(async (): Promise<object> => ({ keyEpoch: storeEpoch }))
+  const ports = {
+    session: () => ({ did: 'did:vq:a' }),
+    sameAccount: () => true,
+    serverTimeNow: () => Date.now(),
+    readGroupKeys: async () => [{ epoch: 1 }],
+    getGroup,
+  }
+  const debts = { read: async () => ({ removed: new Map() }) }
+  const distribution = { followLastJoin: async () => true }
+  const memberships = { isOwner: () => false }
+  const parts = [ports, debts, distribution, memberships, {}, {}] as unknown
+  const watch = createNewcomerWatch(...(parts as Parameters<typeof createNewcomerWatch>))
+
+  /** How long a text waits that is written so long after the last one. */
+  async function write(pause: number): Promise<number> {
+    await vi.advanceTimersByTimeAsync(pause)
+    const writtenAt = Date.now()
+    let left: number | undefined
+    void watch.awaitNewcomers(GROUP, 'normal').then(() => {
+      left = Date.now()
+    })
+    while (left === undefined) await vi.advanceTimersByTimeAsync(100)
+    return left - writtenAt
+  }
+  return { getGroup, watch, write }
+}
+
+it('asks the store once for what is written in a row, and again when somebody has come', async () => {
+  const { getGroup, watch, write } = memberAt(1)
+  for (let text = 0; text < 10; text++) await write(100)
+  expect(getGroup).toHaveBeenCalledTimes(1)
+  watch.forgetNewcomers(GROUP)
+  await write(100)
+  expect(getGroup).toHaveBeenCalledTimes(2)
+  await write(5_000)
+  expect(getGroup).toHaveBeenCalledTimes(3)
+})
+
+it('holds up no more than the first text where the store is silent', async () => {
+  const { getGroup, watch, write } = memberAt(1)
+  getGroup.mockImplementation(silent)
+  const waits = [await write(0), await write(5_000)]
+  watch.forgetNewcomers()
+  waits.push(await write(5_000))
+  expect(waits.map((wait) => wait > 1_000)).toEqual([true, false, false])
+})
+
+it('waits only once for a key that nobody can give', async () => {
+  const { write } = memberAt(2)
+  const waits = [await write(0), await write(5_000), await write(5_000)]
+  expect(waits.map((wait) => wait > 1_000)).toEqual([true, false, false])
+})
