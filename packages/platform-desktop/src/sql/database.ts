@@ -3,6 +3,7 @@ import { createSerialQueue } from '@quorl/app-core/lib'
 import type { DesktopDatabase, SqlParameters } from '@quorl/persistence/database'
 import type { Database, Statement } from 'better-sqlite3-multiple-ciphers'
 import { DesktopDatabaseError, loggedCode } from './errors.ts'
+import { createTurns } from './turns.ts'
 
 const KEYING = /^\s*PRAGMA\s+key\s*=\s*"x'([0-9a-f]{64})'"\s*;?\s*$/i
 
@@ -16,11 +17,21 @@ const REFUSED = [
 /** Lists of ids make statements of many lengths. Past this number all are prepared anew. */
 const MAX_STATEMENTS = 200
 
+/** So many pages of the log are worth a checkpoint. */
+const LOG_PAGES = 1000
+
+/** In pages. */
+interface LogState {
+  log: number
+  checkpointed: number
+}
+
 /** Runs what it is asked one after another; a transaction with all its statements is one step. */
 export function createDesktopDatabase(connection: Database, release: () => void): DesktopDatabase {
   const inTurn = createSerialQueue()
   const transactions = new AsyncLocalStorage<{ active: boolean }>()
   const statements = new Map<string, Statement>()
+  const letOthersIn = createTurns()
   let state: 'locked' | 'unlocked' | 'closed' = 'locked'
   let closing: Promise<void> | undefined
 
@@ -42,6 +53,7 @@ export function createDesktopDatabase(connection: Database, release: () => void)
     if (state === 'closed' || closing !== undefined) throw new DesktopDatabaseError('ERR_DB_CLOSED')
     return inTurn(async () => {
       try {
+        await letOthersIn()
         return await work()
       } catch (error) {
         console.warn('[desktop-db] operation_failed', { code: loggedCode(error, 'ERR_DB_SQL') })
@@ -95,12 +107,29 @@ export function createDesktopDatabase(connection: Database, release: () => void)
     connection.exec('BEGIN')
     try {
       await transactions.run(transaction, task)
+      transaction.active = false
+      await letOthersIn()
       connection.exec('COMMIT')
     } catch (error) {
+      transaction.active = false
       rollBack()
       throw error
-    } finally {
-      transaction.active = false
+    }
+    // Left to the engine, this would be part of the commit, and the window would wait for both.
+    if (checkpoint('NOOP') < LOG_PAGES) return
+    await letOthersIn()
+    checkpoint('PASSIVE')
+  }
+
+  /** Answers how many pages the log has that the database lacks. `NOOP` only counts them. */
+  function checkpoint(mode: 'PASSIVE' | 'NOOP'): number {
+    try {
+      const [{ log, checkpointed }] = connection.pragma(`wal_checkpoint(${mode})`) as LogState[]
+      return log - checkpointed
+    } catch {
+      // As on a full disk. Nothing is lost: the log has it all, and a later commit tries again.
+      console.warn('[desktop-db] checkpoint_failed', { code: 'ERR_DB_CHECKPOINT' })
+      return 0
     }
   }
 

@@ -161,14 +161,15 @@ describe('transactions', () => {
 
   it('refuse what does not belong into them', async () => {
     const db = await unlocked()
-    let late = Promise.resolve<unknown>(undefined)
+    let refusal = Promise.resolve()
     await db.withTransactionAsync(async () => {
       await expect(db.withTransactionAsync(async () => {})).rejects.toThrow('NESTED')
       await expect(db.closeAsync()).rejects.toThrow('ERR_DB_CLOSE_IN_TRANSACTION')
-      late = new Promise(setImmediate).then(() => add(db, 'late'))
+      const late = new Promise(setImmediate).then(() => add(db, 'late'))
+      refusal = expect(late).rejects.toThrow('ERR_DB_TRANSACTION_ENDED')
       await add(db, 'in time')
     })
-    await expect(late).rejects.toThrow('ERR_DB_TRANSACTION_ENDED')
+    await refusal
     expect(await textsOf(db)).toEqual(['in time'])
   })
 })
@@ -190,5 +191,22 @@ it('finishes what was asked before the close, and takes nothing after', async ()
   await expect(add(db, 'after')).rejects.toThrow('ERR_DB_CLOSED')
   expect((await before).changes).toBe(1)
   await Promise.all([closing, db.closeAsync()])
+  await db.closeAsync()
+})
+
+it('lets the program go on between long jobs, and brings the log to the file meanwhile', async () => {
+  const { directory, driver } = scene()
+  const db = await driver.open('a.db')
+  await db.execAsync(keying(KEY))
+  await db.execAsync('PRAGMA journal_mode = WAL; CREATE TABLE note (text TEXT)')
+  let turns = 0
+  const turning = setInterval(() => turns++, 0)
+  onTestFinished(() => clearInterval(turning))
+
+  const add100KB = async () => void (await add(db, 'x'.repeat(100_000)))
+  await Promise.all(Array.from({ length: 200 }, () => db.withTransactionAsync(add100KB)))
+
+  expect(turns).toBeGreaterThan(5)
+  expect(statSync(join(directory, 'a.db-wal')).size).toBeLessThan(5_000_000)
   await db.closeAsync()
 })

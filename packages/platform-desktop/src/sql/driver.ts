@@ -9,6 +9,9 @@ import { DesktopDatabaseError, loggedCode } from './errors.ts'
 const FILE_NAME = /^[A-Za-z0-9][A-Za-z0-9_-]{0,180}\.db$/
 const COMPANIONS = ['', '-wal', '-shm', '-journal']
 
+/** 16 MB */
+const MAX_LOG_PAGES = 4096
+
 /** Files open in this process, whichever driver opened them: one connection owns a file. */
 const openPaths = new Set<string>()
 
@@ -50,6 +53,8 @@ export function createDesktopSqlDriver(options: DesktopSqlDriverOptions): Deskto
         selectCipher(connection)
         // The files in which the engine would sort large results are not encrypted.
         connection.pragma('temp_store = MEMORY')
+        // The database makes its checkpoints itself, and this one strikes only where it does not.
+        connection.pragma(`wal_autocheckpoint = ${MAX_LOG_PAGES}`)
         restrict(path, 0o600)
         return createDesktopDatabase(connection, () => openPaths.delete(path))
       } catch (error) {
