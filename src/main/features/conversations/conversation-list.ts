@@ -22,7 +22,7 @@ import {
 } from '../../account/data/index.ts'
 import { messageContent, statusOf } from '../chat/index.ts'
 import { latestUnreadMention } from '../mentions/index.ts'
-import { authorPrefix, groupStanding } from './group-entry.ts'
+import { authorPrefix, draftIn, groupStanding } from './group-entry.ts'
 import { meetingSummary } from './meeting-summary.ts'
 
 function previewContent(
@@ -72,6 +72,7 @@ const known = new WeakMap<
 function entryOf(
   conversation: Conversation,
   pref: ConversationPreference,
+  draftText: string | undefined,
   data: ConversationData,
   now: number,
 ): ConversationEntry {
@@ -80,7 +81,8 @@ function entryOf(
   const { self, privacyMemberCount } = groupStanding(conversation, data)
   // What a group or a meeting shows names people. With news of anybody, the look is another record.
   const people = (conversation.groupId || conversation.messages.at(-1)?.meeting) && look
-  const madeOf = [pref, look.name, look.avatarUrl, people, muted, self, privacyMemberCount]
+  const standing = [muted, self, privacyMemberCount, draftText]
+  const madeOf = [pref, look.name, look.avatarUrl, people, ...standing]
   const earlier = known.get(conversation)
   if (earlier?.madeOf.every((part, index) => part === madeOf[index])) return earlier.entry
 
@@ -93,7 +95,7 @@ function entryOf(
     groupId,
     mentionedMe: latestUnreadMention(conversation, self) ? true : undefined,
     privacyMemberCount,
-    draftText: pref.draft?.text,
+    draftText,
     muted,
     pinned: pref.pinned,
     preview: conversationPreview(conversation, data),
@@ -122,11 +124,12 @@ export function projectConversations(
   const listed = messages.snapshot().flatMap((conversation) => {
     const pref = listedConversationPref(conversation, owner, data)
     if (!pref) return []
-    const lastActiveAt = lastActiveAtOf(pref.draft, conversation.messages.at(-1)?.ts ?? 0)
-    return [{ conversation, pref, lastActiveAt }]
+    const draft = draftIn(conversation, pref, data)
+    const lastActiveAt = lastActiveAtOf(draft, conversation.messages.at(-1)?.ts ?? 0)
+    return [{ conversation, pref, draft, lastActiveAt }]
   })
   const value = listed
     .sort(comparePrefForList)
-    .map(({ conversation, pref }) => entryOf(conversation, pref, data, now))
+    .map(({ conversation, pref, draft }) => entryOf(conversation, pref, draft?.text, data, now))
   return { ...frame, conversations: { status: 'ready', value } }
 }

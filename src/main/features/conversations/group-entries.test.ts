@@ -2,7 +2,8 @@ import { frameMention, MENTION_ALL } from '@quorl/app-core/domains/message/chat/
 import { shortDid } from '@quorl/app-core/lib'
 import { expect, it, vi } from 'vitest'
 import { entryOf, eventually, openNetwork, signedIn } from '../../../../test/headless/chats.ts'
-import { found, groupsOf, join, type Kind } from '../../../../test/headless/groups.ts'
+import { openGroup } from '../../../../test/headless/group-chat.ts'
+import { found, groupsOf, join, type Kind, managementOf } from '../../../../test/headless/groups.ts'
 
 vi.setConfig({ testTimeout: 120_000 })
 
@@ -26,10 +27,10 @@ it('says who has written last in a group, and whether somebody asks for the acco
 
   bob.look()
   await eventually(async () => expect((await entryOf(bob.desk)).mentionedMe).toBeUndefined())
-  await bob.desk.data().contacts?.contacts.addContact(aliceDid, 'Ann')
-  await eventually(async () =>
-    expect(await entryOf(bob.desk)).toMatchObject({ preview: { text: 'Ann：@all dinner?' } }),
-  )
+  const backwards = '\u202eAnn' // turns nothing around but itself
+  await bob.desk.data().contacts?.contacts.addContact(aliceDid, backwards)
+  const named = { text: `\u2068${backwards}\u2069：@all dinner?` }
+  await eventually(async () => expect(await entryOf(bob.desk)).toMatchObject({ preview: named }))
 })
 
 it('says of a privacy group how many are in it, and nothing of what they write', async () => {
@@ -47,4 +48,18 @@ it('says of a privacy group how many are in it, and nothing of what they write',
   await eventually(async () =>
     expect(await entryOf(alice.desk)).toMatchObject({ privacyMemberCount: 2 }),
   )
+})
+
+it('shows no draft of somebody who was removed, until they are back', async () => {
+  const { alice, bob } = await twoIn('group')
+  const manage = managementOf(alice, 'group')
+  const shows = (draftText?: string) =>
+    eventually(async () => expect((await entryOf(bob.desk)).draftText).toBe(draftText))
+  const chat = await openGroup(bob)
+  await chat.run({ action: 'set-text', text: 'I think' })
+  await shows('I think')
+  await manage.remove(bob)
+  await shows(undefined)
+  await manage.add(bob.desk.data().accountDid)
+  await shows('I think')
 })

@@ -1,6 +1,10 @@
+import type { ConversationPreference } from '@quorl/app-core/domains/conversation'
 import type { ChatMessage, Conversation } from '@quorl/app-core/domains/message'
 import { shortDid } from '@quorl/app-core/lib'
+import { isolated } from '@quorl/ui-shared/i18n'
 import type { ConversationData } from '../../account/data/index.ts'
+
+const OUTSIDE = ['not-member', 'dissolved']
 
 /** What a group's entry is made of beside its messages. Other conversations have nothing of it. */
 export function groupStanding({ kind, groupId }: Conversation, data: ConversationData) {
@@ -14,6 +18,17 @@ export function groupStanding({ kind, groupId }: Conversation, data: Conversatio
   }
 }
 
+/** Nobody can go on with a draft in a group that they are not in. It waits until they are back. */
+export function draftIn(
+  { groupId }: Conversation,
+  { draft }: ConversationPreference,
+  { groups }: ConversationData,
+): ConversationPreference['draft'] {
+  const permission = draft && groupId ? groups?.facts.sendPermission(groupId) : undefined
+  const isOut = permission && !permission.allowed && OUTSIDE.includes(permission.reason)
+  return isOut ? undefined : draft
+}
+
 /** In a group the list says who has written. */
 export function authorPrefix(
   { kind }: Conversation,
@@ -22,5 +37,6 @@ export function authorPrefix(
 ): string {
   if (kind !== 'group' || system || meeting) return ''
   if (fromMe) return '我：'
-  return `${senderDid ? (display?.peerName(senderDid) ?? shortDid(senderDid)) : '群成员'}：`
+  if (!senderDid) return '群成员：'
+  return `${isolated(display?.peerName(senderDid) ?? shortDid(senderDid))}：`
 }
