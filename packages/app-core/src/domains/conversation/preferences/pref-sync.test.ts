@@ -128,6 +128,23 @@ it('sends a pin that had not arrived when the program ended', async () => {
   await holds({ pinned: true, muted: true })
 })
 
+it('sends a pin that was waiting for a silent store when the program ended', async () => {
+  const { net, device, holds } = await account()
+  const [first, second] = [await device(), await device()]
+  const silent = net.faults.on({ path: PUT, times: 1 }, 'silent')
+  first.advanceReadWatermark(SESSION, 80)
+  await vi.waitFor(() => expect(silent.hits).toBe(1), BUSY)
+  first.setPinned(SESSION, true)
+  for (const until of [5000, 6000, 7000]) second.setMuted(SESSION, true, until)
+  await holds({ pinned: false, muteUntil: '7000' })
+  await first.stop()
+  first.clearConvPrefsInMemory()
+
+  const again = await device(first.installation)
+  await again.syncConvPrefs()
+  await holds({ pinned: true, muteUntil: '7000', readWm: '80' })
+})
+
 it.each([1, 2])('takes over a pin although %i read marks of its own were lost', async (marks) => {
   const { net, device, holds } = await account()
   const [first, second] = [await device(), await device()]

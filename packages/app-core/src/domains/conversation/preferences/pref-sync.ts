@@ -92,8 +92,10 @@ const toRemotePref = ({ sessionAddr, readWm, ...pref }: ConvPref): RemotePrefere
 /** The exchange of one account's preferences with its store, until `clearPrefSyncState`. */
 export function createPrefSync<Db>(ports: PrefSyncPorts<Db>): PrefSync {
   const { repository, serverTimeNow } = ports
-  /** By session. Another map for each account: work that outlives it compares it. */
+  /** By session, the last change of each. Another map for each account: work that outlives it compares it. */
   let owed = new Map<string, Owed>()
+  /** The sessions of which an attempt has not succeeded, or not yet. */
+  let attempted = new Set<string>()
   let inTurn = createKeyedQueue()
   let restoring: Promise<void> | undefined
   /** As it is stored. */
@@ -137,6 +139,7 @@ export function createPrefSync<Db>(ports: PrefSyncPorts<Db>): PrefSync {
       keptOwed = stored?.cursor ?? ''
       for (const entry of asList(parseJson(keptOwed)).filter(isOwed)) {
         owed.set(entry.pref.sessionId, entry)
+        attempted.add(entry.pref.sessionId)
       }
     } catch (error) {
       console.warn('[convPref] what is owed was not read:', messageOf(error))
@@ -163,8 +166,10 @@ export function createPrefSync<Db>(ports: PrefSyncPorts<Db>): PrefSync {
     })
   }
 
-  function settle(sessionId: string): void {
-    owed.delete(sessionId)
+  /** A change that waits for its turn behind this one is still owed. */
+  function settle(sessionId: string, entry: Owed | undefined): void {
+    attempted.delete(sessionId)
+    if (owed.get(sessionId) === entry) owed.delete(sessionId)
     keepOwed()
   }
 
@@ -187,6 +192,19 @@ export function createPrefSync<Db>(ports: PrefSyncPorts<Db>): PrefSync {
         earlier.parts.includes(part) &&
         isSamePart(part, earlier.pref, pref))
     return (['pin', 'mute'] as const).filter(isMeant)
+  }
+
+  function owe(
+    pref: ConversationPreference,
+    changed: readonly SyncedField[],
+    ownerDid: string,
+  ): Owed {
+    const { sessionId, pinned, pinnedAt, muted, muteUntil } = pref
+    const marks = { sessionId, pinned, pinnedAt, muted, muteUntil }
+    const entry = { ownerDid, pref: marks, parts: partsOf(pref, changed, ownerDid) }
+    owed.set(sessionId, entry)
+    keepOwed()
+    return entry
   }
 
   /** On top of what another device has written since. Gives whether the mute is another one now. */
@@ -212,25 +230,22 @@ export function createPrefSync<Db>(ports: PrefSyncPorts<Db>): PrefSync {
 
   async function writePref(
     pref: ConversationPreference,
+    entry: Owed,
     adoptReplay: AdoptReplay,
-    changed: readonly SyncedField[],
-    ownerDid: string,
     isLive: () => boolean,
   ): Promise<{ ok: boolean; retried: boolean }> {
-    const { sessionId, pinned, pinnedAt, muted, muteUntil } = pref
-    const parts = partsOf(pref, changed, ownerDid)
-    const marks = { sessionId, pinned, pinnedAt, muted, muteUntil }
+    const { sessionId } = pref
+    const { ownerDid, parts } = entry
     /** Another device may have written meanwhile, and its version need not be higher than this one. */
-    const isOverdue = owed.has(sessionId)
-    owed.set(sessionId, { ownerDid, pref: marks, parts })
-    keepOwed()
+    const isOverdue = attempted.has(sessionId)
+    attempted.add(sessionId)
     const fail = (what: string, error: unknown): void =>
       console.warn(`[convPref] ${what}`, sessionId.slice(0, 8), messageOf(error))
     try {
       if (!isOverdue) {
         await ports.putConvPref(toConvPref(pref), ownerDid)
         if (isLive()) {
-          settle(sessionId)
+          settle(sessionId, entry)
           if (parts.includes('mute')) notify(ownerDid)
         }
         return { ok: true, retried: false }
@@ -247,7 +262,7 @@ export function createPrefSync<Db>(ports: PrefSyncPorts<Db>): PrefSync {
       if (!isLive()) return { ok: false, retried: true }
       await ports.putConvPref(toConvPref(merged), ownerDid)
       if (!isLive()) return { ok: true, retried: true }
-      settle(sessionId)
+      settle(sessionId, entry)
       if (parts.includes('mute') && isOtherMute) notify(ownerDid)
       await adoptReplay(merged, pref)
       return { ok: true, retried: true }
@@ -293,12 +308,14 @@ export function createPrefSync<Db>(ports: PrefSyncPorts<Db>): PrefSync {
 
     async pushConvPref(pref, adoptReplay, changed, ownerDid) {
       const isLive = liveness()
-      return inTurn(pref.sessionId, async () => {
-        await restore()
-        return isLive()
-          ? writePref(pref, adoptReplay, changed, ownerDid, isLive)
-          : { ok: false, retried: false }
-      })
+      const gone = { ok: false, retried: false }
+      await restore()
+      if (!isLive()) return gone
+      // Before its turn, which a silent store puts off: the program may end until then.
+      const entry = owe(pref, changed, ownerDid)
+      return inTurn(pref.sessionId, async () =>
+        isLive() ? writePref(pref, entry, adoptReplay, isLive) : gone,
+      )
     },
 
     async flushPendingPush(readLocal, adoptReplay, ownerDid) {
@@ -311,8 +328,11 @@ export function createPrefSync<Db>(ports: PrefSyncPorts<Db>): PrefSync {
           if (!isLive() || owed.get(sessionId) !== entry || entry.ownerDid !== ownerDid)
             return false
           const pref = readLocal(sessionId)
-          if (pref) return (await writePref(pref, adoptReplay, [], ownerDid, isLive)).ok
-          settle(sessionId)
+          if (pref) {
+            const again = owe(pref, [], ownerDid)
+            return (await writePref(pref, again, adoptReplay, isLive)).ok
+          }
+          settle(sessionId, entry)
           return false
         }
         if (await inTurn(sessionId, again)) pushed++
@@ -324,6 +344,7 @@ export function createPrefSync<Db>(ports: PrefSyncPorts<Db>): PrefSync {
 
     clearPrefSyncState() {
       owed = new Map()
+      attempted = new Set()
       inTurn = createKeyedQueue()
       restoring = undefined
       keptOwed = ''
