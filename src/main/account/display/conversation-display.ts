@@ -129,6 +129,16 @@ export function createConversationDisplay(ports: ConversationDisplayPorts) {
     lookAgain()
   }
 
+  /** For a start without a network: of people who are no contacts, nothing else has the name. */
+  function keepNames(): void {
+    if (isClosed || !contacts.contactsLoadedFor(account)) return
+    for (const { id, did, name } of messages.snapshot()) {
+      if (!did || contacts.getContact(did)) continue
+      const known = personName(profiles.getPeerCard(did) ?? {}, '')
+      if (known && known !== name) messages.updateRemark(id, known)
+    }
+  }
+
   let wasConnected = false
   /** An outage further away than the next router is no news of the system's. */
   function noteConnection(): void {
@@ -145,6 +155,7 @@ export function createConversationDisplay(ports: ConversationDisplayPorts) {
     contacts.subscribe(tell),
     myProfile.subscribeProfile(tell),
     profiles.subscribe(tell),
+    profiles.subscribe(keepNames),
     cache.subscribe(tell),
     systemLifecycle.onEvent((event) => {
       const isBack = event.type === 'resume' || (event.type === 'network' && event.onlineHint)
@@ -186,9 +197,9 @@ export function createConversationDisplay(ports: ConversationDisplayPorts) {
     if (kind === 'group' || kind === 'privacy') {
       return { name: given, avatarUrl: groupId && groupAvatarUrl(groupId) }
     }
-    // It was taken from the contact, and stands in for a record that is not there or holds no name.
+    // It stands in for a record that is not there or, of somebody who is blocked, holds no name.
     const isNamed =
-      contacts.contactsLoadedFor(account) && contacts.getContact(did)?.state !== 'blocked'
+      contacts.contactsLoadedFor(account) && contacts.getContact(did)?.state === 'single'
     const fallback = isNamed ? undefined : name?.trim() || undefined
     return { name: peerName(did, fallback), avatarUrl: peerAvatarUrl(did) }
   }

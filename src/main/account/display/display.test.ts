@@ -51,7 +51,7 @@ it('shows people as they present themselves, also after a start without a networ
   await desk.stop()
   await net.close()
   const again = await restart(net, desk)
-  expect((await entryOf(again)).avatarUrl).toBe(avatarUrl)
+  expect(await entryOf(again)).toMatchObject({ name: '@bobby', avatarUrl })
   expect(await again.avatar(avatarUrl)).toEqual(served)
 })
 
