@@ -84,8 +84,17 @@ export function createAccounts(ports: AccountsPorts, identity: () => DesktopIden
     ...[core, did, deviceId, transport]: Parameters<AttachConversations>
   ): Promise<() => Promise<void>> {
     const driver = createSqlDriver()
-    const account = { driver, secureStorage, did, deviceId, systemLifecycle }
-    const data = createConversationData(core, account)
+    const data = createConversationData(core, {
+      driver,
+      secureStorage,
+      did,
+      deviceId,
+      systemLifecycle,
+      onReadable: () =>
+        void identity()
+          .reload(did)
+          .catch(() => console.warn('[desktop] reload_failed', { code: 'ERR_IDENTITY_SWITCH' })),
+    })
     const services = login
     const session = identity().owner.session()
     const pipeline = createMessagePipeline({

@@ -1,5 +1,5 @@
 import { loginText, type UiLocale } from '@quorl/ui-shared/i18n'
-import type { WindowClient, WindowSnapshot } from '../../bridge/index.ts'
+import type { ErrorCode, WindowClient, WindowSnapshot } from '../../bridge/index.ts'
 import type { ExternalLoginClient, PairLoginClient } from '../../bridge/login/index.ts'
 import { useController, useStore } from '../state/index.ts'
 import { ExternalLoginPage } from './external/external-login-page.tsx'
@@ -42,8 +42,12 @@ function LoginScreen({
   const labels = loginText(locale)
   const { languageLabel } = labels
   const layout = { titleBar: useLoginTitleBar(windowControls, platform, locale), locale }
-  const isRefused =
-    login.state.phase === 'failed' && login.state.error.code === 'ERR_PAIR_AUTHORIZATION'
+  const failure = login.state.phase === 'failed' ? login.state.error.code : undefined
+  const { failureFallback, keyringMissing } = labels.pair
+  const failureMessages: Readonly<Partial<Record<ErrorCode, string>>> = {
+    ERR_PAIR_AUTHORIZATION: failureFallback,
+    ERR_SECURE_STORAGE_UNAVAILABLE: keyringMissing,
+  }
   const hasExternal = external.phase !== 'idle' && external.phase !== 'completed'
 
   return (
@@ -74,7 +78,7 @@ function LoginScreen({
           login={login}
           labels={labels.pair}
           languageLabel={languageLabel}
-          failureMessage={isRefused ? labels.pair.failureFallback : labels.t('操作失败，请重试')}
+          failureMessage={(failure && failureMessages[failure]) ?? labels.t('操作失败，请重试')}
           appleUnavailableHint={
             externalLoginApi?.channels.apple.available ? undefined : labels.browser.appleUnavailable
           }

@@ -11,6 +11,13 @@ import { WORKSPACE_LOCALE } from '../product-ui/index.ts'
 import { latest, useStore } from '../state/index.ts'
 import { createKindsOf, type OpenWorkspace } from './open-workspace.ts'
 
+const FAILURES: Readonly<Partial<Record<ErrorCode, TextKey>>> = {
+  ERR_CAPABILITY_UNAVAILABLE: '暂未开放',
+  ERR_UNAUTHENTICATED: '登录',
+  ERR_DISK_FULL: '存储空间不足，请清理后重试',
+  ERR_STORAGE_CORRUPT: '文件已损坏',
+}
+
 export const LABELS = conversationsText(WORKSPACE_LOCALE)
 
 export function ConversationColumn({ workspace }: { workspace: OpenWorkspace }) {
@@ -21,6 +28,8 @@ export function ConversationColumn({ workspace }: { workspace: OpenWorkspace }) 
     () => conversationListItems(entries ?? [], WORKSPACE_LOCALE, selectedId),
     [entries, selectedId],
   )
+  const failure =
+    conversations.status === 'failed' && (FAILURES[conversations.error.code] ?? '操作失败')
   return (
     <>
       <ConversationsPane
@@ -40,9 +49,9 @@ export function ConversationColumn({ workspace }: { workspace: OpenWorkspace }) 
         onSearchSubmit={workspace.submitSearch}
         onSearchCancel={workspace.cancelSearch}
       />
-      {conversations.status === 'failed' && (
+      {failure && (
         <div role="status" className="workspace-status">
-          <EmptyHint>{text(WORKSPACE_LOCALE, failureText(conversations.error.code))}</EmptyHint>
+          <EmptyHint>{text(WORKSPACE_LOCALE, failure)}</EmptyHint>
         </div>
       )}
       {conversations.status === 'loading' && items.length === 0 && (
@@ -52,9 +61,4 @@ export function ConversationColumn({ workspace }: { workspace: OpenWorkspace }) 
       )}
     </>
   )
-}
-
-function failureText(code: ErrorCode): TextKey {
-  if (code === 'ERR_CAPABILITY_UNAVAILABLE') return '暂未开放'
-  return code === 'ERR_UNAUTHENTICATED' ? '登录' : '操作失败'
 }

@@ -86,7 +86,7 @@ export function createWorkspace({
       conversations:
         conversations.status === 'ready' || !previous
           ? conversations
-          : { ...conversations, previous },
+          : { previous, ...conversations },
       unlisted: isListed ? undefined : before.unlisted,
     })
   }

@@ -24,6 +24,7 @@ const DESKTOP_SIGNATURE_WAIT_TEXT = localeTable('DESKTOP_SIGNATURE_WAIT_TEXT')
 
 const DESKTOP_IDENTITY_LOGIN_TEXT = localeTable('DESKTOP_IDENTITY_LOGIN_TEXT')
 const DESKTOP_DEVICE_REMOVED = localeTable('DESKTOP_DEVICE_REMOVED')
+const DESKTOP_KEYRING_MISSING = localeTable('DESKTOP_KEYRING_MISSING')
 
 /** A sentence, where the wallet's own page has a title. */
 const SIGNATURE_HINT: Readonly<Partial<Record<UiLocale, string>>> = {
@@ -71,6 +72,7 @@ export function loginText(locale: UiLocale) {
         '授权验证未通过，请重试或换一台已登录设备。',
         '授权验证未通过,请重试或换一台已登录设备。',
       ),
+      keyringMissing: DESKTOP_KEYRING_MISSING[locale],
     },
     browser: {
       ...DESKTOP_BROWSER_LOGIN_TEXT[locale],

@@ -8,7 +8,13 @@ import {
   parseMedia,
 } from '@quorl/app-core/domains/message'
 import { decodeOutboxPayload } from '@quorl/app-core/domains/message/chat/outbox'
-import { createListeners, didKey, type ErrorCode, messageOf } from '@quorl/app-core/lib'
+import {
+  createLaterTries,
+  createListeners,
+  didKey,
+  type ErrorCode,
+  messageOf,
+} from '@quorl/app-core/lib'
 import { createChatDao, createConvPrefDao, createOutboxDao, cursorOf } from '@quorl/persistence/dao'
 import {
   createAccountDb,
@@ -18,9 +24,10 @@ import {
 } from '@quorl/persistence/database'
 import { runMigrations } from '@quorl/persistence/migrations'
 import type { SystemLifecycleEvent } from '@quorl/platform-desktop/lifecycle'
-import { tellCause } from '../../desktop/log/index.ts'
+import { isDiskFull, tellCause } from '../../desktop/log/index.ts'
 import { DesktopSessionError } from '../../desktop/session-error.ts'
 import type { InstalledServices } from './installed.ts'
+import { observed } from './observed-driver.ts'
 
 export interface SystemEvents {
   onEvent(listener: (event: SystemLifecycleEvent) => void): () => void
@@ -32,12 +39,15 @@ export interface ConversationDataOptions {
   readonly did: string
   readonly deviceId: string
   readonly systemLifecycle: SystemEvents
+  /** There is room again on a disk that was too full to read anything: the account can be loaded. */
+  onReadable?(): void
 }
 
 type NetStep = 'store' | 'waku' | 'blocks'
 type StepResult = 'pending' | 'ok' | 'fail'
 
 const LOAD_ERROR = 'ERR_CONVERSATIONS_LOAD'
+const LONGEST_PAUSE_MS = 20_000
 
 export type ConversationData = ReturnType<typeof createConversationData>
 
@@ -60,6 +70,7 @@ export function createConversationData(core: AppCore, options: ConversationDataO
   let isOffline = false
   let isClosed = false
   let loadError: ErrorCode | undefined
+  let isFull = false
   /** What is given back: the parts of the account add to it what they bring. */
   const installed: Partial<InstalledServices> & { readonly loadError: ErrorCode | undefined } = {
     get loadError() {
@@ -67,8 +78,35 @@ export function createConversationData(core: AppCore, options: ConversationDataO
     },
   }
 
+  /** Looks again and again whether there is room by now. */
+  const later = createLaterTries(makeSureOfRoom, LONGEST_PAUSE_MS)
+
+  function noteFailure(error: unknown): void {
+    if (isFull || isClosed || !isDiskFull(error)) return
+    isFull = true
+    tellCause(error)
+    later.note(did, true)
+    listeners.emit()
+  }
+
+  async function makeSureOfRoom(): Promise<void> {
+    const db = await database.openAccountDb(did)
+    await dbWrite(() =>
+      db.withTransactionAsync(async () => {
+        // Writes a page, with what stands there.
+        const version = await db.getFirstAsync<{ user_version: number }>('PRAGMA user_version')
+        await db.execAsync(`PRAGMA user_version = ${version?.user_version}`)
+      }),
+    )
+    if (isClosed) return
+    later.note(did, false)
+    isFull = false
+    if (loadError) options.onReadable?.()
+    else listeners.emit()
+  }
+
   const database = createAccountDb({
-    driver,
+    driver: observed(driver, noteFailure),
     keyStore: secureStorage,
     accountId: didKey,
     migrate: (db) => runMigrations(db, { searchableText }),
@@ -90,8 +128,7 @@ export function createConversationData(core: AppCore, options: ConversationDataO
       try {
         return await read(...args)
       } catch (error) {
-        tellCause(error)
-        loadError = LOAD_ERROR
+        loadError = tellCause(error) ?? LOAD_ERROR
         throw new DesktopSessionError(LOAD_ERROR)
       }
     }
@@ -153,6 +190,7 @@ export function createConversationData(core: AppCore, options: ConversationDataO
 
   async function close(): Promise<void> {
     isClosed = true
+    later.forget()
     listeners.clear()
     releaseSystem()
     releaseSent()
@@ -205,7 +243,12 @@ export function createConversationData(core: AppCore, options: ConversationDataO
       listeners.emit()
     },
 
-    connection(): 'failed' | 'connected' | 'connecting' {
+    /** Why there is nothing to read, or nothing new is kept. */
+    storageError: (): ErrorCode | undefined => loadError ?? (isFull ? 'ERR_DISK_FULL' : undefined),
+
+    /** Unknown while nobody connects it. */
+    connection(): 'unknown' | 'failed' | 'connected' | 'connecting' {
+      if (loadError) return 'unknown'
       const results = Object.values(steps)
       if (isOffline || results.includes('fail')) return 'failed'
       return results.every((result) => result === 'ok') ? 'connected' : 'connecting'

@@ -9,7 +9,8 @@ import {
   createServiceClient,
   createSettingsGateway,
 } from '@quorl/app-core/gateways'
-import { createKv } from '@quorl/app-core/storage'
+import { hasCode } from '@quorl/app-core/lib'
+import { createKv, SECURE_STORAGE_UNAVAILABLE } from '@quorl/app-core/storage'
 import { desktopCoreLog as log } from '../../desktop/log/index.ts'
 import type { DesktopServices } from '../../desktop/services/index.ts'
 import type { DesktopStorage } from '../../desktop/storage/index.ts'
@@ -104,6 +105,15 @@ export function createLoginServices(options: LoginServicesOptions) {
     transport: relays.transport,
   })
 
+  async function canKeepSecrets(): Promise<boolean> {
+    try {
+      await secureStorage.get('')
+      return true
+    } catch (error) {
+      return !hasCode(error, SECURE_STORAGE_UNAVAILABLE)
+    }
+  }
+
   return {
     source,
     config,
@@ -146,6 +156,7 @@ export function createLoginServices(options: LoginServicesOptions) {
           ...remarkKey,
           ...clock,
           ...relays,
+          canKeepSecrets,
           accounts,
           device,
           activateSession,

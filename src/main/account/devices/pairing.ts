@@ -32,6 +32,7 @@ export interface PairingPorts
     Pick<Activation, 'activateSession'> {
   readonly accounts: DesktopAccountLifecycle
   readonly device: DeviceSessionManager
+  canKeepSecrets(): Promise<boolean>
   serverTimeNow(): number
   connectedTransport(): Promise<PairTransport>
   /** Asks all relays how they are, and so learns what time it is. */
@@ -52,6 +53,8 @@ export interface PairLoginDeps {
   now(): number
   /** Throws where nobody may sign in now. */
   assertStart(): void
+  /** Whether the keys of an account could be kept here. */
+  canKeepSecrets(): Promise<boolean>
   create(): PairOfferSecrets
   /** The function given back ends it. */
   listen(
@@ -107,6 +110,7 @@ export function createPairing(
   return {
     session: owner.session,
     now: serverTimeNow,
+    canKeepSecrets: ports.canKeepSecrets,
     isCommitting: settings?.transferGuard?.isCommitting,
     finishEnrollment: settings?.finishEnrollment,
 

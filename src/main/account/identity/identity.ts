@@ -137,6 +137,13 @@ export function createDesktopIdentity(ports: PlatformPorts, source?: LoginSource
     }
   }
 
+  /** Changes the credentials, such as in a sign-in, while no core is running. */
+  async function transition(change: AccountChange): Promise<void> {
+    if (!owner.ready) throw new DesktopSessionError('ERR_IDENTITY_NOT_READY')
+    invalidate()
+    await owner.switchAccount(change)
+  }
+
   return {
     owner,
 
@@ -150,11 +157,14 @@ export function createDesktopIdentity(ports: PlatformPorts, source?: LoginSource
       await initializing
     },
 
-    /** Changes the credentials, such as in a sign-in, while no core is running. */
-    async transition(change: AccountChange): Promise<void> {
-      if (!owner.ready) throw new DesktopSessionError('ERR_IDENTITY_NOT_READY')
-      invalidate()
-      await owner.switchAccount(change)
+    transition,
+
+    /** Builds the account's core anew, which could not read what is stored here. */
+    async reload(did: string): Promise<void> {
+      if (owner.ready && owner.session().account === did) {
+        const select = async () => did
+        await transition({ select, rollback: select })
+      }
     },
 
     async switchAccount(did: string | null): Promise<void> {

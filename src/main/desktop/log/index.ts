@@ -2,4 +2,4 @@
 export { DesktopAppLog, type LogInfo, type LogProfile } from './app-log.ts'
 export { desktopCoreLog, desktopErrorCode, desktopTrace, installDesktopLog } from './installed.ts'
 export { type PlayerRecord, parsePlayerLog } from './player-log.ts'
-export { tellCause } from './tell-cause.ts'
+export { isDiskFull, tellCause } from './tell-cause.ts'

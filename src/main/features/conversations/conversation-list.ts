@@ -113,11 +113,9 @@ export function projectConversations(
     connection: data.connection(),
     accountAvatarUrl: data.display?.accountAvatarUrl(),
   }
-  if (data.loadError) {
-    const error = { code: data.loadError }
-    return { ...frame, conversations: { status: 'failed', error } }
-  }
-  if (!messages.isLoaded()) return { ...frame, conversations: { status: 'loading' } }
+  const code = data.storageError()
+  const failure = code && ({ status: 'failed', error: { code } } as const)
+  if (!messages.isLoaded()) return { ...frame, conversations: failure ?? { status: 'loading' } }
 
   const now = data.serverTimeNow()
   const owner = messages.ownerDid()
@@ -131,5 +129,8 @@ export function projectConversations(
   const value = listed
     .sort(comparePrefForList)
     .map(({ conversation, pref, draft }) => entryOf(conversation, pref, draft?.text, data, now))
-  return { ...frame, conversations: { status: 'ready', value } }
+  const conversations = failure
+    ? { ...failure, previous: value }
+    : ({ status: 'ready', value } as const)
+  return { ...frame, conversations }
 }

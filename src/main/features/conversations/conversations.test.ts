@@ -1,7 +1,11 @@
 import { readdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, it, vi } from 'vitest'
-import { immortal, mortal } from '../../../../packages/app-core/src/storage/testing/life.ts'
+import {
+  immortal,
+  type Life,
+  mortal,
+} from '../../../../packages/app-core/src/storage/testing/life.ts'
 import {
   aliceAndBob,
   alone,
@@ -27,6 +31,38 @@ type Action =
 
 const perform = (desk: Desk, conversationId: string, action: Action) =>
   desk.conversations.perform({ session: desk.session(), conversationId, ...action })
+
+it.each([
+  ['was full at the start', true, { status: 'failed' }, 'unknown'],
+  ['has filled up since', false, { status: 'failed', previous: [{}] }, 'connected'],
+])('says that the disk %s, and goes on by itself', async (_, isFullAtStart, shown, connection) => {
+  const { net, desk } = await alone(0)
+  const peer = peerOf('1')
+  receive(desk, peer, 1)
+  const id = desk.core().messages.addConversation(peer)
+  await desk.data().messages.flushWrites()
+  await desk.stop()
+
+  let isFull = isFullAtStart
+  const full = Object.assign(new Error('database or disk is full'), { code: 'SQLITE_FULL' })
+  const life: Life = {
+    ...immortal,
+    write: (what, make) => (isFull && what === 'rows' ? Promise.reject(full) : make()),
+  }
+  const again = await startDesk(net, createMachine({ disk: desk.disk, life }))
+  const shows = (data: object) =>
+    eventually(async () =>
+      expect(await again.conversations.getSnapshot()).toMatchObject({ ok: true, value: { data } }),
+    )
+  if (!isFullAtStart) {
+    await shows({ connection: 'connected', conversations: { status: 'ready' } })
+    isFull = true
+    await perform(again, id, { action: 'set-pinned', value: true })
+  }
+  await shows({ connection, conversations: { ...shown, error: { code: 'ERR_DISK_FULL' } } })
+  isFull = false
+  await shows({ connection: 'connected', conversations: { status: 'ready', value: [{ id }] } })
+})
 
 it('keeps drafts, pins, mutes, what is hidden or deleted, and the order, also offline', async () => {
   const { net, desk } = await alone(0)
@@ -166,9 +202,9 @@ it('says so when the database cannot be read, and takes no messages that it woul
   const again = await startDesk(net, createMachine(desk))
   await again.data().ready
   await again.core().messages.reconnect()
-  const conversations = { status: 'failed', error: { code: 'ERR_CONVERSATIONS_LOAD' } }
+  const conversations = { status: 'failed', error: { code: 'ERR_STORAGE_CORRUPT' } }
   expect(await again.conversations.getSnapshot()).toMatchObject({
-    value: { data: { conversations } },
+    value: { data: { connection: 'unknown', conversations } },
   })
   const answer = await perform(again, conversationId, { action: 'hide' })
   expect(answer).toEqual(refused('ERR_CONVERSATIONS_LOAD'))

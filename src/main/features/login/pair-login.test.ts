@@ -23,6 +23,7 @@ function openPairLogin(more: Partial<PairLoginDeps> = {}) {
     session: () => ({ account: null, generation: 1 }),
     now: Date.now,
     assertStart() {},
+    canKeepSecrets: async () => true,
     create() {
       const channelId = `c${++offers}`
       const offer = { channelId, expiry: Date.now() + LIFETIME_MS }
@@ -135,11 +136,13 @@ it.each([
   expect(finishEnrollment).toHaveBeenCalledOnce()
 })
 
-it('says so when no code can be made', async () => {
-  const { login } = openPairLogin({ create: vi.fn().mockThrow(new Error('no randomness')) })
-  await expect(login.start()).rejects.toThrow('ERR_PAIR_CREATE')
-  const failed = { phase: 'failed', error: { code: 'ERR_PAIR_CREATE' } }
-  expect(login.getSnapshot().data).toMatchObject(failed)
+it.each<[string, Partial<PairLoginDeps>]>([
+  ['ERR_PAIR_CREATE', { create: vi.fn().mockThrow(new Error('no randomness')) }],
+  ['ERR_SECURE_STORAGE_UNAVAILABLE', { canKeepSecrets: async () => false }],
+])('says so when no code can be made: %s', async (code, deps) => {
+  const { login } = openPairLogin(deps)
+  await expect(login.start()).rejects.toThrow(code)
+  expect(login.getSnapshot().data).toMatchObject({ phase: 'failed', error: { code } })
 })
 
 it('listens again after a failure, but not for a code that nobody sees any more', async () => {

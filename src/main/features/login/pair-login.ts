@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import type { PairChannelMessage } from '@quorl/app-core/domains/identity/pair'
 import { createListeners, createSerialQueue, hasCode } from '@quorl/app-core/lib'
+import { SECURE_STORAGE_UNAVAILABLE } from '@quorl/app-core/storage'
 import type { FlowSnapshot, SnapshotChange } from '../../../bridge/index.ts'
 import type { PairLoginState } from '../../../bridge/login/index.ts'
 import type { PairLoginDeps, PairOfferSecrets } from '../../account/devices/index.ts'
@@ -179,18 +180,23 @@ export function createPairLogin(deps: PairLoginDeps) {
         await abandon(replaced)
         void retire(replaced)
       }
+      const canKeepSecrets = await deps.canKeepSecrets()
       assertWanted()
-      return open(randomUUID())
+      return open(randomUUID(), canKeepSecrets)
     })
   }
 
-  function open(id: string): { attemptId: string } {
+  /** Without a place for its keys, a code would be scanned in vain. */
+  function open(id: string, canKeepSecrets: boolean): { attemptId: string } {
     publish({ phase: 'creating', attemptId: id })
     let secrets: PairOfferSecrets
     try {
+      if (!canKeepSecrets) throw new DesktopSessionError(SECURE_STORAGE_UNAVAILABLE)
       secrets = deps.create()
-    } catch {
-      const code = 'ERR_PAIR_CREATE'
+    } catch (error) {
+      tellCause(error)
+      const isKeyring = hasCode(error, SECURE_STORAGE_UNAVAILABLE)
+      const code = isKeyring ? SECURE_STORAGE_UNAVAILABLE : 'ERR_PAIR_CREATE'
       publish({ phase: 'failed', attemptId: id, error: { code } })
       throw new DesktopSessionError(code)
     }
