@@ -9,7 +9,7 @@ import { RELAY_MESSAGE } from '../store/relay-message.ts'
 const ACCOUNT_SYNC = 31
 
 /** What the account's other devices shall read again. */
-export const SCOPES = { blocks: 1, contacts: 4, preferences: 5 } as const
+export const SCOPES = { blocks: 1, privacy: 2, contacts: 4, preferences: 5 } as const
 
 export type Scope = keyof typeof SCOPES
 

@@ -72,6 +72,14 @@ export function createRecords({ state, now, notify }: RecordPorts) {
       notify(phone, 'blocks')
     },
 
+    /** Who may write to the account, and whether others hear that it has read something. */
+    setPrivacy(phone: PhoneAccount, change: Json, isAnnounced = true): void {
+      const account = recordsOf(phone)
+      const version = String(numberAt(account.privacy ?? {}, 'version') + 1)
+      account.privacy = { ...account.privacy, ...change, version }
+      if (isAnnounced) notify(phone, 'privacy')
+    },
+
     mute(phone: PhoneAccount, peerDid: string, muted = true): void {
       changePref(phone, peerDid, { muted, muteUntil: '0' })
       notify(phone, 'preferences')

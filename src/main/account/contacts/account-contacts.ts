@@ -17,7 +17,7 @@ import {
   createProfileGateway,
   createRelationGateway,
 } from '@quorl/app-core/gateways'
-import { createSerialQueue, didKey } from '@quorl/app-core/lib'
+import { createLaterTries, createSerialQueue, didKey } from '@quorl/app-core/lib'
 import { createContactDao, createConvPrefDao } from '@quorl/persistence/dao'
 import { AccountSyncScope } from '@quorl/protocol-ts'
 import { DesktopSessionError } from '../../desktop/session-error.ts'
@@ -51,6 +51,19 @@ export function createAccountContacts({
   const resolveStoreForDid = whileOpen(store.resolveStoreForDid)
 
   const privacy = createPrivacyPreferences(createPrivacyGateway(store))
+  const privacyTries = createLaterTries(refreshPrivacy)
+  let privacyReads = 0
+  /** They may have been changed on another device, which need not say so. */
+  async function refreshPrivacy(): Promise<void> {
+    if (isStopped) return
+    privacyReads++
+    const isRead = await privacy.refreshPrivacyPrefs()
+    privacyReads--
+    if (isStopped) return
+    privacyTries.note(accountDid, !isRead)
+    texts().sendHeldReadReceipts()
+  }
+
   const names = createNameGateway({
     ...clock,
     ...json,
@@ -106,22 +119,17 @@ export function createAccountContacts({
   void loadContacts()
 
   const sync = createContactsSync({ ...service, ...contacts, loadRemarkPdk })
-  const {
-    contactDids,
-    restore,
-    knowsBlocks,
-    refreshAfterContactChange,
-    takesContactsOnly,
-    ...steps
-  } = createAdmission({
-    data,
-    contacts,
-    sync,
-    privacy,
-    loadContacts,
-    runtime,
-    refreshAccountConvPrefs: (did) => texts().refreshAccountConvPrefs(did),
-  })
+  const { contactDids, restore, knowsBlocks, refreshAfterContactChange, ...steps } =
+    createAdmission({
+      data,
+      contacts,
+      sync,
+      privacy,
+      loadContacts,
+      refreshPrivacy,
+      runtime,
+      refreshAccountConvPrefs: (did) => texts().refreshAccountConvPrefs(did),
+    })
 
   const prefSync = createPrefSync({
     ...createConvPrefGateway(store),
@@ -174,8 +182,11 @@ export function createAccountContacts({
 
   return {
     ...steps,
+    resume: refreshPrivacy,
+    allowsReadReceipts: () => privacyReads === 0,
     stop(): void {
       isStopped = true
+      privacyTries.forget()
     },
     async close(): Promise<void> {
       contacts.clearContactsInMemory()
@@ -198,9 +209,12 @@ export function createAccountContacts({
         await read.catch(refreshAfterContactChange) // which has the blocks too, and goes on trying
       },
       refreshAfterContactChange,
+      refreshAfterPrivacyChange: refreshPrivacy,
       confirmStranger: createStrangerCheck({
-        isStranger: (did) => takesContactsOnly() && !contacts.isContact(did),
-        restore,
+        isStranger: (did) => !contacts.isBlocked(did) && !texts().allowsIncomingMsg(did),
+        async restore() {
+          await Promise.all([restore(), refreshPrivacy()])
+        },
       }),
       setBlockChangedNotifier: service.setBlockChangedNotifier,
       setContactsChangedNotifier: service.setContactsChangedNotifier,

@@ -21,13 +21,15 @@ export interface AdmissionPorts {
     'getPrivacyPrefsSnapshot' | 'hydratePrivacyPrefs' | 'privacyPrefsLoadedFor'
   >
   loadContacts(): Promise<void>
+  /** Never fails: what cannot be read is tried again by itself. */
+  refreshPrivacy(): Promise<void>
   refreshAccountConvPrefs(did: string): Promise<void>
   runtime(): Pick<RelayService, 'pullPeerNow' | 'setBlockListGate'>
 }
 
 /** Lets the account's messages wait until it is known whose it takes. */
 export function createAdmission(ports: AdmissionPorts) {
-  const { data, contacts, sync, privacy, loadContacts, runtime } = ports
+  const { data, contacts, sync, privacy, loadContacts, refreshPrivacy, runtime } = ports
   const { accountDid, noteNetStep } = data
   let lastGate = 0
   let knowsBlocks = false
@@ -81,7 +83,6 @@ export function createAdmission(ports: AdmissionPorts) {
 
   return {
     contactDids,
-    takesContactsOnly,
     restore,
 
     /** Whether somebody who is not blocked here isn't blocked elsewhere either. */
@@ -104,6 +105,9 @@ export function createAdmission(ports: AdmissionPorts) {
     },
 
     async readmit(): Promise<void> {
+      const refreshed = refreshPrivacy()
+      // Whoever is refused as things are known here is refused for good.
+      if (privacy.getPrivacyPrefsSnapshot().whoCanMsg !== 'anyone') await refreshed
       if (takesContactsOnly()) await refreshInTheEnd()
     },
 

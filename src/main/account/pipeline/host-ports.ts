@@ -14,6 +14,7 @@ export type PartHostPorts = Pick<
   | 'contactDids'
   | 'isStranger'
   | 'refreshAfterContactChange'
+  | 'refreshAfterPrivacyChange'
   | 'refreshBlocksFromStore'
   | 'requestDeviceCheck'
   | 'setBlockChangedNotifier'

@@ -43,7 +43,7 @@ export function createMessagePipeline(options: MessagePipelineOptions) {
     noteReceiptState: engine.noteReceiptState,
     isForeground: () => core.appState() === 'active',
     isConnected: () => transport.state === 'connected',
-    maySendReadReceipts: (): boolean => lifecycle.isSteady(),
+    maySendReadReceipts: (): boolean => lifecycle.maySendReadReceipts(),
     pullConversation: ({ did, groupId }): void =>
       void (groupId ? runtime.pullGroupNow(groupId) : runtime.pullPeerNow(did)),
   })

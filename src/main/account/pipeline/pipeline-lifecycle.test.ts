@@ -85,6 +85,7 @@ function started({ isHeld = false, firstScreen = Promise.resolve(), parts = [] }
     sync: { refreshAfterContactChange: async () => {} },
     loadContacts: async () => {},
     refreshAccountConvPrefs: async () => {},
+    refreshPrivacy: async () => {},
     runtime: () => ({ ...runtime, pullPeerNow: async () => {} }),
   })
   const pipeline = createPipelineLifecycle({

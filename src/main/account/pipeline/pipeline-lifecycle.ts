@@ -24,6 +24,10 @@ export interface PartSteps {
   readmit?(): Promise<unknown>
   /** Messages pass, or the user is back: what may have been missed is fetched. Nobody waits. */
   catchUp?(): unknown
+  /** The user is back, to a connection that has held. */
+  resume?(): unknown
+  /** False while it learns anew whether others may hear of what is read, which waits until then. */
+  allowsReadReceipts?(): boolean
   /** Begins nothing more. The engine still runs, and so may a start. */
   stop?(): void
   /**
@@ -233,9 +237,16 @@ export function createPipelineLifecycle(ports: PipelineLifecyclePorts) {
       reconnectAndPull()
       return
     }
+    for (const part of parts) part.resume?.()
     lookAgain()
     Promise.all([syncOffline(), runtime.refreshRealtimeIfLost('foreground')]).catch(reportReconnect)
   }
+
+  /**
+   * Whether the account's privacy settings and blocks are known, and the connection is not about to be
+   * torn down with whatever is on its way.
+   */
+  const isSteady = (): boolean => isAdmitted && !isReconnecting && !isStopped
 
   const releases = [
     core.on('started', () => void begin().catch(warn('startup_failed', 'ERR_MESSAGES_START'))),
@@ -287,11 +298,10 @@ export function createPipelineLifecycle(ports: PipelineLifecyclePorts) {
     /** Whether messages pass, or are about to. */
     isRunning: (): boolean => !isStopped && starting !== undefined,
 
-    /**
-     * Whether the account's privacy settings and blocks are known, and the connection is not about
-     * to be torn down with whatever is on its way.
-     */
-    isSteady: (): boolean => isAdmitted && !isReconnecting && !isStopped,
+    isSteady,
+
+    maySendReadReceipts: (): boolean =>
+      isSteady() && parts.every((part) => part.allowsReadReceipts?.() ?? true),
 
     /** Fails once all has been tried: what did not end may still write to the account. */
     async stop(): Promise<void> {

@@ -148,6 +148,7 @@ export function createAccountGroups(
   )
 
   const isSteady = () => isOpen && lifecycle().isSteady()
+  const maySendReadReceipts = () => isOpen && lifecycle().maySendReadReceipts()
 
   /** An owner whom nobody answers makes a new key in the end. */
   const recoverGroup = (groupId: string): Promise<void> =>
@@ -303,8 +304,8 @@ export function createAccountGroups(
     timeline: {
       allMyGroups: group.groups.allMyGroups,
       groupSender: (isPrivacy) => (isOpen ? (isPrivacy ? sendPrivacy : sendNormal) : null),
-      groupReadSender: () => (isSteady() ? traffic.sendGroupReadReceipt : null),
-      privacyReadSender: () => (isSteady() ? traffic.sendPrivacyGroupRead : null),
+      groupReadSender: () => (maySendReadReceipts() ? traffic.sendGroupReadReceipt : null),
+      privacyReadSender: () => (maySendReadReceipts() ? traffic.sendPrivacyGroupRead : null),
       groupRules: { requireSend: groups.requireSend, signPub: groups.facts.mySignPub },
     },
     engine: {

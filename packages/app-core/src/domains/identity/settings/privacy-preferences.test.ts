@@ -72,6 +72,23 @@ it('writes the defaults for a new account, once', async () => {
   expect(account?.privacy).toMatchObject({ whoCanMsg: 'PRIVACY_SCOPE_ANYONE' })
 })
 
+it('learns what another device has changed, and else goes by what it knows', async () => {
+  const { net, did, gateway, prefs } = await signedIn()
+  const other = createPrivacyPreferences(gateway)
+  for (const { hydratePrivacyPrefs } of [prefs, other]) await hydratePrivacyPrefs(did)
+  await other.updatePrivacyPrefs({ hideReadReceipt: true })
+  expect(await prefs.refreshPrivacyPrefs()).toBe(true)
+  const known = other.getPrivacyPrefsSnapshot()
+  expect(prefs.getPrivacyPrefsSnapshot()).toEqual(known)
+
+  net.faults.on({ path: '/v1/privacy/get', times: 1 }, { code: 'ERR_SERVER', status: 500 })
+  expect(await prefs.refreshPrivacyPrefs()).toBe(false)
+  const account = net.state.accounts.get(did)
+  if (account) account.privacy = undefined
+  expect(await prefs.refreshPrivacyPrefs()).toBe(true)
+  expect([prefs.getPrivacyPrefsSnapshot(), account?.privacy]).toEqual([known, undefined])
+})
+
 it('is not loaded while the store cannot be read', async () => {
   const { net, did, prefs } = await signedIn()
   net.faults.on({ path: '/v1/privacy/get', times: 1 }, { code: 'ERR_SERVER', status: 500 })

@@ -90,6 +90,25 @@ export function createPrivacyPreferences({ getPrivacyPrefs, putPrivacyPrefs }: P
       }
     },
 
+    /**
+     * For what another device may have changed. False when the store did not answer. Then, and where it
+     * has no record, the known ones hold.
+     */
+    refreshPrivacyPrefs: (): Promise<boolean> =>
+      inTurn(async () => {
+        const did = account
+        try {
+          const { prefs, found } = await getPrivacyPrefs()
+          if (!found || !isLoaded || account !== did) return true
+          stored = prefs
+          show()
+          return true
+        } catch (error) {
+          console.warn('[privacy-prefs] 拉取失败(沿用已知设置):', messageOf(error))
+          return false
+        }
+      }),
+
     /** False when the store did not take the change. */
     updatePrivacyPrefs(patch: Change): Promise<boolean> {
       const change = { ...patch }

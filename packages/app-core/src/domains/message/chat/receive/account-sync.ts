@@ -11,11 +11,13 @@ export interface AccountSyncPorts extends Pick<ServerClock, 'serverTimeNow'> {
   /** The blocks too. */
   refreshAfterContactChange(ownerDid: string): Promise<void>
   refreshAccountConvPrefs(ownerDid: string): Promise<void>
+  refreshAfterPrivacyChange(): Promise<void>
   myGroupsSyncHandler(): MyGroupsSyncHandler | undefined
 }
 
 const {
   ACCOUNT_SYNC_SCOPE_BLOCKS: BLOCKS,
+  ACCOUNT_SYNC_SCOPE_PRIVACY_PREFS: PRIVACY_PREFS,
   ACCOUNT_SYNC_SCOPE_MY_GROUPS: MY_GROUPS,
   ACCOUNT_SYNC_SCOPE_CONTACTS: CONTACTS,
   ACCOUNT_SYNC_SCOPE_CONV_PREFS: CONV_PREFS,
@@ -45,6 +47,7 @@ export async function applyAccountSync(
   if (scopes.includes(CONTACTS)) refreshes.push(ports.refreshAfterContactChange(ownerDid))
   else if (scopes.includes(BLOCKS)) refreshes.push(ports.refreshBlocksFromStore(ownerDid))
   if (scopes.includes(CONV_PREFS)) refreshes.push(ports.refreshAccountConvPrefs(ownerDid))
+  if (scopes.includes(PRIVACY_PREFS)) refreshes.push(ports.refreshAfterPrivacyChange())
   await Promise.all(refreshes)
 
   if (!scopes.includes(MY_GROUPS)) return

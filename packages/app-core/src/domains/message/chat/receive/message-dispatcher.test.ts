@@ -113,6 +113,12 @@ it.each<[string, Partial<ReceivedMessage>, keyof DispatcherPorts, unknown[]]>([
     'refreshAfterContactChange',
     [ME_DID],
   ],
+  [
+    'news of the privacy settings',
+    { ...noteToSelf, messageType: ACCOUNT_SYNC, plaintext: notice(2) },
+    'refreshAfterPrivacyChange',
+    [],
+  ],
 ])('takes %s to where it belongs', async (_, fields, port, args) => {
   const { ports, mergeDecrypted } = dispatcher()
   await mergeDecrypted(message(fields), ME)

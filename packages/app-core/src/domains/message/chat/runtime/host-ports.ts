@@ -39,7 +39,10 @@ export interface ContactPorts
   extends Pick<IngressPorts, 'allowsIncomingMsg' | 'confirmStranger'>,
     Pick<
       DispatcherPorts,
-      'refreshBlocksFromStore' | 'refreshAfterContactChange' | 'refreshAccountConvPrefs'
+      | 'refreshBlocksFromStore'
+      | 'refreshAfterContactChange'
+      | 'refreshAccountConvPrefs'
+      | 'refreshAfterPrivacyChange'
     > {
   /** Some may have a conversation that this device has not seen yet. */
   contactDids(): readonly string[]
