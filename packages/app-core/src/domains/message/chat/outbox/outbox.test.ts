@@ -9,11 +9,13 @@ const MINUTE = 60_000
 
 beforeEach(() => {
   vi.useFakeTimers({ now: START })
+  // The database lets the event loop turn once it has been busy, for which the timers would not wait.
+  const busy = vi.spyOn(performance, 'now').mockReturnValue(0)
   const spies = [vi.spyOn(console, 'log'), vi.spyOn(console, 'warn')]
   for (const spy of spies) spy.mockImplementation(() => {})
   onTestFinished(() => {
+    for (const spy of [...spies, busy]) spy.mockRestore()
     vi.useRealTimers()
-    for (const spy of spies) spy.mockRestore()
   })
 })
 
