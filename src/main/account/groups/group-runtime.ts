@@ -6,7 +6,7 @@ import {
   type SocialRestorePorts,
   startVisibleGroupRefresh,
 } from '@quorl/app-core/domains/group/services'
-import { createListeners, didHex, didKey, messageOf } from '@quorl/app-core/lib'
+import { AppCoreError, createListeners, didHex, didKey, messageOf } from '@quorl/app-core/lib'
 import type { SendPermission } from '../../../bridge/groups/index.ts'
 import type { LoadState } from '../../../bridge/index.ts'
 import { DesktopSessionError } from '../../desktop/session-error.ts'
@@ -15,8 +15,6 @@ import { createGroupTurns } from './group-turns.ts'
 import { createGroupWatches } from './group-watches.ts'
 
 const REFRESH_MS = 20_000
-/** The outbox knows this text, and lets the message wait for the key. */
-const KEY_MISSING = '群钥未就绪'
 
 type Kind = 'group' | 'privacy'
 
@@ -283,7 +281,9 @@ export function createDesktopGroupRuntime(ports: GroupRuntimePorts) {
     requireSend(groupId: string): void {
       const permission = sendPermission(groupId)
       if (permission.allowed) return
-      if (permission.reason === 'key-recovering') throw new Error(KEY_MISSING)
+      if (permission.reason === 'key-recovering') {
+        throw new AppCoreError('ERR_GROUP_KEY_MISSING', '群钥未就绪')
+      }
       const isMuted = permission.reason === 'muted'
       throw new DesktopSessionError(isMuted ? 'ERR_GROUP_MUTED' : 'ERR_FORBIDDEN')
     },

@@ -4,6 +4,7 @@ import {
   conversationOf,
   createMessageResends,
   type DeliveryPorts,
+  failureReason,
   type MessageState,
   rowOf,
   suffixedRowId,
@@ -15,7 +16,7 @@ import {
   type OutboxItem,
   type OutboxMedia,
 } from '@quorl/app-core/domains/message/chat/outbox'
-import { LOCAL_SYSTEM_DEV, messageOf } from '@quorl/app-core/lib'
+import { LOCAL_SYSTEM_DEV } from '@quorl/app-core/lib'
 import type { DesktopDatabase } from '@quorl/persistence/database'
 import type { AccountTransferWork } from '../attachments/index.ts'
 import type { ConversationData } from '../data/index.ts'
@@ -108,7 +109,7 @@ export function createTextOutbox(state: MessageState, data: OutboxData, ports: T
       if (await loadUpTo(convId, rowId)) await resend(convId, rowId, sentSeq)
       else await outbox.fail(convId, rowId, 'ERR_MESSAGES_LOAD')
     } catch (error) {
-      await outbox.fail(convId, rowId, messageOf(error))
+      await outbox.fail(convId, rowId, failureReason(error))
     }
   }
 

@@ -15,6 +15,7 @@ export {
   type DeliveryPorts,
   type Editor,
   type EditSender,
+  failureReason,
   type IncomingMessages,
   type IncomingPorts,
   type LinkEntry,

@@ -1,4 +1,4 @@
-import { hexToBytes, messageOf } from '../../../lib/index.ts'
+import { AppCoreError, hexToBytes, messageOf } from '../../../lib/index.ts'
 import type { GroupKind } from '../membership.ts'
 import type { KeyDistribution } from './distribution.ts'
 import type { KeyDebtBook, NotedMember } from './key-debts.ts'
@@ -54,8 +54,8 @@ export function createRemovalGuard(
         // Each member gets it in a message of their own: nobody waits for hundreds.
         void settleDebts(self, groupId)
       } catch (error) {
-        // The outbox knows this text, and lets the message wait.
-        throw new Error(`群钥未就绪(移出成员后待换钥): ${messageOf(error)}`)
+        const detail = `群钥未就绪(移出成员后待换钥): ${messageOf(error)}`
+        throw new AppCoreError('ERR_GROUP_KEY_MISSING', detail)
       }
     },
   }

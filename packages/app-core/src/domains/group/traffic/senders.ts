@@ -1,6 +1,7 @@
 import { AccountSyncScope } from '@quorl/protocol-ts'
 import { did16 } from '../../../gateways/index.ts'
 import {
+  AppCoreError,
   anchorFromLocalId,
   bytesToHex,
   type HlcValue,
@@ -97,8 +98,7 @@ export function createGroupSenders(ports: GroupTrafficPorts, refreshGroupSubs: (
     const current = await ports.currentGroupKey(self.did, groupId)
     if (!current) {
       ports.maybeSendPrivacyKeyReq(groupId) // nothing else does while nobody writes there
-      // The outbox knows this text, and lets the message wait.
-      throw new Error('隐私群钥未就绪(等群主封钥)')
+      throw new AppCoreError('ERR_GROUP_KEY_MISSING', '隐私群钥未就绪(等群主封钥)')
     }
     return { gk, key: { epoch: current.keyEpoch, key: current.key } }
   }

@@ -73,7 +73,8 @@ export function confirmedConversationRowId(
   return isForeign ? suffixedRowId({ id, text }) : id
 }
 
-function failureReason(error: unknown): string {
+/** Begins with the error's code, by which the outbox decides. */
+export function failureReason(error: unknown): string {
   const { code, message } = asRecord(error)
   return code ? `${code}: ${message ?? ''}` : messageOf(error) || '发送失败'
 }

@@ -3,6 +3,7 @@ export {
   confirmedConversationRowId,
   confirmedMessageId,
   type DeliveryPorts,
+  failureReason,
   type SendAck,
   type TextOutbox,
   type TextSender,

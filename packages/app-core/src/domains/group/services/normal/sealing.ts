@@ -1,6 +1,6 @@
 import { openGroupText } from '../../../../crypto/index.ts'
 import type { GroupGateway } from '../../../../gateways/index.ts'
-import { bytesToHex, didKey, messageOf } from '../../../../lib/index.ts'
+import { AppCoreError, bytesToHex, didKey, messageOf } from '../../../../lib/index.ts'
 import {
   decodeGroupBundle,
   encodeGroupBundle,
@@ -69,8 +69,10 @@ export function createGroupSealing(ports: GroupSealingPorts): GroupSealing {
   return {
     async sealGroupOutgoing(sender, groupId, seq, plaintext) {
       const current = await ports.currentGroupKey(sender.did, groupId)
-      // The outbox knows this text, and lets the message wait.
-      if (!current) throw new Error(`[group] ${groupId} 无群钥,无法发送(需先建群/入群收钥)`)
+      if (!current) {
+        const detail = `[group] ${groupId} 无群钥,无法发送(需先建群/入群收钥)`
+        throw new AppCoreError('ERR_GROUP_KEY_MISSING', detail)
+      }
       const { keyEpoch, key } = current
       const bundle = buildGroupBundle(sender, groupId, keyEpoch, seq, key, plaintext)
       return { keyEpoch, content: encodeGroupBundle(bundle) }

@@ -194,12 +194,14 @@ it.each(['403 ERR_DID_REVOKED: gone', 'err_call_not_allowed'])(
   },
 )
 
+const NO_KEY = 'ERR_GROUP_KEY_MISSING: 群钥未就绪'
+
 it('holds a text for the key of its group: until it comes, or for half an hour', async () => {
   const row = text()
-  const { outbox, sends, failures, send } = run(await currentDatabase(), [], '群钥未就绪')
+  const { outbox, sends, failures, send } = run(await currentDatabase(), [], NO_KEY)
   await outbox.resume()
   await send(row)
-  await outbox.fail('c', row.id, '群钥未就绪')
+  await outbox.fail('c', row.id, NO_KEY)
   await vi.advanceTimersByTimeAsync(5_000)
   await outbox.flushForGroup('g')
   expect(sends).toHaveLength(1)

@@ -20,8 +20,5 @@ export const isPermanent = (reason: string): boolean =>
 export const isOutage = (reason: string): boolean =>
   /^ERR_(NETWORK|TIMEOUT|SEND_HANDLER_MISSING)\b/.test(reason)
 
-/** Texts, no pattern: bundles keep patterns as written, and one wide letter doubles all the rest. */
-const KEYLESS = ['群钥未就绪', '无群钥']
-
 export const isAwaitingGroupKey = (reason: string): boolean =>
-  KEYLESS.some((text) => reason.includes(text))
+  /^ERR_GROUP_KEY_MISSING\b/.test(reason)
