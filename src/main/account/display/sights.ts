@@ -1,9 +1,4 @@
-import {
-  type ChatMessage,
-  type Conversation,
-  parseContactCard,
-  parseInviteCard,
-} from '@quorl/app-core/domains/message'
+import { type ChatMessage, type Conversation, contentOf } from '@quorl/app-core/domains/message'
 import { didKey, isValidDid } from '@quorl/app-core/lib'
 
 const GROUP_ID = /^[0-9a-f]{32}$/
@@ -31,10 +26,13 @@ export function seePerson({ people }: Sights, did: string, ref?: string): void {
 function seeCards({ authors, groups }: Sights, messages: readonly ChatMessage[]): void {
   for (const { undecryptable, text } of messages) {
     if (undecryptable) continue
-    const invited = parseInviteCard(text)?.gid.toLowerCase()
-    if (invited && GROUP_ID.test(invited)) groups.add(invited)
-    const person = parseContactCard(text)?.did
-    if (person && isValidDid(person)) authors.add(didKey(person))
+    const content = contentOf(text)
+    if (content.kind === 'invite') {
+      const invited = content.card.gid.toLowerCase()
+      if (GROUP_ID.test(invited)) groups.add(invited)
+    } else if (content.kind === 'contact' && isValidDid(content.card.did)) {
+      authors.add(didKey(content.card.did))
+    }
   }
 }
 

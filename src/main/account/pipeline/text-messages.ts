@@ -6,6 +6,7 @@ import {
 import type { PrivacyPreferences } from '@quorl/app-core/domains/identity/settings'
 import {
   type ChatMessage,
+  contentOf,
   createIncomingMessages,
   createMessageMutations,
   createMessageReads,
@@ -15,7 +16,6 @@ import {
   type MessageState,
   type MutationPorts,
   type OutgoingPorts,
-  parseReply,
   type ReactionSender,
   type ReadPorts,
   type ReadReceiptSender,
@@ -131,8 +131,9 @@ export function createTextMessages(
   const composer = createOutgoingMessages(state, {
     ...sending,
     schedulePreview(convId, rowId, text) {
-      const words = parseReply(text)?.text ?? text
-      if (!words.includes('\0')) mutations.schedulePreview(convId, rowId, words)
+      const content = contentOf(text)
+      if (content.kind !== 'words' || content.mention) return
+      mutations.schedulePreview(convId, rowId, content.words)
     },
   })
   const reads = createMessageReads(state, {

@@ -1,7 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import { type AppCore, messageStateOf } from '@quorl/app-core/api'
-import { type ChatMessage, parseReply, rowOf, type SentText } from '@quorl/app-core/domains/message'
-import { parseMention } from '@quorl/app-core/domains/message/chat/wire'
+import { type ChatMessage, contentOf, rowOf, type SentText } from '@quorl/app-core/domains/message'
 import { LOCAL_SYSTEM_DEV } from '@quorl/app-core/lib'
 import type { ForwardItem, ForwardView } from '../../../bridge/chat/index.ts'
 import type { ConversationData } from '../../account/data/index.ts'
@@ -34,8 +33,8 @@ interface ForwardEntry {
 
 /** Quotes and mentions name people, and neither leave a privacy group nor enter one. */
 function withoutNames(text: string): string {
-  const words = parseReply(text)?.text ?? text
-  return parseMention(words)?.text ?? words
+  const content = contentOf(text)
+  return content.kind === 'words' ? content.words : text
 }
 
 const itemOf = ({ messageId, targetId, status }: ForwardEntry): ForwardItem =>

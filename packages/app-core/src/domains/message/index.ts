@@ -52,6 +52,7 @@ export {
   ALBUM_UPLOAD_CONCURRENCY,
   type ChunkManifest,
   type ContactCard,
+  contentOf,
   FILE_MAX_BYTES,
   FILE_TRANSFER_MAX_BYTES,
   frameAlbum,

@@ -1,16 +1,12 @@
 import {
   type ChatMessage,
   type ContactCard,
+  contentOf,
   type InviteCard,
   type MediaFrame,
   mediaFrameReady,
-  parseContactCard,
-  parseInviteCard,
-  parseMedia,
-  parseReply,
   type Quote,
 } from '@quorl/app-core/domains/message'
-import { parseMention } from '@quorl/app-core/domains/message/chat/wire'
 import { anchorFromLocalId } from '@quorl/app-core/lib'
 import type { MessageAction } from '../../../../bridge/chat/index.ts'
 
@@ -50,21 +46,28 @@ function mediaSummary({ mediaType, name, caption, durationMs = 0 }: MediaFrame, 
   return isTimed ? `${word} ${Math.round(durationMs / 1000)}″` : word
 }
 
+/** Nothing that could be read out. */
+const SILENT: MessageContent = { plain: false, summary: '' }
+
 export function messageContent(row: ChatMessage): MessageContent {
-  const { text } = row
-  const media = parseMedia(text)
-  if (media && isKnown(media)) {
-    return { plain: false, summary: mediaSummary(media, mediaNames[media.mediaType]), media }
+  const content = contentOf(row.text)
+  switch (content.kind) {
+    case 'words': {
+      const { words: summary, quote } = content
+      return isNotice(row) ? SILENT : { plain: true, summary, quote }
+    }
+    case 'media': {
+      const { frame: media } = content
+      if (!isKnown(media)) return SILENT
+      return { plain: false, summary: mediaSummary(media, mediaNames[media.mediaType]), media }
+    }
+    case 'contact':
+      return { plain: false, summary: '[名片]', card: content.card }
+    case 'invite':
+      return { plain: false, summary: '[群聊邀请]', invite: content.card }
+    case 'unknown':
+      return SILENT
   }
-  const reply = parseReply(text)
-  const words = reply?.text ?? parseMention(text)?.text ?? text
-  if (!isNotice(row) && !words.includes('\0')) {
-    return { plain: true, summary: words, quote: reply?.quote }
-  }
-  const card = parseContactCard(text)
-  if (card) return { plain: false, summary: '[名片]', card }
-  const invite = parseInviteCard(text)
-  return invite ? { plain: false, summary: '[群聊邀请]', invite } : { plain: false, summary: '' }
 }
 
 function actionsOf(row: ChatMessage, { plain, summary, media }: MessageContent): MessageAction[] {

@@ -1,4 +1,5 @@
 /** What a message's text carries besides words. */
+export { contentOf, type TextContent } from './content.ts'
 export {
   type ChunkManifest,
   frameAlbum,

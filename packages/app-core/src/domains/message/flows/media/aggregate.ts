@@ -1,12 +1,11 @@
 import { displayHost, linkifySegments } from '../../../../lib/index.ts'
-import { type LinkPreview, parseMention } from '../../chat/wire/index.ts'
+import type { LinkPreview } from '../../chat/wire/index.ts'
 import {
-  isMediaPayload,
+  contentOf,
   type MediaItem,
   mediaFrameItems,
   mediaItemReady,
   parseMedia,
-  parseReply,
 } from '../../frames/index.ts'
 import type { ChatMessage } from '../../timeline/index.ts'
 
@@ -63,9 +62,9 @@ const isWritten = ({ undecryptable, system }: ChatMessage): boolean => !undecryp
 
 /** Only what a person has written: frames hold more than that. */
 function addressesIn(text: string): string[] {
-  if (isMediaPayload(text)) return []
-  const words = parseReply(text)?.text ?? parseMention(text)?.text ?? text
-  return words.includes('\0') ? [] : linkifySegments(words).flatMap(({ url }) => url ?? [])
+  const content = contentOf(text)
+  if (content.kind !== 'words') return []
+  return linkifySegments(content.words).flatMap(({ url }) => url ?? [])
 }
 
 function mediaOf(row: ChatMessage, types: readonly string[]): MediaEntry[] {
