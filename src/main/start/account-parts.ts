@@ -1,15 +1,16 @@
+import { joined } from '@quorl/app-core/lib'
+import {
+  type AttachmentFiles,
+  createAccountAttachments,
+  createAccountMedia,
+} from '../account/attachments/index.ts'
 import type { StoredAvatars } from '../account/avatars/index.ts'
 import { createAccountCalls } from '../account/calls/index.ts'
 import { createAccountContacts } from '../account/contacts/index.ts'
 import { createAccountDisplay } from '../account/display/index.ts'
 import { createAccountGroups } from '../account/groups/part/index.ts'
 import { createDesktopLinkPreview, type WebPorts } from '../account/link-preview/index.ts'
-import {
-  type AttachmentFiles,
-  createAccountAttachments,
-  createAccountMedia,
-} from '../account/media/index.ts'
-import { type AccountParts, joined, type PartPorts } from '../account/pipeline/index.ts'
+import type { AccountParts, PartPorts } from '../account/pipeline/index.ts'
 import { createAccountProfile } from '../account/profile/index.ts'
 import { createAccountRemoval, type RemovalCause } from '../account/removal/index.ts'
 

@@ -57,6 +57,7 @@ export {
   limitIdentityField,
   limitIdentityFieldEdit,
 } from './identity-field.ts'
+export { joined, without } from './joined.ts'
 export { asHex, asList, asNumber, asRecord, asText, type JsonRecord, parseJson } from './json.ts'
 export { decodeJwtClaims, decodeJwtPayload, type JwtClaims } from './jwt.ts'
 export { createKeyedQueue } from './keyed-queue.ts'

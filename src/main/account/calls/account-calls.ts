@@ -9,7 +9,7 @@ import {
   createSignalingModule,
 } from '@quorl/app-core/domains/call'
 import type { CallEvent } from '@quorl/app-core/domains/message/chat/runtime'
-import { didKey } from '@quorl/app-core/lib'
+import { didKey, joined, without } from '@quorl/app-core/lib'
 import { DesktopSessionError } from '../../desktop/session-error.ts'
 import type { AccountContacts } from '../contacts/index.ts'
 import type { AccountPart, PartPorts } from '../pipeline/index.ts'
@@ -33,8 +33,7 @@ export function createAccountCalls(
     serverTimeNow,
   })
   const timeline = createCallTimeline(state, {
-    ...chats,
-    ...messages,
+    ...joined(without(chats, 'deleteConversation', 'loadOlderMessages'), messages),
     addConversation: (...peer) => texts().addConversation(...peer),
     reviveConv: (conversationId) => texts().reviveConv(conversationId),
     isAppForeground: () => core.appState() === 'active',
@@ -83,8 +82,7 @@ export function createAccountCalls(
     },
     engine: {
       calls: {
-        ...links,
-        ...answers,
+        ...joined(links, answers),
         // The engine's own consumer would wait for a host that rings.
         callEventIngress: { ...ingress, bind: nothing },
         createSignalingModule(ports) {

@@ -17,7 +17,7 @@ import {
   createProfileGateway,
   createRelationGateway,
 } from '@quorl/app-core/gateways'
-import { createLaterTries, createSerialQueue, didKey } from '@quorl/app-core/lib'
+import { createLaterTries, createSerialQueue, didKey, joined, without } from '@quorl/app-core/lib'
 import { createContactDao, createConvPrefDao } from '@quorl/persistence/dao'
 import { AccountSyncScope } from '@quorl/protocol-ts'
 import { DesktopSessionError } from '../../desktop/session-error.ts'
@@ -72,9 +72,11 @@ export function createAccountContacts({
   })
   const profiles = createProfileGateway(store)
   const service = createContactService({
-    ...createRelationGateway(store),
-    ...createBlockGateway(store),
-    ...names,
+    ...joined(
+      createRelationGateway(store),
+      createBlockGateway(store),
+      without(names, 'resolveIdentity'),
+    ),
     // A thousand people take a while. Whoever of them is left when the account goes isn't asked for.
     resolveIdentity: whileOpen(names.resolveIdentity),
     getProfile: whileOpen(profiles.getProfile),
@@ -98,8 +100,7 @@ export function createAccountContacts({
     }
   const contacts = createContactsStore({
     repository: {
-      ...database,
-      ...rows,
+      ...joined(without(database, 'openAccountDb'), without(rows, 'listContacts')),
       openAccountDb: noted(database.openAccountDb),
       listContacts: noted(rows.listContacts),
     },
@@ -118,7 +119,10 @@ export function createAccountContacts({
   }
   void loadContacts()
 
-  const sync = createContactsSync({ ...service, ...contacts, loadRemarkPdk })
+  const sync = createContactsSync({
+    ...joined(without(service, 'pullBlocks'), contacts),
+    loadRemarkPdk,
+  })
   const { contactDids, restore, knowsBlocks, refreshAfterContactChange, ...steps } =
     createAdmission({
       data,
@@ -133,7 +137,7 @@ export function createAccountContacts({
 
   const prefSync = createPrefSync({
     ...createConvPrefGateway(store),
-    repository: { ...database, ...createConvPrefDao(database.dbWrite) },
+    repository: joined(database, createConvPrefDao(database.dbWrite)),
     notifyMuteCommitted: (did) =>
       runtime().sendAccountSyncNotice(did, AccountSyncScope.ACCOUNT_SYNC_SCOPE_CONV_PREFS),
     serverTimeNow,
@@ -141,7 +145,7 @@ export function createAccountContacts({
 
   const { getPresence, batchGetPresence } = createPresenceGateway(store)
   const presence = createPeerPresence({
-    ...store,
+    ...without(store, 'resolveStoreForDid'),
     resolveStoreForDid,
     getPresence: whileOpen(getPresence),
     batchGetPresence: whileOpen(batchGetPresence),
@@ -152,7 +156,7 @@ export function createAccountContacts({
     `stranger-banner.${didKey(accountDid)}.${conversationId}`
   const directory: ContactDirectory = {
     contacts: {
-      ...contacts,
+      ...without(contacts, 'addContact'),
       async addContact(...added) {
         const did = await contacts.addContact(...added)
         void contacts.hydrateContactIdentities()

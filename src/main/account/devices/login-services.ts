@@ -9,7 +9,7 @@ import {
   createServiceClient,
   createSettingsGateway,
 } from '@quorl/app-core/gateways'
-import { hasCode } from '@quorl/app-core/lib'
+import { hasCode, joined } from '@quorl/app-core/lib'
 import { createKv, SECURE_STORAGE_UNAVAILABLE } from '@quorl/app-core/storage'
 import { desktopCoreLog as log } from '../../desktop/log/index.ts'
 import type { DesktopServices } from '../../desktop/services/index.ts'
@@ -64,9 +64,7 @@ export function createLoginServices(options: LoginServicesOptions) {
   const installation = createInstallation(kv)
   const deviceStorage = createDeviceStorage(kv, secureStorage)
   const device = createInstalledDevice({
-    ...installation,
-    ...accountGateway,
-    ...clock,
+    ...joined(installation, accountGateway, clock),
     storage: deviceStorage,
     log,
   })
@@ -76,10 +74,7 @@ export function createLoginServices(options: LoginServicesOptions) {
   const engine = createMessageEngine({ deps, services, accounts: accountGateway })
 
   const accounts = createDesktopAccountLifecycle({
-    ...accountGateway,
-    ...createSettingsGateway(store),
-    ...remarkKey,
-    ...clock,
+    ...joined(accountGateway, createSettingsGateway(store), remarkKey, clock),
     context,
     kv,
     device,
@@ -151,11 +146,7 @@ export function createLoginServices(options: LoginServicesOptions) {
     pairing: (identity: DesktopIdentity, settings?: SettingsAuthorization): PairLoginDeps =>
       createPairing(
         {
-          ...installation,
-          ...accountGateway,
-          ...remarkKey,
-          ...clock,
-          ...relays,
+          ...joined(installation, accountGateway, remarkKey, clock, relays),
           canKeepSecrets,
           accounts,
           device,

@@ -6,7 +6,15 @@ import {
   type SocialRestorePorts,
   startVisibleGroupRefresh,
 } from '@quorl/app-core/domains/group/services'
-import { AppCoreError, createListeners, didHex, didKey, messageOf } from '@quorl/app-core/lib'
+import {
+  AppCoreError,
+  createListeners,
+  didHex,
+  didKey,
+  joined,
+  messageOf,
+  without,
+} from '@quorl/app-core/lib'
 import type { SendPermission } from '../../../bridge/groups/index.ts'
 import type { LoadState } from '../../../bridge/index.ts'
 import { DesktopSessionError } from '../../desktop/session-error.ts'
@@ -315,11 +323,13 @@ export function createDesktopGroupRuntime(ports: GroupRuntimePorts) {
     restoreWith(host: RestoreHost) {
       const isOurs = ({ groupId }: { groupId: string }) => groups.getMyGroup(groupId) !== undefined
       return createSocialRestore({
-        ...host,
-        ...groups,
-        ...gk,
-        ...services.visible,
-        ...privacy,
+        ...joined(
+          without(host, 'loadDeviceSession'),
+          groups,
+          gk,
+          services.visible,
+          without(privacy, 'restorePrivacyGroupRef', 'restoreMyPrivacyGroups'),
+        ),
         serverTimeNow,
         refreshGroupState: state.refresh,
         async restorePrivacyGroupRef(did, ref) {

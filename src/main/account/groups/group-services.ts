@@ -38,7 +38,7 @@ import {
   createPrivacyGroupGateway,
   createPushGateway,
 } from '@quorl/app-core/gateways'
-import { didKey } from '@quorl/app-core/lib'
+import { didKey, joined, without } from '@quorl/app-core/lib'
 import { randomBytes, sealToBox } from '@quorl/crypto-app-sdk'
 import { createGroupDao } from '@quorl/persistence/dao'
 import type { AccountDb } from '@quorl/persistence/database'
@@ -101,41 +101,28 @@ export function createDesktopGroupServices(ports: GroupServicesPorts) {
   const inviteCards = createInviteCardState(kv)
 
   const shared = {
-    ...timeline,
-    ...groups,
-    ...keys,
-    ...gk,
-    ...joins,
-    ...avatars,
-    ...reader,
-    ...announcements,
-    ...notes,
+    ...joined(timeline, groups, keys, gk, joins, reader, announcements, notes),
+    setGroupAvatarRef: avatars.setGroupAvatarRef,
     serverTimeNow,
   }
   const normalPorts: NormalGroupPorts = {
-    ...shared,
-    ...inviteState,
+    ...joined(shared, inviteState),
     settlePendingInviteApplication: inviteCards.settlePendingInviteApplication,
-    gateway: { ...gateway, getGroup },
+    gateway: { ...without(gateway, 'getGroup'), getGroup },
   }
   const privacyPorts: PrivacyGroupPorts = {
-    ...shared,
-    ...links,
+    ...joined(shared, links),
     loadRemarkPdk,
     kvSet: kv.set,
     kvRemove: kv.remove,
-    gateway: { ...privacyGateway, getPrivacyGroup: readPrivacyGroup },
+    gateway: { ...without(privacyGateway, 'getPrivacyGroup'), getPrivacyGroup: readPrivacyGroup },
   }
   const normal = createNormalGroupService(normalPorts)
   const privacy = createPrivacyGroupService(privacyPorts)
 
   // These read the groups by themselves: an answer to somebody else may be too old for them.
   const invitePorts = {
-    ...gateway,
-    ...privacyGateway,
-    ...gk,
-    ...links,
-    ...inviteState,
+    ...joined(gateway, privacyGateway, gk, links, inviteState),
     ensureInvite: normal.ensureInvite,
     regenerateInvite: normal.regenerateInvite,
     buildPrivacyInviteLink: privacy.buildPrivacyInviteLink,
@@ -144,9 +131,7 @@ export function createDesktopGroupServices(ports: GroupServicesPorts) {
   }
   const expiry = createGroupInviteExpiry(invitePorts)
   const announcementPorts = {
-    ...reader,
-    ...keys,
-    ...announcements,
+    ...joined(reader, keys, announcements),
     serverTimeNow,
     updateGroupMeta: normal.updateGroupMeta,
     updatePrivacyGroupMeta: privacy.updatePrivacyGroupMeta,
@@ -154,8 +139,7 @@ export function createDesktopGroupServices(ports: GroupServicesPorts) {
     storeGetPrivacyGroup: privacyGateway.getPrivacyGroup,
   }
   const { devTagFor } = createPrivacyPushBinding({
-    ...createPushGateway(store),
-    ...createPushTokenCodec({ sealToBox }),
+    ...joined(createPushGateway(store), createPushTokenCodec({ sealToBox })),
     kvGet: kv.get,
     kvSet: kv.set,
     randomBytes,
@@ -186,7 +170,7 @@ export function createDesktopGroupServices(ports: GroupServicesPorts) {
 
     /** Of the groups that the account owns. */
     invites: {
-      ...createGroupInviteLoader({ ...invitePorts, ...expiry }),
+      ...createGroupInviteLoader(joined(invitePorts, expiry)),
       saveGroupInviteExpiry: expiry.saveGroupInviteExpiry,
       getGroupInviteExpiry: inviteState.getGroupInviteExpiry,
       subscribe: inviteState.subscribe,
@@ -194,16 +178,18 @@ export function createDesktopGroupServices(ports: GroupServicesPorts) {
 
     /** What the groups' messages and keys are built on. */
     relayPorts: {
-      ...gateway,
-      ...privacyGateway,
-      ...groups,
-      ...keys,
-      ...gk,
-      ...joins,
-      ...visible,
-      ...reader,
-      ...createAnnouncementService(announcementPorts),
-      ...announcements,
+      ...joined(
+        gateway,
+        privacyGateway,
+        groups,
+        keys,
+        gk,
+        joins,
+        visible,
+        reader,
+        createAnnouncementService(announcementPorts),
+        announcements,
+      ),
       confirmInviteApplication: normal.confirmInviteApplication,
       canSpeak: createGroupMuteRules({ serverTimeNow }).canSpeak,
       wire: createGroupTransport(createGroupRelay(normal), engine),

@@ -1,5 +1,6 @@
 import type { AppCore } from '@quorl/app-core/api'
 import type { HostPorts } from '@quorl/app-core/domains/message/chat/runtime'
+import { joined, without } from '@quorl/app-core/lib'
 import type { AccountTransferWork } from '../attachments/index.ts'
 import type { ConversationData } from '../data/index.ts'
 import type { LoginServices } from '../devices/index.ts'
@@ -41,9 +42,8 @@ export function createHostPorts(around: EngineSurroundings): HostPorts {
   const { messages } = core
 
   return {
-    ...texts,
-    ...storage,
-    ...services.device,
+    // The engine asks the groups' part for what concerns them.
+    ...joined(without(texts, 'markGroupSentRead'), storage, services.device, answers),
     isPersistReady: data.messages.isPersistReady,
     flushWrites: data.messages.flushWrites,
     wasDeleted: data.messages.wasDeleted,
@@ -79,6 +79,5 @@ export function createHostPorts(around: EngineSurroundings): HostPorts {
     pushCallNoise: nothing,
     traceReceive: nothing,
     callTag: () => '',
-    ...answers,
   }
 }

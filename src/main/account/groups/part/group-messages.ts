@@ -9,6 +9,7 @@ import {
 } from '@quorl/app-core/domains/group/traffic'
 import { type CallPorts, createGroupState } from '@quorl/app-core/domains/message/chat/runtime'
 import type { GroupMember } from '@quorl/app-core/gateways'
+import { joined, without } from '@quorl/app-core/lib'
 import type { AccountContacts } from '../../contacts/index.ts'
 import type { PartPorts } from '../../pipeline/index.ts'
 import type { DesktopGroupRuntime } from '../group-runtime.ts'
@@ -49,18 +50,22 @@ export function createGroupMessages(ports: GroupMessagesPorts) {
   const keyRecoveryGate = createRecoveryGate({ serverTimeNow })
 
   const shared = {
-    ...createGroupEngine(services.engine, ports.runtime),
-    ...surroundings,
-    ...group.relayPorts,
-    ...facts,
+    ...joined(
+      createGroupEngine(services.engine, ports.runtime),
+      without(surroundings, 'appendSystemMessage'),
+      without(group.relayPorts, 'getMyGroupIds', 'subscribeMyGroups'),
+      without(rows, 'appendIncomingGroupMessage'),
+      records,
+      deferred(texts, 'applyIncomingGroupEdit', 'applyIncomingGroupReaction', 'markGroupSentRead'),
+    ),
+    getMyGroupIds: facts.getMyGroupIds,
+    subscribeMyGroups: facts.subscribeMyGroups,
+    refreshGroupState: facts.refreshGroupState,
     subscribePrivacyMembers: group.roster.subscribe,
-    ...rows,
     appendIncomingGroupMessage(...[groupId, message, ...rest]) {
       rows.appendIncomingGroupMessage(groupId, message, ...rest)
       if (message.system) ports.onNotice(groupId)
     },
-    ...records,
-    ...deferred(texts, 'applyIncomingGroupEdit', 'applyIncomingGroupReaction', 'markGroupSentRead'),
     isPersistReady: storage.isPersistReady,
     flushWrites: storage.flushWrites,
     findStoredRows: storage.findStoredRows,
@@ -78,27 +83,28 @@ export function createGroupMessages(ports: GroupMessagesPorts) {
   } satisfies Partial<GroupTrafficPorts> & Record<string, unknown>
 
   const groupState = createGroupState<GroupMember>({
-    ...shared,
-    firstReadableEpoch,
-    ...deferred(() => traffic, 'refreshGroupSubs', 'pullGroup', 'broadcastGroupSystem'),
-    ...deferred(() => keys, 'sendPrivacyKeyReq', 'serveGroupKey'),
-    checkPrivacyMembership: (session) => keys.checkPrivacyMembership(session),
-  })
-  const keys = createGroupKeys({
-    ...shared,
-    ...groupState,
-    ...deferred(
-      () => traffic,
-      'refreshGroupSubs',
-      'pullGroup',
-      'broadcastGroupSystem',
-      'privacyIdentityMatches',
+    ...joined(
+      shared,
+      deferred(() => traffic, 'refreshGroupSubs', 'pullGroup', 'broadcastGroupSystem'),
+      deferred(() => keys, 'sendPrivacyKeyReq', 'serveGroupKey', 'checkPrivacyMembership'),
     ),
+    firstReadableEpoch,
   })
+  const keys = createGroupKeys(
+    joined(
+      shared,
+      groupState,
+      deferred(
+        () => traffic,
+        'refreshGroupSubs',
+        'pullGroup',
+        'broadcastGroupSystem',
+        'privacyIdentityMatches',
+      ),
+    ),
+  )
   const traffic = createGroupTraffic({
-    ...shared,
-    ...groupState,
-    ...keys,
+    ...joined(shared, groupState, keys),
     flushPrivacyLeaves: group.privacy.flushPrivacyLeaves,
   })
 

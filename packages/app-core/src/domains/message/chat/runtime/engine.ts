@@ -5,6 +5,7 @@ import {
   createStrangerGateway,
   type ServiceClient,
 } from '../../../../gateways/index.ts'
+import { joined } from '../../../../lib/index.ts'
 import type { MessageDeps } from '../dependencies.ts'
 import { createReceiptDiagnostics } from '../receipts/index.ts'
 import { createOrderGate } from '../receive/index.ts'
@@ -28,15 +29,17 @@ export function createMessageEngine({ deps, services, accounts }: EnginePorts) {
   const timing = createSyncTiming(deps)
   const keyDiagnostic = deps.chatKeyDiagnostic
   return {
-    ...deps,
-    ...accounts,
-    ...createPrekeyGateway({ ...store, keyDiagnostic }),
-    ...createMessageGateway(store),
-    ...createStrangerGateway({ ...store, ...swarm, ...timing }),
-    ...createSequences(deps),
-    ...createConversationClocks(deps),
-    ...createPullCursors(deps),
-    ...createReceiptDiagnostics(deps),
+    ...joined(
+      deps,
+      accounts,
+      createPrekeyGateway({ ...store, keyDiagnostic }),
+      createMessageGateway(store),
+      createStrangerGateway(joined(store, swarm, timing)),
+      createSequences(deps),
+      createConversationClocks(deps),
+      createPullCursors(deps),
+      createReceiptDiagnostics(deps),
+    ),
     addNetMs: json.addNetMs,
     serverTimeNow: clock.serverTimeNow,
     resolveStoreForSession: store.resolveStoreForSession,

@@ -1,3 +1,4 @@
+import { joined, without } from '../../../../lib/index.ts'
 import { type PairChannelMessage, publishPairChannel } from '../../../identity/pair/index.ts'
 import { createMessageWireActions } from '../outbox/index.ts'
 import { createReceiptDispatcher } from '../receipts/index.ts'
@@ -70,18 +71,14 @@ export function createRelayRuntime(
   })
   /** What the parts are told of the account. */
   const account = {
-    ...engine,
-    ...host,
-    ...callPorts,
-    ...groups,
-    ...lifecycle,
+    ...joined(without(engine, 'chatDiag'), host, callPorts, groups, lifecycle),
     chatDiag: host.pushLog,
   }
 
   const sender = createPlaintextSender(account)
   const sendPlaintext = sender.send
   const receipts = createReceiptDispatcher({
-    ...account,
+    ...without(account, 'connected'),
     connected: () => lifecycle.session() !== null && lifecycle.transport()?.state === 'connected',
     sendPlaintext,
   })
@@ -92,11 +89,9 @@ export function createRelayRuntime(
     myGroupsSyncHandler: () => myGroupsSyncHandler,
   })
   const journal = createInboundJournal({ ...account, mergeDecrypted })
-  const receiveBatch = createBatchReceiver({ ...account, ...journal })
+  const receiveBatch = createBatchReceiver(joined(account, journal))
   const ingress = createRealtimeIngress({
-    ...account,
-    ...journal,
-    ...receipts,
+    ...joined(account, journal, receipts),
     receiveBatch,
     callRefLinked: calls.callRefLinked,
     noteRealtimeUndecryptable: (...seen) => recovery.noteRealtimeUndecryptable(...seen),
@@ -104,32 +99,23 @@ export function createRelayRuntime(
     pullSelfSyncGap: (deps) => pulls.pullSelfSyncGap(deps),
   })
   const recovery = createInboundRecovery({
-    ...account,
-    ...journal,
-    ...ingress,
+    ...joined(account, journal, ingress),
     sendPlaintext,
     pullPeer: (peerDid) => pulls.pullPeer(peerDid),
     pullLater: (peerDid) => pulls.pullLater(peerDid),
   })
   const pulls = createOfflinePulls({
-    ...account,
-    ...journal,
-    ...ingress,
-    ...recovery,
+    ...joined(account, journal, without(ingress, 'forget'), recovery),
     pullPage: createPagePull({ ...account, receiveBatch }),
     completed(detail) {
       host.pushCallNoise('offline-pull', 'info', 'offline pull done', detail)
       host.markColdStart('sync')
     },
   })
-  const { reconcileReactions } = createReactionReconciliation({ ...account, ...ingress })
+  const { reconcileReactions } = createReactionReconciliation(joined(account, ingress))
   const actions = createMessageWireActions({ ...account, sendPlaintext })
   const senders = createSenders({
-    ...account,
-    ...receipts,
-    ...recovery,
-    ...pulls,
-    ...actions,
+    ...joined(account, receipts, recovery, pulls, actions),
     slots: host,
     groups,
     sendPlaintext,
