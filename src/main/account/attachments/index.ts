@@ -1,4 +1,6 @@
-/** The files of what an account sends and receives. */
+/** The files of what an account sends and receives, and the messages that they leave with. */
+export { type AttachmentFiles, createAccountAttachments } from './account-attachments.ts'
+export { createAccountMedia } from './account-media.ts'
 export {
   type AttachmentMedia,
   type AttachmentMediaPorts,
