@@ -23,6 +23,7 @@ import {
   type TextSender,
 } from '@quorl/app-core/domains/message'
 import type { OutboxMedia } from '@quorl/app-core/domains/message/chat/outbox'
+import { joined, without } from '@quorl/app-core/lib'
 import { createConvPrefDao } from '@quorl/persistence/dao'
 import type { DesktopDatabase } from '@quorl/persistence/database'
 import type { AccountTransferWork } from '../attachments/index.ts'
@@ -93,9 +94,7 @@ export function createTextMessages(
   const isPrivacyKnown = () => privacy.privacyPrefsLoadedFor(owner())
 
   const timeline = createConversationTimeline(state, {
-    ...chats,
-    ...messages,
-    ...prefs,
+    ...joined(without(chats, 'deleteConversation', 'loadOlderMessages'), messages, prefs),
     readCursor,
     writeCursor,
     setPrefMuted: prefs.setMuted,
@@ -176,13 +175,15 @@ export function createTextMessages(
   })
 
   return {
-    ...timeline,
-    ...outgoing,
-    ...resends,
-    ...reads,
-    ...incoming,
-    ...mutations,
-    ...createReceiptApplication(state, { writeMessage, changeStoredRows, noteReceiptState }),
+    ...joined(
+      timeline,
+      without(outgoing, 'sendMessage', 'sendGroupMessage'),
+      resends,
+      reads,
+      incoming,
+      mutations,
+      createReceiptApplication(state, { writeMessage, changeStoredRows, noteReceiptState }),
+    ),
     outbox: queue,
     groupRules: ports.groupRules,
     /** For own messages that are sent otherwise, as files are. */
