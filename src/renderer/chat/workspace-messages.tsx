@@ -11,7 +11,7 @@ interface WorkspaceMessagesProps extends ChatPlace {
   make: ChatMake
   /** Whether the user sees it, or something else of the workspace stands before it. */
   visible: boolean
-  /** Each new value says that the user has opened it, or come back to it. */
+  /** Each new value but 0 says that the user has opened it, or come back to it. */
   openings: number
 }
 
@@ -21,9 +21,8 @@ export function WorkspaceMessages({ make, visible, openings, ...place }: Workspa
   useEffect(() => chat?.thread.setVisible(visible), [chat, visible])
 
   // Whoever opens a chat writes next, unless something else has the focus before the composer can.
-  // biome-ignore lint/correctness/useExhaustiveDependencies: it is opened once more
   useEffect(() => {
-    if (!chat) return
+    if (!chat || openings === 0) return
     const settle = () => chat.thread.setJustOpened(false)
     chat.thread.setJustOpened(true)
     document.addEventListener('focusin', settle, { once: true })

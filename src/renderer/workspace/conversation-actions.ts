@@ -30,7 +30,9 @@ export function createConversationActions(
     const answer = await client.perform(command)
     if (answer.ok) return
     fail(answer.error.code)
-    if (closes && view.get().selectedId === undefined) view.update({ selectedId, unlisted })
+    if (closes && view.get().selectedId === undefined) {
+      view.update({ selectedId, unlisted, openings: 0 })
+    }
   }
 
   function leaveChat(conversationId: string): void {

@@ -76,7 +76,7 @@ it('deletes by keyboard what the user confirms, and closes the chat with it', as
 })
 
 it('closes a chat before it is hidden, and opens it again where that fails', async () => {
-  const { page, row, choose } = await open()
+  const { page, row, choose, focused } = await open()
   const held = await page.evaluateHandle(() => {
     const { promise, resolve } = Promise.withResolvers<undefined>()
     program.conversations.client.perform = async () => {
@@ -91,8 +91,10 @@ it('closes a chat before it is hidden, and opens it again where that fails', asy
   await row('李雷').click({ button: 'right' })
   await choose('隐藏会话')
   await page.getByText('选择一个聊天').waitFor()
+  await page.getByRole('textbox', { name: '搜索' }).focus()
   await held.evaluate(({ answer }) => answer())
-  await composer.waitFor()
+  await page.locator('.composer textarea:enabled').waitFor()
+  expect(await focused()).toBe('搜索')
 })
 
 it('offers nothing while the list loads anew', async () => {

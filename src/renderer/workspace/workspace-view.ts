@@ -13,7 +13,7 @@ export interface WorkspaceView extends ConversationListData {
   /** Whose conversations they are. Nobody's while there is no list. */
   readonly session?: DesktopSession
   readonly selectedId?: string
-  /** How often the user has opened a chat, be it the same one again. */
+  /** How often the user has opened a chat, be it the same one again. It may also come back by itself. */
   readonly openings: number
   /** Without a message yet, a chat may leave the list while it is open. */
   readonly unlisted?: ChatPlace['conversation']
