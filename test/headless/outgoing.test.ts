@@ -267,6 +267,13 @@ describe('a text', () => {
     expect(lines().map(([, text]) => text)).toEqual(['and more'])
   })
 
+  it('that waits goes with its chat, also while the store is silent', async () => {
+    const { net, removeConversation, convId, queue } = await waiting()
+    net.faults.on({ path: '/v1/messages' }, 'silent')
+    removeConversation(convId)
+    await eventually(async () => expect(await queue()).toEqual([]))
+  })
+
   it('is not tried again while the account sends nothing', async () => {
     const { sendMessage, convId, attempt, tried, queue, data, clock } = await heldChat()
     sendMessage(convId, 'hello')

@@ -277,7 +277,6 @@ it.each<[string, Outage]>([
 ])('sends all that waits within seconds of an outage of %s', async (_, begin) => {
   const { net, alice, bob } = await aliceAndBob()
   const [writer, end] = await begin(net, alice)
-  // More than the outbox finds at one look.
   const texts = Array.from({ length: 60 }, (_, nth) => `text ${nth}`)
   for (const text of texts) writer.write(bob.did, text)
   const untried = 'SELECT id FROM outbox WHERE retry = 0'

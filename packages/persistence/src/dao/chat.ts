@@ -287,12 +287,15 @@ export function createChatDao(ports: ChatDaoPorts) {
         return (await db.getAllAsync<{ scope: string }>(sql)).map(({ scope }) => scope)
       }),
 
-    /** With the names by which its messages are known where they come again. */
+    /**
+     * With what waits to leave it, and the names by which its messages are known where they come again.
+     */
     async deleteConversation(db: DesktopDatabase, convId: string, names: readonly string[] = []) {
       await dbWrite(() =>
         db.withTransactionAsync(async () => {
           await db.runAsync(`${NOTE_DELETED_CALLS} AND conv_id = ?`, convId)
           for (const name of names) await db.runAsync(NOTE_DELETED, name)
+          await db.runAsync('DELETE FROM outbox WHERE conv_id = ?', convId)
           await db.runAsync('DELETE FROM conversation WHERE id = ?', convId)
         }),
       )

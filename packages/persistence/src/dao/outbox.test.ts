@@ -40,19 +40,20 @@ it('gives the oldest texts that are due, and drops what it cannot read', async (
   const warnings = vi.spyOn(console, 'warn').mockReturnValue()
   onTestFinished(() => warnings.mockRestore())
   const db = await currentDatabase()
-  for (let i = 0; i < 53; i++) {
-    await outbox.enqueueOutbox(db, item(`m${i}`, i === 1 ? 'damaged' : 'hello'))
+  const idsDue = async (...when: [now: number, early?: ReadonlySet<string>]) =>
+    (await outbox.dueOutbox(db, ...when)).map(({ id }) => id)
+  for (const id of ['m0', 'm1', 'm2', 'm3']) {
+    await outbox.enqueueOutbox(db, item(id, id === 'm1' ? 'damaged' : 'hello'))
   }
   await outbox.holdOutbox(db, 'm0', 99)
-  const due = await outbox.dueOutbox(db, 10)
-  expect(due.map(({ id }) => id)).toEqual(Array.from({ length: 49 }, (_, i) => `m${i + 2}`))
+  expect(await idsDue(10)).toEqual(['m2', 'm3'])
   expect(warnings.mock.calls).toEqual([['[outbox] 丢弃坏载荷的行 id=m1']])
-  expect(await outbox.dueOutbox(db, 9, new Set(['m52', 'm1']))).toMatchObject([{ id: 'm52' }])
+  expect(await idsDue(9, new Set(['m3', 'm1']))).toEqual(['m3'])
   await outbox.removeOutbox(db, 'm2')
-  expect((await outbox.outboxIds(db)).size).toBe(51)
+  expect(await outbox.outboxIds(db)).toEqual(new Set(['m0', 'm3']))
 
   await outbox.markConvOutboxDue(db, 'c1')
-  expect((await outbox.dueOutbox(db, 0, new Set(), 1)).map(({ id }) => id)).toEqual(['m0'])
+  expect(await idsDue(0)).toEqual(['m0', 'm3'])
 })
 
 it('empties the queue, and each text keeps its first number', async () => {

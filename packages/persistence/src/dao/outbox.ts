@@ -143,17 +143,15 @@ export function createOutboxDao({ dbWrite, serverTimeNow, decodeOutboxPayload }:
       db: DesktopDatabase,
       now: number,
       early: ReadonlySet<string> = new Set(),
-      limit = 50,
     ): Promise<OutboxItem[]> {
       const rows = await dbWrite(() =>
         db.getAllAsync<OutboxRow>(
           `SELECT * FROM outbox
            WHERE next_at <= ? OR next_at > ? OR id IN (SELECT value FROM json_each(?))
-           ORDER BY created_at LIMIT ?`,
+           ORDER BY created_at`,
           now,
           now + LONGEST_WAIT_MS,
           JSON.stringify([...early]),
-          limit,
         ),
       )
       return readable(db, rows)

@@ -65,7 +65,7 @@ export function createOutbox<Db, Message extends OutboxMessage>({
   let leftOver: Set<string> | undefined
   /** What failed because nothing could be reached, and is tried again as soon as anything can. */
   let cutOff = new Set<string>()
-  const wakeups = createWakeups(serverTimeNow, () => void tick())
+  const wakeups = createWakeups(serverTimeNow, () => void sendDue())
   let ticking: ReturnType<typeof setInterval> | undefined
   let generation = 0
 
@@ -173,24 +173,24 @@ export function createOutbox<Db, Message extends OutboxMessage>({
     messages.resend(item).catch((error) => fail(convId, id, messageOf(error)))
   }
 
-  async function tick(): Promise<void> {
+  /** `early`: what need not wait until it is due. */
+  async function sendDue(early: ReadonlySet<string> = new Set()): Promise<void> {
     const db = store.current()
     if (!db) return
     const isCurrent = watch(db)
     const now = serverTimeNow()
-    let back = new Set<string>()
-    if (connected()) [back, cutOff] = [cutOff, back]
-    // One look finds only so many.
-    for (let isMore = true; isMore; ) {
-      isMore = false
-      for (const item of (await store.due(db, now, back).catch(logFailure)) ?? []) {
-        if (!isCurrent()) return
-        if (back.delete(item.id)) isMore = true
-        const isEarly = item.nextAt > now && item.nextAt <= now + LONGEST_WAIT_MS
-        await sendAgain(db, item, isEarly ? item.nextAt : undefined).catch(logFailure)
-      }
+    for (const item of (await store.due(db, now, early).catch(logFailure)) ?? []) {
+      if (!isCurrent()) return
+      const isEarly = item.nextAt > now && item.nextAt <= now + LONGEST_WAIT_MS
+      await sendAgain(db, item, isEarly ? item.nextAt : undefined).catch(logFailure)
     }
-    for (const id of back) cutOff.add(id)
+  }
+
+  /** Also tries what was cut off. The wakeups do without that: an outage brings one for each failure. */
+  async function tick(): Promise<void> {
+    let early = new Set<string>()
+    if (connected()) [early, cutOff] = [cutOff, early]
+    await sendDue(early)
   }
 
   /** A text that waits is tried now, beside its own attempts, and asks for its turn in the same way. */

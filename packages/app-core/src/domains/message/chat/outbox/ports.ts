@@ -35,7 +35,7 @@ export interface OutboxStore<Db> {
   /** Like `bump`, but the failure does not count. */
   hold(db: Db, id: string, nextAt: number): Promise<void>
   bump(db: Db, id: string, nextAt: number): Promise<void>
-  /** Those of these texts that are queued, and others that are due. The oldest first, and not all. */
+  /** Those of these texts that are queued, and all others that are due. The oldest first. */
   due(db: Db, now: number, early: ReadonlySet<string>): Promise<readonly OutboxItem[]>
   /** The text of the same conversation that was queued last before this one. */
   before(db: Db, id: string): Promise<OutboxItem | null>
