@@ -32,8 +32,10 @@ function exclusionsOf(value: unknown): Record<string, SeqRange[]> | undefined {
 const isWatermarks = (value: unknown): value is Record<string, number> =>
   isObject(value) && Object.values(value).every(Number.isFinite)
 
-const refusedName = (peerHex: string, senderDev: string, seq: number): string =>
-  `refused:${peerHex}:${senderDev}:${seq}`
+/** Only the newest can come again: many more than one batch brings. */
+const MAX_REFUSED = 500
+
+const refusedBy = (peerHex: string, senderDev: string): string => `refused:${peerHex}:${senderDev}`
 
 export function createReceiptExclusionDao({ dbWrite }: { dbWrite: DbWrite }) {
   return {
@@ -76,20 +78,29 @@ export function createReceiptExclusionDao({ dbWrite }: { dbWrite: DbWrite }) {
 
     async noteRefused(
       db: DesktopDatabase,
-      ...message: [peerHex: string, senderDev: string, seq: number]
+      peerHex: string,
+      senderDev: string,
+      seq: number,
     ): Promise<void> {
-      const sql = `INSERT OR REPLACE INTO sync_cursor (scope, cursor, updated_at)
-        VALUES (?, 'refused', 0)`
-      await dbWrite(() => db.runAsync(sql, refusedName(...message)))
+      const sql = `INSERT INTO sync_cursor (scope, cursor, updated_at) VALUES (?, json_array(?), 0)
+        ON CONFLICT (scope) DO UPDATE SET cursor = (
+          SELECT json_group_array(value) FROM (
+            SELECT value FROM json_each(json_insert(sync_cursor.cursor, '$[#]', ?))
+            ORDER BY value DESC LIMIT ${MAX_REFUSED}
+          )
+        )`
+      await dbWrite(() => db.runAsync(sql, refusedBy(peerHex, senderDev), seq, seq))
     },
 
     isRefused: (
       db: DesktopDatabase,
-      ...message: [peerHex: string, senderDev: string, seq: number]
+      peerHex: string,
+      senderDev: string,
+      seq: number,
     ): Promise<boolean> =>
       dbWrite(async () => {
-        const sql = 'SELECT 1 FROM sync_cursor WHERE scope = ?'
-        return (await db.getFirstAsync(sql, refusedName(...message))) !== null
+        const sql = 'SELECT 1 FROM sync_cursor JOIN json_each(cursor) WHERE scope = ? AND value = ?'
+        return (await db.getFirstAsync(sql, refusedBy(peerHex, senderDev), seq)) !== null
       }),
 
     async loadReceiptCache(

@@ -74,6 +74,24 @@ it('tells once of a message that is sent again after later ones, under its old n
   expect(send.mock.calls).toEqual(marks)
 })
 
+it('tells again of a message that comes again, unless an earlier number is not read yet', () => {
+  const row = (seq: number, ts: number): ChatMessage => ({
+    id: `d1:${seq}`,
+    fromMe: false,
+    text: 'hi',
+    ts,
+    order: { l: ts, c: 0, dev: 'd1', seq },
+  })
+  const send = vi.fn()
+  const { sendReadReceipt } = readsOf({ readSender: () => send })
+  const chat = { id: 'c1', kind: 'direct', did: BOB, unread: 1, lastReadTs: 7 } as const
+  const comeAgain = (...messages: ChatMessage[]) => sendReadReceipt({ ...chat, messages }, row(7, 7))
+  comeAgain(row(7, 7), row(6, 8))
+  expect(send).not.toHaveBeenCalled()
+  comeAgain(row(7, 7), row(8, 8))
+  expect(send.mock.calls).toEqual([[BOB, [{ deviceHex: 'd1', seq: 7 }]]])
+})
+
 it('tells an anonymous group again what could not be told', async () => {
   const key = 'ab'.repeat(32)
   const row = (seq: number): ChatMessage => ({

@@ -171,12 +171,18 @@ export function createMessageReads(state: MessageState, ports: ReadPorts) {
     void followGroup(conversation, sending, what, () => toldReferences.delete(key))
   }
 
+  /** It would speak for all earlier numbers, of which one may have come late and be unread. */
   function repeatReadReceipt(
-    { did, lastReadTs = 0 }: Conversation,
-    { ts, order }: ChatMessage,
+    { did, messages, lastReadTs = 0 }: Conversation,
+    { order, ts }: ChatMessage,
   ): void {
-    const isTold = ts <= lastReadTs && !ports.privacy().hideReadReceipt && allowsIncomingMsg(did)
-    if (order && isTold) ports.readSender()?.(did, [{ deviceHex: order.dev, seq: order.seq }])
+    if (!order || ts > lastReadTs || ports.privacy().hideReadReceipt) return
+    const { dev, seq } = order
+    const isUnreadBefore = messages.some(
+      (row) => row.ts > lastReadTs && row.order?.dev === dev && row.order.seq < seq,
+    )
+    if (isUnreadBefore || !allowsIncomingMsg(did)) return
+    ports.readSender()?.(did, [{ deviceHex: dev, seq }])
   }
 
   function fireReadReceipt(conversation: Conversation): void {
