@@ -1,25 +1,16 @@
-import { mkdtempSync, rmSync } from 'node:fs'
-import { tmpdir } from 'node:os'
-import { join } from 'node:path'
 import { startServiceNetwork } from '@quorl/dev-network'
 import { CallMediaType, CallResult } from '@quorl/protocol-ts'
 import { expect, it, onTestFinished } from 'vitest'
 import { ended } from '../headless/call-ends.ts'
-import { openWindowless } from '../headless/windowless.ts'
 import { PATIENCE } from './screen.ts'
-import { seat } from './two-people.ts'
+import { otherDevice, seat } from './two-people.ts'
 
 it('shows past calls as cards, and the last one in the list', async () => {
   const net = await startServiceNetwork()
   onTestFinished(net.close)
   const alice = await seat(net, onTestFinished)
   const bob = net.phone.createAccount()
-  const profile = mkdtempSync(join(tmpdir(), 'quorl-caller-'))
-  onTestFinished(() => rmSync(profile, { recursive: true }))
-  const caller = await openWindowless({ services: net.services, profile })
-  onTestFinished(caller.close)
-  await caller.signIn((code) => net.phone.endorse(bob, code))
-  await caller.until((messages) => messages.hasSynced())
+  const caller = await otherDevice(net, bob, onTestFinished)
 
   const endedAtMs = BigInt(Date.now())
   const { did } = alice.account

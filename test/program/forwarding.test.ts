@@ -1,25 +1,14 @@
-import { mkdtempSync, rmSync } from 'node:fs'
-import { tmpdir } from 'node:os'
-import { join } from 'node:path'
 import type { ServiceNetwork } from '@quorl/dev-network'
 import { expect, it, onTestFinished } from 'vitest'
 import { keyboardOf } from '../../src/renderer/testing/keyboard.ts'
-import { openWindowless } from '../headless/windowless.ts'
 import { PATIENCE } from './screen.ts'
-import { aliceAndBob } from './two-people.ts'
+import { aliceAndBob, otherDevice } from './two-people.ts'
 
 /** Somebody who has said "hi", and reads what comes. */
 async function reader(net: ServiceNetwork, nickname: string, to: string) {
   const account = net.phone.createAccount()
   net.phone.present(account, { nickname })
-  const profile = mkdtempSync(join(tmpdir(), 'quorl-reader-'))
-  const device = await openWindowless({ services: net.services, profile })
-  onTestFinished(async () => {
-    await device.close()
-    rmSync(profile, { recursive: true })
-  })
-  await device.signIn((code) => net.phone.endorse(account, code))
-  await device.until((messages) => messages.hasSynced())
+  const device = await otherDevice(net, account, onTestFinished)
   const { messages } = device.core()
   const id = messages.addConversation(to)
   messages.sendMessage(id, 'hi')

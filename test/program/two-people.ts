@@ -5,6 +5,19 @@ import { type PhoneAccount, type ServiceNetwork, startServiceNetwork } from '@qu
 import { openWindowless } from '../headless/windowless.ts'
 import { type OnEnd, openDesk, signIn } from './desk.ts'
 
+/** Somebody's other device, whose program has no window. */
+export async function otherDevice(net: ServiceNetwork, account: PhoneAccount, onEnd: OnEnd) {
+  const profile = mkdtempSync(join(tmpdir(), 'quorl-other-device-'))
+  const device = await openWindowless({ services: net.services, profile })
+  onEnd(async () => {
+    await device.close()
+    rmSync(profile, { recursive: true })
+  })
+  await device.signIn((code) => net.phone.endorse(account, code))
+  await device.until((messages) => messages.hasSynced())
+  return device
+}
+
 /** The window begins no conversation by itself, so the first text comes from another device. */
 export async function writeFirst(
   net: ServiceNetwork,
@@ -13,11 +26,9 @@ export async function writeFirst(
   text: string,
   awaited?: 'delivered',
 ) {
-  const profile = mkdtempSync(join(tmpdir(), 'quorl-other-device-'))
-  const device = await openWindowless({ services: net.services, profile })
+  const ends: Parameters<OnEnd>[0][] = []
   try {
-    await device.signIn((code) => net.phone.endorse(from, code))
-    await device.until((messages) => messages.hasSynced())
+    const device = await otherDevice(net, from, (end) => ends.push(end))
     const id = device.core().messages.addConversation(to)
     device.core().messages.sendMessage(id, text)
     await device.until((messages) => {
@@ -25,8 +36,7 @@ export async function writeFirst(
       return awaited ? status === awaited : status !== 'sending'
     })
   } finally {
-    await device.close()
-    rmSync(profile, { recursive: true })
+    for (const end of ends) await end()
   }
 }
 
