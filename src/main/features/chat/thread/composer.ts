@@ -147,8 +147,11 @@ export const createComposer: CreateThreadFeature = (thread) => {
     save(EMPTY)
   }
 
-  /** `found`: what is answered, once it was looked for. */
-  function submit(requestId: string, found?: ChatMessage): void | Promise<void> {
+  /** `found`: what is answered, once it was looked for by this id. Its own may be another by now. */
+  function submit(
+    requestId: string,
+    found?: { readonly id: string; readonly row: ChatMessage },
+  ): void | Promise<void> {
     maySend()
     const draft = input()
     const { text } = edit ?? draft
@@ -157,11 +160,11 @@ export const createComposer: CreateThreadFeature = (thread) => {
     if (edit) return submitEdit(edit.messageId, text.trim())
     const { replyToMessageId: id } = draft
     if (!id) return send(requestId, draft)
-    if (id === found?.id) return send(requestId, draft, found)
+    if (id === found?.id) return send(requestId, draft, found.row)
     const { conversation } = readConversation()
     const isAbove = !rowOf(conversation, id) && conversation.hasMore
     if (!isAbove) return send(requestId, draft, getMessage(id, 'reply'))
-    return findMessage(id, 'reply').then((row) => submit(requestId, row))
+    return findMessage(id, 'reply').then((row) => submit(requestId, { id, row }))
   }
 
   function view(open: OpenConversation): ComposerView {

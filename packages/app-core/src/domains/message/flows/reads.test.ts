@@ -85,7 +85,8 @@ it('tells again of a message that comes again, unless an earlier number is not r
   const send = vi.fn()
   const { sendReadReceipt } = readsOf({ readSender: () => send })
   const chat = { id: 'c1', kind: 'direct', did: BOB, unread: 1, lastReadTs: 7 } as const
-  const comeAgain = (...messages: ChatMessage[]) => sendReadReceipt({ ...chat, messages }, row(7, 7))
+  const comeAgain = (...messages: ChatMessage[]) =>
+    sendReadReceipt({ ...chat, messages }, row(7, 7))
   comeAgain(row(7, 7), row(6, 8))
   expect(send).not.toHaveBeenCalled()
   comeAgain(row(7, 7), row(8, 8))
