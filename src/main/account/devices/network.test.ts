@@ -70,21 +70,25 @@ it.each([
 ])('finds the others although a relay %s', async (_, relays, addresses) => {
   const net = await testNetwork({ routed: true })
   const host = await victim()
+  const rest = { ...REST, port: host.port }
   const names = await Promise.all(Array.from({ length: relays * addresses }, newRelay))
   const listed = names.map(({ peerId }) => `/ip4/127.0.0.1/tcp/${host.port}/p2p/${peerId}`)
   const records = await Promise.all(
     names
       .slice(0, relays)
       .map((relay, at) =>
-        relayRecord(relay, listed.slice(at * addresses, (at + 1) * addresses), REST, relay.key, 1),
+        relayRecord(relay, listed.slice(at * addresses, (at + 1) * addresses), rest, relay.key, 1),
       ),
   )
   fillDirectory(net, records)
 
-  const { connectedTransport } = networkOf(net.services)
-  await vi.waitFor(() => {
+  const { connectedTransport, restUrls } = networkOf(net.services)
+  const { relayRestUrls } = net.services
+  await vi.waitFor(async () => {
     host.count = 0 // a busy machine may take more than one try
-    return connectedTransport()
+    await connectedTransport()
+    const first = (await restUrls()).slice(0, 2)
+    expect(first.some((url) => relayRestUrls.includes(url))).toBe(true)
   }, DEADLINE)
   expect(host.count).toBeLessThanOrEqual(50)
 })

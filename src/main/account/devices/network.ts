@@ -60,15 +60,22 @@ export function createRelayNetwork(
     now: serverTimeNow,
     verifyRecord: verifyRelayRecord,
   })
-  const { getRelays } = directory
   const selection = createRelaySelection({ getRelays, serverTimeNow, httpGetJson })
   const { relaySelector, prewarmRelays, getRelayRestUrlsRanked } = selection
   let opening: Promise<WakuTransport> | undefined
 
+  /**
+   * Where somebody has filled the directory, the true relays may stand last. Those that answer come
+   * first, once all have been asked: to wait for each in turn would take minutes.
+   */
+  async function getRelays(): Promise<readonly RelayRecord[]> {
+    const relays = await directory.getRelays()
+    if (addressesOf(relays).length > MAX_ADDRESSES) await relaySelector.prewarm(relays)
+    return relays
+  }
+
   async function peers() {
     const relays = await getRelays()
-    // The true relays may stand last. Those that answer come first, once all have been asked.
-    if (addressesOf(relays).length > MAX_ADDRESSES) await relaySelector.prewarm(relays)
     const known = addressesOf(relaySelector.orderByScore(relays)).slice(0, MAX_ADDRESSES)
     const addresses = known.length > 0 ? known : staticPeers
     if (addresses.length === 0) throw new DesktopSessionError('ERR_PAIR_RELAY_UNAVAILABLE')

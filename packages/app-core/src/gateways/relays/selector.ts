@@ -1,4 +1,4 @@
-import { asRecord, messageOf } from '../../lib/index.ts'
+import { asRecord, messageOf, singleFlight } from '../../lib/index.ts'
 import { isFresh } from '../freshness.ts'
 import { type JsonClient, ServiceError } from '../http/index.ts'
 import { type RelayRecord, restToUrl } from './records.ts'
@@ -103,13 +103,18 @@ export function createRelaySelector({ httpGetJson, serverTimeNow }: RelaySelecto
     return stat.accepting && !failed
   }
 
+  /** Any relay can name others by the hundred, all at one address: that is asked once. */
+  const askStat = singleFlight((base: string) =>
+    httpGetJson(base, '/v1/relay-stat', { timeoutMs: PROBE_TIMEOUT_MS }),
+  )
+
   async function probeOne(record: RelayRecord): Promise<Sample | undefined> {
     const { peerId, rest } = record
     const base = restToUrl(rest)
     const sentAt = performance.now()
     let raw: unknown
     try {
-      raw = await httpGetJson(base, '/v1/relay-stat', { timeoutMs: PROBE_TIMEOUT_MS })
+      raw = await askStat(base)
     } catch (error) {
       const code = error instanceof ServiceError ? error.code : 'UNKNOWN'
       console.warn(`[relay-select] 探测失败(${code}),跳过该候选:`, peerId, base, messageOf(error))
