@@ -16,8 +16,11 @@ function shipped(description: object, files: Readonly<Record<string, string>> = 
 }
 
 it('gives each package the licence that it brings, or else the text of the one that it names', () => {
-  const own = { 'LICENSE-MIT': 'as you like', NOTICE: 'made by B' }
-  expect(shipped({ license: 'MIT' }, own)).toBe('as you like\n\nmade by B')
+  const own = 'as you like '.repeat(100)
+  const files = { 'LICENSE-MIT': own, NOTICE: 'made by B' }
+  expect(shipped({ license: 'MIT' }, files)).toBe(`${own}\n\nmade by B`)
+  const named = shipped({ license: 'MIT' }, { LICENSE: 'MIT: see elsewhere' })
+  expect(named).toMatch(/^MIT: see elsewhere\n\nMIT License[\s\S]*Permission is hereby granted/)
   expect(shipped({ license: 'MIT', author: 'B' })).toContain('Copyright (c) B\n')
   expect(shipped({ license: '(Apache-2.0 OR MIT)' })).toContain('Apache License\nVersion 2.0')
 })

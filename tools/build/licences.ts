@@ -13,18 +13,22 @@ export const packagesIn = ({ outputs }: Metafile): string[] =>
     .flatMap((file) => file.match(PACKAGE)?.[0] ?? [])
     .map((path) => resolve(root, path))
 
+/** Files that only name a licence are shorter than this. So are few licences, which come twice then. */
+const WHOLE_LENGTH = 800
+
 /** The text that the package brings, or else the usual one of the licence that it names. */
 function licenceOf(folder: string): string {
   const { name, license, author } = JSON.parse(readFileSync(join(folder, 'package.json'), 'utf8'))
-  const brought = readdirSync(folder).filter((file) => /^(licen[cs]e|copying|notice)/i.test(file))
-  if (brought.length > 0) {
-    return brought.map((file) => readFileSync(join(folder, file), 'utf8')).join('\n\n')
-  }
+  const brought = readdirSync(folder)
+    .filter((file) => /^(licen[cs]e|copying|notice)/i.test(file))
+    .map((file) => readFileSync(join(folder, file), 'utf8'))
+  const own = brought.join('\n\n')
+  if (own.length > WHOLE_LENGTH) return own
   const [chosen = ''] = String(license).match(/[\w.-]+/) ?? []
   const text = standard[chosen]?.licenseText
   if (!text) throw new Error(`The package ${name} names no known licence. It cannot be shipped.`)
   const holders = author?.name ?? author ?? `the authors of ${name}`
-  return text.replace('<year> <copyright holders>', holders)
+  return [...brought, text.replace('<year> <copyright holders>', holders)].join('\n\n')
 }
 
 /** Whoever passes the program on has to pass these on with it. */
