@@ -16,15 +16,19 @@ import type { TransferGuard } from './settings-authorization.ts'
 let net: ServiceNetwork
 let alice: PhoneAccount
 let bob: PhoneAccount
-/** Writes to keys that begin like this fail. */
+/** Writes to keys that begin like this fail: all of them, or the first one. */
 let broken: string | undefined
+let heals: boolean
 /** Alice is signed in. */
 let program: Program
 
 const life: Life = {
   ...immortal,
-  write: (key, make) =>
-    broken && key.startsWith(broken) ? Promise.reject(new Error('ENOSPC')) : make(),
+  write(key, make) {
+    if (!broken || !key.startsWith(broken)) return make()
+    if (heals) broken = undefined
+    return Promise.reject(new Error('ENOSPC'))
+  },
 }
 
 beforeEach(async () => {
@@ -32,6 +36,7 @@ beforeEach(async () => {
   alice = net.phone.createAccount()
   bob = net.phone.createAccount()
   broken = undefined
+  heals = false
   program = await startProgram(net, createMachine({ life }))
   await program.enroll(alice)
 })
@@ -220,14 +225,31 @@ describe('a saved account', () => {
     expect(program.savedAccounts()).toEqual([alice.did, bob.did])
   })
 
-  it('is not switched to when its device has gone since the store confirmed it', async () => {
-    const { accounts, device } = program.login
-    const binding = await accounts.checkSavedDevice(alice.did)
-    if (binding === null || binding === 'unconfirmed') throw new Error('not confirmed')
-    await device.clearDeviceSessionForDid(alice.did)
-    await expect(accounts.switchIdentity(alice.did, binding)).rejects.toThrow(
+  it.each<[string, string, () => unknown]>([
+    [
+      'its device has gone since the store confirmed it',
       'ERR_DEVICE_SESSION_CHANGED',
-    )
+      () => program.login.device.clearDeviceSessionForDid(alice.did),
+    ],
+    [
+      'it cannot be noted as the one that is signed in',
+      'ERR_IDENTITY_PERSIST',
+      () => {
+        broken = 'auth.identity.v1'
+        heals = true
+      },
+    ],
+  ])('is not switched to when %s: the other one stays signed in', async (_, code, spoil) => {
+    const binding = await program.login.accounts.checkSavedDevice(alice.did)
+    if (binding === null || binding === 'unconfirmed') throw new Error('not confirmed')
+    await spoil()
+    const change = program.login.switchAccount(program.identity, binding)
+    await expect(change).rejects.toMatchObject({ code })
+    expect([program.account(), (await deviceInUse()).did]).toEqual([bob.did, bob.did])
+
+    await program.stop()
+    const next = await startProgram(net, createMachine(program))
+    expect(next.account()).toBe(bob.did)
   })
 
   it('follows an account that has removed this device, even if that cannot be noted', async () => {

@@ -131,6 +131,28 @@ it.each([
   expect(sent.length).toBe(before)
 })
 
+it.each<[string, (alice: Device, bob: Device) => Promise<string>]>([
+  ['begins the group with them', (alice, bob) => makeGroup(alice, bob)],
+  [
+    'lets them in',
+    async (alice, bob) => {
+      const groupId = await makeGroup(alice)
+      await add(alice, groupId, bob.did)
+      return groupId
+    },
+  ],
+])('still owes its key to somebody who got none when the owner %s', async (_, letIn) => {
+  const { start, quiet, withoutPrekeys } = await groupPeople()
+  const [alice, bob] = [start(), start()]
+  withoutPrekeys.add(didKey(bob.did))
+  const groupId = await letIn(alice, bob)
+  withoutPrekeys.clear()
+
+  await alice.recoverMissingGroupKey(groupId)
+  await quiet()
+  expect(await newest(bob, groupId)).toBe(await newest(alice, groupId))
+})
+
 interface Sent {
   readonly keyEpoch: number
   readonly length?: number

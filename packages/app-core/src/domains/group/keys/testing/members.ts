@@ -77,6 +77,8 @@ export async function groupPeople() {
   const { begin, forget, quiet } = createWay<Listener>()
   /** Accounts that nothing can be sent to. */
   const unreachable = new Set<string>()
+  /** Accounts whose prekeys the store has, but that nobody can read. */
+  const withoutPrekeys = new Set<string>()
   const sent: Mail[] = []
   const heard: Message[] = []
 
@@ -102,6 +104,7 @@ export async function groupPeople() {
       { messageType = 0 }: SendOptions = {},
     ): Promise<number> {
       if (unreachable.has(didKey(to))) throw new Error('unreachable')
+      if (withoutPrekeys.has(didKey(to))) return -1
       const mail = { from: self.did, to, messageType, body }
       await life.write(`mail to ${to}`, async () => {
         sent.push(mail)
@@ -216,5 +219,5 @@ export async function groupPeople() {
     }
   }
 
-  return { net, start, quiet, clock, unreachable, sent, heard, groupTopic }
+  return { net, start, quiet, clock, unreachable, withoutPrekeys, sent, heard, groupTopic }
 }

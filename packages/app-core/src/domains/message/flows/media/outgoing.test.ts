@@ -1,4 +1,4 @@
-import { afterEach, expect, it, vi } from 'vitest'
+import { afterEach, describe, expect, it, vi } from 'vitest'
 import { frameMedia } from '../../frames/index.ts'
 import {
   createMediaSizeInspector,
@@ -16,10 +16,11 @@ afterEach(() => {
 const REF = { ck: 'a', nonce: 'b', sha256: 'c', size: 1 }
 const PICTURE = frameMedia({ ref: REF, mediaType: 'image', mime: 'image/jpeg' })
 
-function outgoing(
-  prepareImageFrame?: MediaSender['prepareImageFrame'],
-  retainPendingFile?: PendingSources['retainPendingFile'],
-) {
+interface Given extends Partial<PendingSources & Pick<MediaSender, 'prepareImageFrame'>> {
+  readonly flushWrites?: () => Promise<boolean>
+}
+
+function outgoing({ flushWrites, prepareImageFrame, ...sources }: Given = {}) {
   const sent: string[] = []
   const { state, ports } = deliveryBy(async (_, text) => {
     sent.push(text)
@@ -40,7 +41,7 @@ function outgoing(
     noteNumber() {},
     numberFor: () => undefined,
     isPersistReady: () => true,
-    flushWrites: async () => true,
+    flushWrites: flushWrites ?? (async () => true),
     mediaUpload: {
       prepareImageFrame: prepareImageFrame ?? unexpected,
       prepareFileFrame: unexpected,
@@ -50,9 +51,10 @@ function outgoing(
     sizes: createMediaSizeInspector(async () => ({ exists: true, isDirectory: false, size: 1 })),
     pendingSources: {
       retainPendingSources: unexpected,
-      retainPendingFile: retainPendingFile ?? unexpected,
+      retainPendingFile: unexpected,
       archivePendingSources: unexpected,
       removePendingSources: unexpected,
+      ...sources,
     },
     work: { track: (operation) => operation(), signal: () => new AbortController().signal },
   })
@@ -89,9 +91,11 @@ it('waits for a connection that is still coming', async () => {
 
 it('ends the other uploads of an album when one has failed', async () => {
   const signals: (AbortSignal | undefined)[] = []
-  const { sendAlbumMessage, markSendFailed } = outgoing((uri, { signal }) => {
-    signals.push(signal)
-    return uri === 'a' ? Promise.reject(new Error('refused')) : new Promise(() => {})
+  const { sendAlbumMessage, markSendFailed } = outgoing({
+    prepareImageFrame(uri, { signal }) {
+      signals.push(signal)
+      return uri === 'a' ? Promise.reject(new Error('refused')) : new Promise(() => {})
+    },
   })
   const picks = ['a', 'b'].map((uri) => ({ uri, mime: 'image/jpeg' }))
   await sendAlbumMessage(CONVERSATION, picks)
@@ -102,8 +106,38 @@ it('ends the other uploads of an album when one has failed', async () => {
 it('shows no message for a file that the disk has no room to send', async () => {
   vi.spyOn(console, 'warn').mockReturnValueOnce()
   const full = Object.assign(new Error('full'), { code: 'ERR_MEDIA_STORAGE_FULL' })
-  const { sendMediaMessage, rows } = outgoing(undefined, () => Promise.reject(full))
+  const { sendMediaMessage, rows } = outgoing({ retainPendingFile: () => Promise.reject(full) })
   const file = { kind: 'file', name: 'a.txt', size: 1 } as const
   await expect(sendMediaMessage(CONVERSATION, 'a', 'text/plain', 0, 0, file)).rejects.toBe(full)
   expect(rows()).toEqual([])
+})
+
+describe('on a full disk, a picture', () => {
+  it.each([1, 2, 3])('stays here with its source if change %i cannot be stored', async (full) => {
+    let changes = 0
+    const removePendingSources = vi.fn()
+    const { sendMediaMessage, markSendFailed, sent } = outgoing({
+      flushWrites: async () => ++changes !== full,
+      prepareImageFrame: async () => PICTURE,
+      archivePendingSources: async () => ['kept'],
+      removePendingSources,
+    })
+    await sendMediaMessage(CONVERSATION, 'a', 'image/jpeg')
+    await vi.waitFor(() => expect(markSendFailed).toHaveBeenCalled())
+    expect(sent).toEqual([])
+    expect(removePendingSources).not.toHaveBeenCalled()
+  })
+
+  it('leaves, and keeps its source if there is no other copy', async () => {
+    const removePendingSources = vi.fn()
+    const { sendMediaMessage, sent, rows } = outgoing({
+      prepareImageFrame: async () => PICTURE,
+      archivePendingSources: async (uris) => [...uris],
+      removePendingSources,
+    })
+    await sendMediaMessage(CONVERSATION, 'a', 'image/jpeg')
+    await vi.waitFor(() => expect(sent).toHaveLength(1))
+    expect(removePendingSources).not.toHaveBeenCalled()
+    expect(rows()).toMatchObject([{ mediaUri: 'a', pendingMediaUris: ['a'] }])
+  })
 })
