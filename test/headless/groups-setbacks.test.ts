@@ -57,10 +57,11 @@ it.each(KINDS)(
       program = await startDoomable(net, program.desk, OF_TEXTS)
       const back = memberOf(program.desk, groupId)
       await eventually(() => expect(back.texts()).toContain(texts[0]))
+      const { messages } = program.desk.core()
+      await messages.resumeOutbox() // until then, a text that was never queued looks as if it left
       // What was never stored is the user's to write again.
       const own = back.rows().find(({ text }) => text === texts[1])
       expected.push(texts[0], ...(own ? [texts[1]] : []))
-      const { messages } = program.desk.core()
       if (own?.status === 'failed') await messages.resend(back.conversation()?.id ?? '', own.id)
       skipTime(OUTBOX_PAUSE_MS)
       await messages.resumeOutbox()
