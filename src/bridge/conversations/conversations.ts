@@ -6,6 +6,8 @@ import { accountSession } from '../contract/sessions.ts'
 export interface ConversationListData {
   readonly connection: 'unknown' | 'connecting' | 'connected' | 'failed'
   readonly accountAvatarUrl?: string
+  /** Nothing new is kept until there is room again. */
+  readonly isDiskFull?: boolean
   /** In the order in which they are shown. */
   readonly conversations: LoadState<readonly ConversationEntry[]>
 }

@@ -29,7 +29,9 @@ export function ConversationColumn({ workspace }: { workspace: OpenWorkspace }) 
     [entries, selectedId],
   )
   const failure =
-    conversations.status === 'failed' && (FAILURES[conversations.error.code] ?? '操作失败')
+    conversations.status === 'failed'
+      ? (FAILURES[conversations.error.code] ?? '操作失败')
+      : view.isDiskFull && FAILURES.ERR_DISK_FULL
   return (
     <>
       <ConversationsPane

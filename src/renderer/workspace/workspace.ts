@@ -24,6 +24,7 @@ const NO_LIST = {
   session: undefined,
   connection: 'unknown',
   accountAvatarUrl: undefined,
+  isDiskFull: undefined,
   selectedId: undefined,
   unlisted: undefined,
   createMenu: undefined,
@@ -73,7 +74,7 @@ export function createWorkspace({
     const before = view.get()
     const isSame = before.session !== undefined && sameSession(before.session, session)
     const previous = isSame ? latest(before.conversations) : undefined
-    const { connection, accountAvatarUrl, conversations } = data
+    const { connection, accountAvatarUrl, isDiskFull, conversations } = data
     const isListed =
       conversations.status === 'ready' &&
       conversations.value.some((row) => row.id === before.unlisted?.id && !isBare(row))
@@ -82,11 +83,12 @@ export function createWorkspace({
       session: isSame ? before.session : session,
       connection,
       accountAvatarUrl,
+      isDiskFull,
       // What was there stays in sight while it loads anew, and when that fails.
       conversations:
         conversations.status === 'ready' || !previous
           ? conversations
-          : { previous, ...conversations },
+          : { ...conversations, previous },
       unlisted: isListed ? undefined : before.unlisted,
     })
   }

@@ -243,8 +243,8 @@ export function createConversationData(core: AppCore, options: ConversationDataO
       listeners.emit()
     },
 
-    /** Why there is nothing to read, or nothing new is kept. */
-    storageError: (): ErrorCode | undefined => loadError ?? (isFull ? 'ERR_DISK_FULL' : undefined),
+    /** Nothing new is kept while it is. */
+    isDiskFull: (): boolean => isFull,
 
     /** Unknown while nobody connects it. */
     connection(): 'unknown' | 'failed' | 'connected' | 'connecting' {

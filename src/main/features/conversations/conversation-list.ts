@@ -112,10 +112,13 @@ export function projectConversations(
   const frame = {
     connection: data.connection(),
     accountAvatarUrl: data.display?.accountAvatarUrl(),
+    isDiskFull: data.isDiskFull(),
   }
-  const code = data.storageError()
-  const failure = code && ({ status: 'failed', error: { code } } as const)
-  if (!messages.isLoaded()) return { ...frame, conversations: failure ?? { status: 'loading' } }
+  if (data.loadError) {
+    const error = { code: data.loadError }
+    return { ...frame, conversations: { status: 'failed', error } }
+  }
+  if (!messages.isLoaded()) return { ...frame, conversations: { status: 'loading' } }
 
   const now = data.serverTimeNow()
   const owner = messages.ownerDid()
@@ -129,8 +132,5 @@ export function projectConversations(
   const value = listed
     .sort(comparePrefForList)
     .map(({ conversation, pref, draft }) => entryOf(conversation, pref, draft?.text, data, now))
-  const conversations = failure
-    ? { ...failure, previous: value }
-    : ({ status: 'ready', value } as const)
-  return { ...frame, conversations }
+  return { ...frame, conversations: { status: 'ready', value } }
 }

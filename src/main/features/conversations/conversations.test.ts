@@ -33,9 +33,20 @@ const perform = (desk: Desk, conversationId: string, action: Action) =>
   desk.conversations.perform({ session: desk.session(), conversationId, ...action })
 
 it.each([
-  ['was full at the start', true, { status: 'failed' }, 'unknown'],
-  ['has filled up since', false, { status: 'failed', previous: [{}] }, 'connected'],
-])('says that the disk %s, and goes on by itself', async (_, isFullAtStart, shown, connection) => {
+  [
+    'was full at the start',
+    true,
+    {
+      connection: 'unknown',
+      conversations: { status: 'failed', error: { code: 'ERR_DISK_FULL' } },
+    },
+  ],
+  [
+    'has filled up since',
+    false,
+    { connection: 'connected', isDiskFull: true, conversations: { status: 'ready' } },
+  ],
+])('says that the disk %s, and goes on by itself', async (_, isFullAtStart, shown) => {
   const { net, desk } = await alone(0)
   const peer = peerOf('1')
   receive(desk, peer, 1)
@@ -59,9 +70,11 @@ it.each([
     isFull = true
     await perform(again, id, { action: 'set-pinned', value: true })
   }
-  await shows({ connection, conversations: { ...shown, error: { code: 'ERR_DISK_FULL' } } })
+  await shows(shown)
+  expect((await perform(again, id, { action: 'delete' })).ok).toBe(false)
   isFull = false
-  await shows({ connection: 'connected', conversations: { status: 'ready', value: [{ id }] } })
+  const conversations = { status: 'ready', value: [{ id }] }
+  await shows({ connection: 'connected', isDiskFull: false, conversations })
 })
 
 it('keeps drafts, pins, mutes, what is hidden or deleted, and the order, also offline', async () => {

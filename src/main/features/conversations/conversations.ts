@@ -24,6 +24,7 @@ const PUBLIC: readonly ErrorCode[] = [
   'ERR_CONVERSATIONS_LOAD',
   'ERR_CONVERSATION_NOT_FOUND',
   'ERR_DESKTOP_STOPPED',
+  'ERR_DISK_FULL',
   'ERR_STALE_SESSION',
   'ERR_UNAUTHENTICATED',
 ]
@@ -141,6 +142,10 @@ export function createConversations(
     const { messages } = core
     if (data.loadError || !messages.isLoaded()) {
       throw new DesktopSessionError('ERR_CONVERSATIONS_LOAD')
+    }
+    // These stay on this device, and would be undone by a restart.
+    if (data.isDiskFull() && (command.action === 'hide' || command.action === 'delete')) {
+      throw new DesktopSessionError('ERR_DISK_FULL')
     }
     const conversation = messages.getConversation(conversationId)
     const sessionId = conversation && sessionIdOf(conversation, messages.ownerDid())
