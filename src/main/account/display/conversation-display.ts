@@ -129,13 +129,21 @@ export function createConversationDisplay(ports: ConversationDisplayPorts) {
     lookAgain()
   }
 
-  /** For a start without a network: of people who are no contacts, nothing else has the name. */
+  let contactKeys: ReadonlySet<string> = new Set()
+  /**
+   * For a start without a network: of people who are no contacts, nothing else has the name. What the
+   * user has called a contact goes with the contact.
+   */
   function keepNames(): void {
+    const before = contactKeys
+    const singles = contacts.getContacts().filter(({ state }) => state === 'single')
+    contactKeys = new Set(singles.map(({ did }) => didKey(did)))
     if (isClosed || !contacts.contactsLoadedFor(account)) return
-    for (const { id, did, name } of messages.snapshot()) {
+    for (const { id, did, name = '' } of messages.snapshot()) {
       if (!did || contacts.getContact(did)) continue
-      const known = personName(profiles.getPeerCard(did) ?? {}, '')
-      if (known && known !== name) messages.updateRemark(id, known)
+      const kept = before.has(didKey(did)) ? '' : name
+      const known = personName(profiles.getPeerCard(did) ?? {}, kept)
+      if (known !== name) messages.updateRemark(id, known)
     }
   }
 
@@ -153,6 +161,7 @@ export function createConversationDisplay(ports: ConversationDisplayPorts) {
     prefs.subscribeConvPrefs((isWriting) => isWriting || lookAgain()),
     data.subscribeStatus(tell), // whoever could not be asked for may be now
     contacts.subscribe(tell),
+    contacts.subscribe(keepNames),
     myProfile.subscribeProfile(tell),
     profiles.subscribe(tell),
     profiles.subscribe(keepNames),

@@ -67,17 +67,21 @@ it('shows the picture of somebody whose card is in an open chat', async () => {
   )
 })
 
-it('forgets what the user called somebody once they call them so no more', async () => {
-  const { net, desk, alice, bob } = await stranger()
-  net.phone.addContact(alice, bob.did, 'Bobby')
-  const { messages } = desk.core()
-  const shows = (name: string) =>
-    eventually(async () => expect(await entryOf(desk)).toMatchObject({ name }))
-  messages.sendMessage(messages.addConversation(bob.did, 'Bobby'), 'hello')
-  await shows('Bobby')
-  net.phone.addContact(alice, bob.did, '')
-  await shows(shortDid(bob.did))
-})
+it.each(['call them so no more', 'have them for no contact any more'])(
+  'forgets what the user called somebody once they %s',
+  async (end) => {
+    const { net, desk, alice, bob } = await stranger()
+    net.phone.addContact(alice, bob.did, 'Robert')
+    const { messages } = desk.core()
+    const shows = (name: string) =>
+      eventually(async () => expect(await entryOf(desk)).toMatchObject({ name }))
+    messages.sendMessage(messages.addConversation(bob.did, 'Bobby'), 'hello')
+    await shows('Robert')
+    if (end.startsWith('call')) net.phone.addContact(alice, bob.did, '')
+    else net.phone.removeContact(alice, bob.did)
+    await shows(shortDid(bob.did))
+  },
+)
 
 it('shows its own picture to itself, and to whoever else has the account', async () => {
   const { net, desk, alice } = await stranger()
