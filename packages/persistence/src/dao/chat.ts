@@ -39,6 +39,9 @@ const SAME_ORIGIN = `
     )
   )`
 
+/** Stored where nothing has been read yet. Earlier builds, which knew no watermarks, have left 0. */
+const NOTHING_READ = 1
+
 const CONVERSATION = { table: 'conversation', key: ['id'], kept: ['muted', 'pinned'] }
 
 const MESSAGE = {
@@ -102,7 +105,9 @@ const conversationOf = (row: ConversationRow, page: MessagePage): Conversation =
   ...(row.group_id !== null && { groupId: row.group_id }),
   ...(row.title_cache !== null && { name: row.title_cache }),
   unread: row.unread,
-  lastReadTs: row.last_read_ts ?? 0,
+  ...(row.last_read_ts && {
+    lastReadTs: row.last_read_ts === NOTHING_READ ? 0 : row.last_read_ts,
+  }),
   muted: row.muted !== 0,
   ...page,
 })
@@ -110,7 +115,7 @@ const conversationOf = (row: ConversationRow, page: MessagePage): Conversation =
 async function loadChat(db: DesktopDatabase, row: ConversationRow): Promise<Conversation> {
   const page = await newestPage(db, row.id)
   const conversation = conversationOf(row, page)
-  const watermark = row.last_read_ts ?? 0
+  const watermark = conversation.lastReadTs ?? 0
   // The count is written after the rows, and the program may have ended in between.
   const mayHaveMore = row.unread > 0 || (watermark > 0 && page.messages[0]?.ts > watermark)
   if (!page.hasMore || !mayHaveMore) return conversation
@@ -176,7 +181,7 @@ export function createChatDao(ports: ChatDaoPorts) {
         last_preview: last ? encodeBody(last.text) : null,
         last_ts: last?.ts ?? null,
         unread: conversation.unread,
-        last_read_ts: conversation.lastReadTs ?? 0,
+        last_read_ts: conversation.lastReadTs || NOTHING_READ,
         muted: 0,
         pinned: 0,
         updated_at: now,

@@ -34,6 +34,8 @@ async function loaded(...stored: Conversation[]) {
     for (const row of conversation.messages)
       await before.chats.upsertMessage(db, conversation.id, row)
   }
+  // A build that knew no watermarks has left none.
+  await db.runAsync("UPDATE conversation SET last_read_ts = 0 WHERE id = 'old'")
   await before.stop()
   const account = installation.start()
   await account.storage.loadChatForDid(ALICE)
@@ -44,14 +46,17 @@ describe('an account', () => {
   it('comes back as it was left, its unread messages counted anew', async () => {
     const rows = [received(1), received(2, { fromMe: true, status: 'read' }), received(3)]
     const { state } = await loaded(
-      chat('c1', { unread: 9, lastReadTs: 1, messages: rows }),
-      chat('c2', { messages: rows.map((row) => ({ ...row, id: `${row.id}0` })) }),
+      chat('c1', { unread: 9, lastReadTs: 2, messages: rows }),
+      chat('old', { messages: rows.map((row) => ({ ...row, id: `${row.id}0` })) }),
+      // The program ended after the row was written, and before it was counted.
+      chat('c2', { messages: [received(6, { id: 'x6' })] }),
       chat('c3', { unread: 2, messages: [received(5, { id: 'x5' })] }),
     )
     expect(state.snapshot()).toMatchObject([
+      { id: 'c2', unread: 1, lastReadTs: 0 },
       { id: 'c3', unread: 1, lastReadTs: 0 },
-      { id: 'c1', unread: 1, lastReadTs: 1, messages: rows },
-      { id: 'c2', unread: 0, lastReadTs: 3 }, // from a build that knew no watermarks
+      { id: 'c1', unread: 1, lastReadTs: 2, messages: rows },
+      { id: 'old', unread: 0, lastReadTs: 3 },
     ])
     expect([state.isLoaded(), state.loading]).toEqual([true, false])
   })

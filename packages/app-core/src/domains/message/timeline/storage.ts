@@ -61,7 +61,7 @@ const describeChats = (conversations: readonly Conversation[]): string => {
 /** Accounts of earlier builds have no watermark: what they had not counted as unread was read. */
 function withWatermark(conversation: Conversation): Conversation {
   const { lastReadTs, unread, messages } = conversation
-  if (lastReadTs || unread > 0 || messages.length === 0) return conversation
+  if (lastReadTs !== undefined || unread > 0 || messages.length === 0) return conversation
   return { ...conversation, lastReadTs: watermarkFor(messages) }
 }
 
