@@ -27,10 +27,16 @@ it('says why it ends without the keyring, and is signed in again with it', async
   await desktop.start([], services).said("core: 'account'")
 }, 180_000)
 
-it('shows no code that would be scanned in vain', async () => {
+it('offers no way to sign in that would be gone in vain', async () => {
   const desktop = await openDesktop()
   const page = await desktop.start([], NO_KEYRING).page()
+  page.setDefaultTimeout(PATIENCE.timeout)
   await page.getByRole('button', { name: 'Get started' }).click()
-  await page.getByRole('dialog').getByText('keyring').waitFor()
+  const reason = page.getByRole('dialog').getByText('keyring')
+  await reason.waitFor()
   expect(await page.getByRole('img', { name: 'Sign in with QR code' }).count()).toBe(0)
+  await page.getByRole('dialog').getByRole('button').click()
+  await reason.waitFor({ state: 'detached' })
+  await page.getByRole('button', { name: 'WalletConnect' }).click()
+  await reason.waitFor()
 }, 120_000)

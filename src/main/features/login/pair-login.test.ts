@@ -145,6 +145,11 @@ it.each<[string, Partial<PairLoginDeps>]>([
   expect(login.getSnapshot().data).toMatchObject({ phase: 'failed', error: { code } })
 })
 
+it('leads to no browser or wallet either where the keys could not be kept', async () => {
+  const { login } = openPairLogin({ canKeepSecrets: async () => false })
+  await expect(login.leaveForExternal()).rejects.toThrow('ERR_SECURE_STORAGE_UNAVAILABLE')
+})
+
 it('listens again after a failure, but not for a code that nobody sees any more', async () => {
   const listening = Promise.withResolvers<() => Promise<void>>()
   const listen = vi

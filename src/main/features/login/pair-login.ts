@@ -256,11 +256,12 @@ export function createPairLogin(deps: PairLoginDeps) {
         await leave()
       }),
 
-    /** Overtakes what is waiting for its turn. */
+    /** Overtakes what is waiting for its turn. Fails where no way to sign in would lead anywhere. */
     async leaveForExternal(): Promise<void> {
       departures++
       await settleCommit()
       deps.assertStart()
+      if (!(await deps.canKeepSecrets())) throw new DesktopSessionError(SECURE_STORAGE_UNAVAILABLE)
       await leave()
     },
 
