@@ -144,28 +144,32 @@ export async function found(desk: Desk, kind: Kind, others: readonly Desk[] = []
   return memberOf(desk, groupId)
 }
 
-/** Lets somebody in by the invite that the owner would give them. */
-export async function enter(owner: Member, desk: Desk, kind: Kind): Promise<Member> {
-  const { groupId } = owner
+export type GroupCard = Awaited<ReturnType<typeof cardOf>>
+
+/** What the owner would give somebody, who can come by it later too. */
+export async function cardOf({ desk, groupId, name }: Member, kind: Kind) {
   const request = {
     groupId,
-    selfDid: owner.desk.data().accountDid,
+    selfDid: desk.data().accountDid,
     privacy: kind === 'privacy',
-    name: owner.name() ?? '',
+    name: name() ?? '',
   }
-  const { ver, link } = await groupsOf(owner.desk).services.invites.loadGroupInvite(request)
+  const { ver, link } = await groupsOf(desk).services.invites.loadGroupInvite(request)
+  return { groupId, ver, link: kind === 'privacy' ? link : undefined }
+}
+
+/** Joins by the card. */
+export async function enterBy(card: GroupCard, desk: Desk): Promise<Member> {
   const groups = groupsOf(desk)
   await groups.ready()
-  await groups
-    .joinWith(() => {})
-    .completeGroupInviteJoin({
-      groupId,
-      ver,
-      link: kind === 'privacy' ? link : undefined,
-      selfDid: desk.data().accountDid,
-    })
-  return memberOf(desk, groupId)
+  const selfDid = desk.data().accountDid
+  await groups.joinWith(() => {}).completeGroupInviteJoin({ ...card, selfDid })
+  return memberOf(desk, card.groupId)
 }
+
+/** Lets somebody in by the card that the owner would give them. */
+export const enter = async (owner: Member, desk: Desk, kind: Kind): Promise<Member> =>
+  enterBy(await cardOf(owner, kind), desk)
 
 /** They can write there, and read each other. */
 export async function join(owner: Member, desk: Desk, kind: Kind): Promise<Member> {

@@ -35,6 +35,9 @@ export function createMembership(nextText: () => number) {
 
     isIn: (groupId: string, did: string): boolean => placeOf(groupId, did).isIn ?? true,
 
+    /** Whether nobody can tell. */
+    isUnsure: (groupId: string, did: string): boolean => placeOf(groupId, did).isIn === undefined,
+
     /** Changes reach those who were there all the time, from those who were. */
     isSteady: (groupId: string, ...dids: readonly string[]): boolean =>
       dids.every((did) => !places.has(`${groupId} ${did}`)),
@@ -75,6 +78,22 @@ export function createMembership(nextText: () => number) {
       owners.set(groupId, owner.did)
       return mutes.set(owner, `${groupId} ${whom}`, value, change)
     },
+
+    /** In a chat of two. What the other changes there may be lost from then on. */
+    block(
+      who: Installation,
+      chat: string,
+      whom: string,
+      value: boolean,
+      change: () => Promise<unknown>,
+    ): Promise<void> {
+      places.set(`${chat} ${whom}`, { isIn: true, since: 0 })
+      return mutes.set(who, `${chat} ${whom}`, value, change)
+    },
+
+    /** Where that is known. */
+    isBlocked: (chat: string, did: string): boolean =>
+      chat.includes(' ') && mutes.get(`${chat} ${did}`)?.value === true,
 
     /** How the attempts have ended that nobody has seen succeed. Nobody is muted any more. */
     settle(isMember: (groupId: string, did: string) => boolean): void {

@@ -20,14 +20,18 @@ interface Written {
   readonly chat: string
   /** Whether a program has ever shown that it was sent. */
   isSent: boolean
-  /** Whether its writer was muted, not in the group, or has left since: nobody need show it. */
+  /** Whether its writer was muted or blocked, not in the group, or has left since: nobody need show it. */
   isVain: boolean
+  /** Whether its reader knew its writer to be blocked, and has not changed that since. */
+  isRefused: boolean
+  /** Whether it was sent again, perhaps after later ones. */
+  isLate: boolean
   /** The text that it answers. */
   readonly answers?: number
   /** How often it was edited, and the last edit that its writer has seen succeed. */
   versions: number
   edited: number
-  /** Who has ever had it, on any device. */
+  /** Who has ever had it: people by their DID, and their devices by name. */
   readonly hadBy: Set<string>
   /** Who had it when they marked its chat as read. */
   readonly seenBy: Set<string>
@@ -82,29 +86,43 @@ export type Model = ReturnType<typeof createModel>
 /** Who should have what, kept without any knowledge of how it gets there. */
 export function createModel() {
   const written: Written[] = []
+  /** Whose they are, by name. */
+  const devices = new Map<string, string>()
   /** Of chats in people's lists, by person, chat and kind. */
   const marks = createChoices()
   /** By text and emoji. */
   const reactions = createChoices()
-  /** By installation and text. */
-  const deletions = createChoices()
+  /** By installation and text: whether it is sure to be gone. */
+  const deletions = new Map<string, boolean>()
   const { placeOf, isSteady, ...membership } = createMembership(() => written.length)
   /** From this text on, everybody knows who is in which group. */
   let settledAt = Number.POSITIVE_INFINITY
 
-  function noteShown(did: string, row: ChatMessage): void {
+  const numbersIn = (chat: string): number[] =>
+    [...written.keys()].filter((number) => written[number].chat === chat)
+
+  function noteShown(name: string, did: string, row: ChatMessage): void {
     const text = written[numberOf(row)]
-    text?.hadBy.add(did)
+    text?.hadBy.add(did).add(name)
     if (text && ['sent', 'delivered', 'read'].includes(row.status ?? '')) text.isSent = true
   }
 
   const isDue = ({ isSent, isVain }: Written): boolean => isSent && !isVain
 
+  const mayWrite = (chat: string, did: string): boolean =>
+    placeOf(chat, did).isIn === true && !membership.isMuted(chat, did)
+
+  function noteDeleted(who: Installation, numbers: readonly number[], isSure: boolean): void {
+    for (const number of numbers) {
+      const key = `${who.name} ${number}`
+      deletions.set(key, isSure || deletions.get(key) === true)
+    }
+  }
+
   /** Answers the numbers of the texts that somebody must have, and of those that they must not. */
   function duties(chat: string, { did, name }: Installation, shown: readonly number[]) {
-    const { isIn = true, since, by } = placeOf(chat, did)
-    const numbers = [...written.keys()].filter((number) => written[number].chat === chat)
-    const later = numbers.filter((number) => number >= since)
+    const { isIn, since, by } = placeOf(chat, did)
+    const later = numbersIn(chat).filter((number) => number >= since)
     /** Who has come later shares no key yet with some of the others, but then misses none. */
     const isReached = (number: number) =>
       since === 0 ||
@@ -112,14 +130,15 @@ export function createModel() {
       later.some(
         (each) => each < number && written[each].by === written[number].by && shown.includes(each),
       )
-    const isKept = (number: number) => !deletions.get(`${name} ${number}`)
+    const isKept = (number: number) => !deletions.has(`${name} ${number}`)
     return {
       due: isIn
         ? later.filter((number) => isDue(written[number]) && isReached(number) && isKept(number))
         : [],
-      secret: isIn
-        ? []
-        : later.filter((number) => number >= settledAt || written[number].by === by),
+      secret:
+        isIn === false
+          ? later.filter((number) => number >= settledAt || written[number].by === by)
+          : [],
     }
   }
 
@@ -176,7 +195,9 @@ export function createModel() {
     const shown = rows.map(numberOf)
     const { due, secret } = duties(chat, who, shown)
     /** Files take their time, and pass nothing. */
-    const texts = rows.filter(({ text }) => !isMediaPayload(text)).map(numberOf)
+    const texts = rows
+      .filter((row) => !isMediaPayload(row.text) && !written[numberOf(row)]?.isLate)
+      .map(numberOf)
     /** Two devices can take one number in a private group: then nobody can tell which one is meant. */
     const anchors = rows.map(({ id }) => anchorOfRowId(id))
     const changeable = rows.filter(
@@ -206,8 +227,9 @@ export function createModel() {
         .filter((row) => hasWrongReactions(row, chat, who))
         .map(numberOf),
       'has with a wrong quote': rows.filter((row) => hasWrongQuote(row, rows)).map(numberOf),
-      'has although it was deleted': numbers.filter(
-        (number) => deletions.get(`${name} ${number}`)?.value,
+      'has although it was deleted': numbers.filter((number) => deletions.get(`${name} ${number}`)),
+      'has although they are blocked': numbers.filter(
+        (number) => written[number]?.isRefused && written[number].by.did !== did,
       ),
     }
     return Object.entries(faults)
@@ -218,17 +240,32 @@ export function createModel() {
 
     /** Answers the text to write. */
     write(by: Installation, chat: string, answered?: ChatMessage): string {
-      const isVain = !placeOf(chat, by.did).isIn || membership.isMuted(chat, by.did)
       const answers = answered && numberOf(answered)
       const people = {
         hadBy: new Set<string>(),
         seenBy: new Set<string>(),
         reactors: new Set<Installation>(),
       }
-      const text = { by, chat, isSent: false, isVain, answers, versions: 0, edited: 0, ...people }
-      const number = written.push(text) - 1
-      console.info(`${by.name} writes ${number}`)
-      return `#${number}.0`
+      const number = written.push({
+        by,
+        chat,
+        isSent: false,
+        isVain: !mayWrite(chat, by.did),
+        isRefused: membership.isBlocked(chat, by.did),
+        isLate: false,
+        answers,
+        versions: 0,
+        edited: 0,
+        ...people,
+      })
+      console.info(`${by.name} writes ${number - 1}`)
+      return `#${number - 1}.0`
+    },
+
+    sendAgain(row: ChatMessage): void {
+      const text = written[numberOf(row)]
+      text.isVain = !mayWrite(text.chat, text.by.did)
+      text.isLate = true
     },
 
     /** Answers the text that takes its place, and what to call when it has. */
@@ -265,10 +302,21 @@ export function createModel() {
     ): Promise<void> => marks.set(who, `${who.did} ${chat} ${mark}`, value, change),
 
     /** From one device. Whoever does that has seen it. */
-    delete(who: Installation, row: ChatMessage, change: () => Promise<unknown>): Promise<void> {
+    async delete(who: Installation, row: ChatMessage, change: () => Promise<unknown>) {
       const number = numberOf(row)
       written[number]?.seenBy.add(who.did)
-      return deletions.set(who, `${who.name} ${number}`, true, change)
+      noteDeleted(who, [number], false)
+      await change()
+      noteDeleted(who, [number], true)
+    },
+
+    /** From one device. What that has shown stays away; what comes meanwhile may go too. */
+    async deleteChat(who: Installation, chat: string, change: () => Promise<unknown>) {
+      const shown = numbersIn(chat).filter((number) => written[number].hadBy.has(who.name))
+      noteDeleted(who, numbersIn(chat), false)
+      await change()
+      noteDeleted(who, numbersIn(chat), false)
+      noteDeleted(who, shown, true)
     },
 
     read(did: string, rows: readonly ChatMessage[]): void {
@@ -292,17 +340,31 @@ export function createModel() {
       return muting
     },
 
+    /** What has not arrived everywhere may never do so, or only once that has ended. */
+    block(...change: Parameters<typeof membership.block>): Promise<void> {
+      const blocking = membership.block(...change)
+      const [{ did }, chat, whom] = change
+      const names = [...devices].flatMap(([name, owner]) => (owner === did ? [name] : []))
+      for (const text of written) {
+        if (text.chat !== chat || text.by.did !== whom) continue
+        if (names.some((name) => !text.hadBy.has(name))) text.isVain = true
+        text.isRefused = false
+      }
+      return blocking
+    },
+
     settle(isMember: (groupId: string, did: string) => boolean): void {
       settledAt = written.length
       membership.settle(isMember)
     },
 
     /** Remembers what this program of somebody ever shows. */
-    watch(did: string, desk: Desk): void {
+    watch(name: string, did: string, desk: Desk): void {
+      devices.set(name, did)
       const { messages } = desk.core()
       messages.subscribe(() => {
         for (const { messages: rows } of messages.snapshot()) {
-          for (const row of rows) noteShown(did, row)
+          for (const row of rows) noteShown(name, did, row)
         }
       })
     },
@@ -318,7 +380,9 @@ export function createModel() {
       const hasWrongMark = ({ id, ...conversation }: Conversation) =>
         MARKS.some((mark) => {
           const { value } = marks.get(`${did} ${chatOf(did, conversation)} ${mark}`) ?? {}
-          return value !== undefined && list.find((entry) => entry.id === id)?.[mark] !== value
+          const entry = list.find((each) => each.id === id)
+          // What another device writes does not bring a deleted chat back to the list.
+          return entry && value !== undefined && entry[mark] !== value
         })
       const chats = [...new Set(written.map(({ chat }) => chat))]
       const faults = await Promise.all(
@@ -347,7 +411,8 @@ export function createModel() {
       if (left.length > 0) faults.push([['still has what they left', namesOf(left)]])
       const isOpen = ({ groupId = '' }: Conversation) =>
         !membership.isIn(groupId, did) && memberOf(running, groupId).permission().allowed
-      const open = histories.filter(isOpen)
+      // A text that they cannot read any more tells them.
+      const open = settledAt < written.length ? histories.filter(isOpen) : []
       if (open.length > 0) faults.push([['can still write to what they are not in', namesOf(open)]])
       return faults.flat().map(([what, which]) => `${name} ${what}: ${which}`)
     },

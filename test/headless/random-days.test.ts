@@ -1,18 +1,19 @@
 import { setTimeout as wait } from 'node:timers/promises'
-import { type ChatMessage, isMediaPayload } from '@quorl/app-core/domains/message'
+import type { ChatMessage } from '@quorl/app-core/domains/message'
 import { messageOf } from '@quorl/app-core/lib'
 import type { ServiceNetwork } from '@quorl/dev-network'
 import { expect, it, vi } from 'vitest'
-import { connected, eventually, openNetwork, skipTime } from './chats.ts'
+import { connected, eventually, listOf, openNetwork, skipTime } from './chats.ts'
 import { DEADLINE, type Desk } from './desk.ts'
-import { found, groupsOf, join, managementOf, memberOf } from './groups.ts'
-import { createModel, type Model } from './random-days-model.ts'
-import { MOVES, write } from './random-days-moves.ts'
-import { createChance, type Installation, install } from './random-days-people.ts'
+import { cardOf, enterBy, found, groupsOf, join, managementOf, memberOf } from './groups.ts'
+import { chatOf, createModel, type Model } from './random-days-model.ts'
+import { MOVES } from './random-days-moves.ts'
+import { createChance, type Home, type Installation, install } from './random-days-people.ts'
+import { chatWith, write } from './random-days-scene.ts'
 import { createWeather } from './random-days-weather.ts'
 
 /** Between them, everything happens that can. */
-const CHOSEN = [4, 6, 8]
+const CHOSEN = [2, 4, 9]
 /** One day again: `QUORL_SEED=7 npm test -- random-days`; with `QUORL_DAYS=50`, those after it too. */
 const { QUORL_SEED, QUORL_DAYS = 1 } = process.env
 const SEEDS = QUORL_SEED
@@ -44,13 +45,14 @@ const messagesOf = (who: Installation, status: ChatMessage['status']) =>
   )
 
 /** Alice has two devices. All but Dave are in a group of each kind. */
-async function gather(net: ServiceNetwork, model: Model) {
+async function gather(home: Home, model: Model) {
+  const { net } = home
   const all: Installation[] = []
   for (const [emoji, ...devices] of PEOPLE) {
     const account = net.phone.createAccount()
     // Their phones would never answer, and be greeted with every text.
     net.state.accounts.get(account.did)?.devices.delete(account.device.deviceId)
-    for (const name of devices) all.push(await install(net, name, emoji, account, model.watch))
+    for (const name of devices) all.push(await install(home, name, emoji, account))
   }
   const [alice, , bob, carol, dave] = all
   const normal = await found(running(alice), 'group', [running(bob), running(carol)])
@@ -67,18 +69,32 @@ async function gather(net: ServiceNetwork, model: Model) {
       await eventually(() => expect(memberOf(running(who), groupId).texts()).toEqual([welcome]))
     }
   }
-  return { all, groups: [normal.groupId, secret.groupId] }
+  return { all, cards: [await cardOf(normal, 'group'), await cardOf(secret, 'privacy')] }
 }
 
-/** As after a power cut everywhere. */
-async function comeBack(all: readonly Installation[]): Promise<void> {
-  await Promise.all(all.map((each) => each.comeBack()))
+async function catchUp(all: readonly Installation[]): Promise<void> {
   await Promise.all(
     all.map(async (each) => {
       await connected(running(each))
       await running(each).core().messages.syncOffline({ afterCurrent: true })
     }),
   )
+}
+
+/** As after a power cut everywhere. */
+async function comeBack(all: readonly Installation[]): Promise<void> {
+  await Promise.all(all.map((each) => each.comeBack()))
+  await catchUp(all)
+}
+
+/** What this person sees there. In a group whose chat they have deleted, that is nothing. */
+async function open(desk: Desk, peer: Installation, group?: string) {
+  if (!group) return chatWith(desk, peer.did)
+  const chat = desk
+    .core()
+    .messages.snapshot()
+    .find(({ groupId }) => groupId === group)
+  return (await listOf(desk)).some(({ id }) => id === chat?.id) ? chat : undefined
 }
 
 /** Until nothing is on its way. The pauses before further attempts pass at once. */
@@ -120,7 +136,10 @@ it.each(SEEDS)('loses nothing on the random day %i', { timeout: 180_000 }, async
   const net = await openNetwork()
   const model = createModel()
   const weather = createWeather(net)
-  const { all, groups } = await gather(net, model)
+  const rows = seed % 2 === 0 ? 30 : 3
+  const { all, cards } = await gather({ net, rows, onStart: model.watch }, model)
+  const groups = cards.map(({ groupId }) => groupId)
+  const moves = new Set<Promise<unknown>>()
 
   for (let step = 0; step < STEPS; step++) {
     // Whatever has come of the earlier ones, the same step decides alike.
@@ -130,37 +149,26 @@ it.each(SEEDS)('loses nothing on the random day %i', { timeout: 180_000 }, async
     const group = chance.pick([...groups, undefined, undefined])
     const [move, dice] = [chance.pick(MOVES), chance.upTo(100)]
     const desk = who.desk()
-    if (dice < 8) await weather.change(chance)
-    else if (!desk) void who.comeBack()
-    else if (dice < 14) who.doom(chance.upTo(40), chance.pick(['before', 'after']))
-    else {
-      const { messages } = desk.core()
-      const chat = group
-        ? messages.snapshot().find(({ groupId }) => groupId === group)
-        : messages.getConversation(messages.addConversation(peer.did))
-      const what = `${step}: ${who.name} ${move.name} ${group ? chat?.kind : peer.name}`
+    async function make(desk: Desk): Promise<void> {
+      const what = `${step}: ${who.name} ${move.name} ${group ? `in ${groups.indexOf(group)}` : peer.name}`
       console.info(what)
-      // Nobody waits for it: much fails, or ends with its program.
-      if (chat) {
-        move({ model, who, desk, peer, all, chat, chance }).catch((error) =>
-          console.info(`${what} failed:`, messageOf(error)),
-        )
+      try {
+        const chat = await open(desk, peer, group)
+        if (chat) await move({ model, who, desk, peer, all, chat, cards, chance })
+      } catch (error) {
+        console.info(`${what} failed:`, messageOf(error))
       }
     }
+    if (dice < 8) await weather.change(chance)
+    else if (!desk)
+      who.comeBack().catch(() => {}) // at the latest when it has cleared up
+    else if (dice < 14) who.doom(chance.upTo(40), chance.pick(['before', 'after']))
+    // Nobody waits for it: much fails, or ends with its program.
+    else moves.add(Promise.race([make(desk), ...all.flatMap(({ died }) => died() ?? [])]))
     await wait(chance.upTo(80))
   }
 
   await weather.clear()
-  await comeBack(all)
-  await settleDown(all)
-  // What a file needs that was cut off is on the disk, but only its writer sends it again.
-  for (const who of all) {
-    for (const { id, convId, text } of messagesOf(who, 'failed')) {
-      if (isMediaPayload(text)) await running(who).core().messages.resend(convId, id)
-    }
-  }
-
-  await liftMutes(net, all, groups[0])
   /** As the store knows it, where members of a privacy group are known by their keys. */
   function isMember(groupId: string, did: string): boolean {
     const group = net.state.groups.get(groupId) ?? net.state.privacyGroups.get(groupId)
@@ -169,28 +177,60 @@ it.each(SEEDS)('loses nothing on the random day %i', { timeout: 180_000 }, async
     const keys = devices.map((each) => groupsOf(running(each)).facts.mySignPub(groupId) ?? did)
     return keys.some((key) => group.members.get(key)?.status === 'MEMBER_STATUS_ACTIVE')
   }
-  // The first text of each one tells the others of what they may have missed.
-  for (let round = 0; round < 2; round++) {
-    model.settle(isMember)
-    for (const who of all) {
-      for (const chat of chatsOf(who)) {
-        if (chat.groupId && !model.isIn(chat.groupId, who.did)) continue
-        const scene = {
-          model,
-          who,
-          desk: running(who),
-          peer: who,
-          all,
-          chat,
-          chance: createChance(0),
-        }
-        await eventually(() => write(scene))
-      }
-    }
+
+  async function endQuietly(): Promise<void> {
+    for (const { spare } of all) spare()
+    await Promise.all(moves)
+    await Promise.all(all.map((who) => who.desk() ?? who.comeBack()))
+    await catchUp(all)
     await settleDown(all)
   }
 
-  await comeBack(all)
+  async function endWithNews(): Promise<void> {
+    for (const who of all) {
+      for (const { did } of all) {
+        const chat = chatOf(who.did, { did })
+        if (model.isMuted(chat, did))
+          await model.block(who, chat, did, false, () => who.unblock(did))
+      }
+    }
+    await comeBack(all)
+    await settleDown(all)
+    // Whoever was cut off as they joined tries again.
+    for (const card of cards) {
+      for (const who of all) {
+        const isCutOff = model.isUnsure(card.groupId, who.did) && isMember(card.groupId, who.did)
+        if (isCutOff) await enterBy(card, running(who))
+      }
+    }
+    await liftMutes(net, all, groups[0])
+    // Nothing else sends what has failed: a file that was cut off, or a text from before a mute.
+    for (const who of all) {
+      for (const row of messagesOf(who, 'failed')) {
+        model.sendAgain(row)
+        await running(who)
+          .core()
+          .messages.resend(row.convId, row.id)
+          .catch(() => {})
+      }
+    }
+    // The first text of each one tells the others of what they may have missed.
+    for (let round = 0; round < 2; round++) {
+      model.settle(isMember)
+      for (const who of all) {
+        for (const chat of chatsOf(who)) {
+          if (chat.groupId && !model.isIn(chat.groupId, who.did)) continue
+          const desk = running(who)
+          const scene = { model, who, desk, peer: who, all, chat, cards, chance: createChance(0) }
+          await eventually(() => write(scene))
+        }
+      }
+      await settleDown(all)
+    }
+    await comeBack(all)
+  }
+
+  await (seed % 3 === 0 ? endQuietly() : endWithNews())
   await eventually(async () =>
     expect((await Promise.all(all.map(model.faultsOf))).flat()).toEqual([]),
   )
