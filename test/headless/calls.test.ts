@@ -101,7 +101,7 @@ it('takes word of calls from whom it takes calls, and none that makes no sense',
   net.phone.block(phone, blockedDid)
   const { desk } = await signedIn(net, phone)
   const { contacts } = desk.data().contacts ?? {}
-  const known = () => contacts?.getContacts().map((contact) => contact.did)
+  const known = () => contacts.getContacts().map((contact) => contact.did)
   await eventually(() => expect(known()).toContain(friendDid))
 
   for (const caller of [blockedDid, did]) await tell(blocked, did, ended(caller))

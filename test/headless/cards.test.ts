@@ -39,7 +39,7 @@ it.each<Kind>(['group', 'privacy'])(
       link: isPrivacy ? link : undefined,
     }
     const { conversationId } = alice.chat
-    alice.desk.data().actions?.sendText(conversationId, frameInviteCard(card))
+    alice.desk.data().actions.sendText(conversationId, frameInviteCard(card))
     await eventually(async () => expect(await invitesIn(bob.chat)).toEqual(['open']))
     expect(await invitesIn(alice.chat)).toEqual(['open'])
 
@@ -52,7 +52,7 @@ it.each<Kind>(['group', 'privacy'])(
     await eventually(async () => expect(await invitesIn(bob.chat)).toEqual(['joined']))
 
     await managementOf(memberOf(alice.desk, groupId), kind).dissolve()
-    alice.desk.data().actions?.sendText(conversationId, frameInviteCard(card))
+    alice.desk.data().actions.sendText(conversationId, frameInviteCard(card))
     await eventually(async () => expect(await invitesIn(bob.chat)).toHaveLength(2))
     const reopened = await chatWith(bob.desk, alice.did)
     await eventually(async () => expect(await invitesIn(reopened)).toEqual(['joined', 'expired']))

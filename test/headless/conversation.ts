@@ -3,7 +3,7 @@ import type { ChatMessage } from '@quorl/app-core/domains/message'
 import { asRecord, LOCAL_SYSTEM_DEV } from '@quorl/app-core/lib'
 import { type PhoneAccount, type ServiceNetwork, startServiceNetwork } from '@quorl/dev-network'
 import { expect, onTestFinished, vi } from 'vitest'
-import { type ConversationData, requireData } from '../../src/main/account/data/index.ts'
+import { type AccountData, requireData } from '../../src/main/account/data/index.ts'
 import { desktopCoreLog } from '../../src/main/desktop/log/index.ts'
 import { createMachine, type Machine, type MachineOptions } from './machine.ts'
 import { startProgram } from './program.ts'
@@ -166,7 +166,7 @@ export async function afterLostSessions() {
 
 /** Until the program ends, or `makeRoom`, its database refuses new rows of this table. */
 export async function fillDisk(
-  { database }: ConversationData,
+  { database }: AccountData,
   table: 'message' | 'outbox' | 'pending_inbound',
 ) {
   const run = (sql: string) => database.dbWrite(async () => database.getAccountDb()?.execAsync(sql))

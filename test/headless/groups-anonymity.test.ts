@@ -95,7 +95,7 @@ async function sendPhoto({ desk, conversation }: Member): Promise<void> {
   const bytes = await photo(200)
   writeFileSync(path, bytes)
   const chosen = { id: randomUUID(), bytes: bytes.length, sendAs: 'image' } as const
-  const uri = await desk.data().attachmentMedia?.stage(chosen, { path })
+  const uri = await desk.data().attachmentMedia.stage(chosen, { path })
   const picks = [{ uri: uri ?? '', mime: 'image/png' }]
   await desk.core().messages.sendAlbumMessage(conversation()?.id ?? '', picks)
 }

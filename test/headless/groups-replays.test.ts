@@ -189,7 +189,7 @@ it.each(KINDS)(
       const back = memberOf(program.desk, bob.groupId)
       await back.shows(text)
       const place = [back.conversation()?.id ?? '', [back.idOf(text)]] as const
-      await program.desk.data().actions?.reconcile(...place, { cancelled: false })
+      await program.desk.data().actions.reconcile(...place, { cancelled: false })
       await eventually(() => expect(reactionsTo(back, text)).toEqual(reactionsTo(alice, text)))
     }
   },

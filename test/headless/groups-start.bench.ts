@@ -27,12 +27,12 @@ function addChats({ core }: Program): void {
 /** Of both kinds in turns. */
 async function addGroups(program: Program): Promise<void> {
   const { groups, accountDid: ownerDid } = dataIn(program)
-  await groups?.ready()
+  await groups.ready()
   const picture = { uploadGroupAvatarUri: async (uri: string) => uri, onAvatarFailure() {} }
   for (let i = 0; i < CHATS; i++) {
-    const groupId = groups?.newGroupId() ?? ''
+    const groupId = groups.newGroupId()
     const form = { private: i % 2 === 0, ownerDid, groupId, name: `Group ${i}`, memberDids: [] }
-    await groups?.create(form, picture)
+    await groups.create(form, picture)
   }
 }
 

@@ -178,8 +178,8 @@ it('shows a message as everybody else does, wherever the process dies that chang
       await dying.caughtUp()
       const { id, rowId, emojis } = shownBy(dying)
       dying.doom()
-      await dying.data.actions?.edit(id, rowId, turn)
-      await dying.data.actions?.react(id, rowId, '👍', emojis.length === 0)
+      await dying.data.actions.edit(id, rowId, turn)
+      await dying.data.actions.react(id, rowId, '👍', emojis.length === 0)
       await dying.data.messages.flushWrites()
     },
     (back) =>
@@ -196,7 +196,7 @@ it('takes a reaction back for good that a full disk had refused', async () => {
   await areAll(alice, bob, 'delivered', ['hello'])
   const [{ id, messages }] = alice.messages.snapshot()
   const react = async (isAdded: boolean) => {
-    await alice.data.actions?.react(id, messages[0].id, '👍', isAdded)
+    await alice.data.actions.react(id, messages[0].id, '👍', isAdded)
     await alice.data.messages.flushWrites()
   }
   const { makeRoom } = await fillDisk(alice.data, 'message')

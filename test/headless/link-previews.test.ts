@@ -42,7 +42,7 @@ it('shows the page that a text links to on both sides, and only its writer asks 
   expect(asked).toEqual(['/page', '/picture'])
   const [{ messages }] = bob.desk.core().messages.snapshot()
   const ref = messages.at(-1)?.linkPreview?.image
-  const path = await bob.desk.data().attachmentMedia?.obtain({ ref, mime: 'image/png' }, 'image')
+  const path = await bob.desk.data().attachmentMedia.obtain({ ref, mime: 'image/png' }, 'image')
   expect(readFileSync(path ?? '')).toEqual(PICTURE)
 })
 

@@ -279,7 +279,7 @@ describe('a text', () => {
     sendMessage(convId, 'hello')
     ;(await attempt(0)).fail('offline')
     await eventually(async () => expect(await queue()).toMatchObject([{ retry: 1 }]))
-    data.transfers?.hold()
+    data.transfers.hold()
     // The next attempt comes by the timer that the failed one has set.
     clock.now += 1000
     await eventually(async () => expect(await queue()).toMatchObject([{ retry: 2 }]))
@@ -392,7 +392,7 @@ describe('a picture that is forwarded', () => {
     const alice = await heldChat()
     for (const text of ['one', picture]) alice.sendMessage(alice.convId, text)
     const { fail } = await alice.attempt(0)
-    const interrupted = alice.data.transfers?.interrupt()
+    const interrupted = alice.data.transfers.interrupt()
     fail('offline')
     await interrupted
     expect([statuses(alice), alice.tried()]).toEqual([['failed', 'failed'], ['one']])

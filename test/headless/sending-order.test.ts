@@ -63,12 +63,12 @@ it.each(['direct', 'group', 'privacy'] as const)(
 
     async function pick(sendAs: 'image' | 'file') {
       const asset = { id: randomUUID(), bytes: 1, sendAs }
-      const uri = (await data.attachmentMedia?.stage(asset, { path })) ?? ''
+      const uri = await data.attachmentMedia.stage(asset, { path })
       return { uri, mime: 'image/png' }
     }
 
     const send: Record<Step, (label: string) => unknown> = {
-      text: (label) => data.actions?.sendText(conversationId, label),
+      text: (label) => data.actions.sendText(conversationId, label),
       picture: async (label) =>
         messages.sendAlbumMessage(conversationId, [await pick('image')], label),
       album: async (label) =>
@@ -84,7 +84,7 @@ it.each(['direct', 'group', 'privacy'] as const)(
       'forwarded picture'(label) {
         const { text = '' } = own().find((row) => labelOf(row) === 'picture to forward') ?? {}
         const forwarded = text.replace('picture to forward', label)
-        data.actions?.sendText(conversationId, forwarded)
+        data.actions.sendText(conversationId, forwarded)
       },
       uploaded: () =>
         eventually(async () => {

@@ -66,7 +66,7 @@ it('brings all texts of a week away, and the reactions in between when they are 
     alice.write(bob.did, text)
     if (Number(text) % 9 !== 0) continue
     await eventually(async () => expect(await alice.waiting()).toBe(0))
-    await alice.data.actions?.react(convId, first, '👍', true)
+    await alice.data.actions.react(convId, first, '👍', true)
     pass(DAY / 2)
   }
 
@@ -75,7 +75,7 @@ it('brings all texts of a week away, and the reactions in between when they are 
   const reactions = () => back.stored('SELECT reactions FROM message WHERE id = ?', first)
   expect(await reactions()).toEqual([{ reactions: null }])
   const shown = back.messages.addConversation(alice.did)
-  await back.data.actions?.reconcile(shown, [first], { cancelled: false })
+  await back.data.actions.reconcile(shown, [first], { cancelled: false })
   await eventually(async () =>
     expect(await reactions()).toEqual([{ reactions: JSON.stringify({ [alice.did]: ['👍'] }) }]),
   )

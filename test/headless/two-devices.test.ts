@@ -94,7 +94,7 @@ it('keeps out whom another device blocks while the contacts are being read', asy
   net.phone.addContact(phone, PEER, 'Bobby')
   await knows(desk, { remark: 'Bobby', state: 'single' })
   const slow = net.faults.on({ path: '/v1/relations/list', times: 1 }, { delay: 2000 })
-  const reading = desk.data().contacts?.restore()
+  const reading = desk.data().contacts.restore()
   await eventually(() => expect(slow.hits).toBe(1))
   net.phone.block(phone, PEER)
   await knows(desk, { state: 'blocked' })
@@ -172,7 +172,7 @@ it('shows what another device has reacted to, though the message comes after the
   const unread = net.faults.on({ path: '/v1/messages' }, 'cut')
   const later = await restart(net, second)
   await connected(later)
-  await first.data().actions?.react(convId, id, '👍', true)
+  await first.data().actions.react(convId, id, '👍', true)
   const { messages } = later.core()
   await eventually(() => expect(unread.hits).toBeGreaterThan(0))
   unread.lift()
@@ -209,7 +209,7 @@ it('takes at once what somebody writes who was only just added', async () => {
   const { desk } = await signedIn(net, phone)
   const { desk: peer, did } = await signedIn(net)
   const chat = await chatWith(peer, phone.did)
-  await desk.data().contacts?.restore() // what the start has begun has ended then
+  await desk.data().contacts.restore() // what the start has begun has ended then
   const place = { path: '/v1/relations/list', account: phone.did }
   const slow = net.faults.on(place, { delay: 1000 })
   net.phone.addContact(phone, did)
@@ -225,7 +225,7 @@ it('takes what a new contact writes although the notice of them has not come yet
   const { desk } = await signedIn(net, phone)
   const { desk: peer, did } = await signedIn(net)
   const chat = await chatWith(peer, phone.did)
-  await desk.data().contacts?.restore() // what the start has begun has ended then
+  await desk.data().contacts.restore() // what the start has begun has ended then
   const notice = net.faults.on({ deliver: true, account: phone.did, times: 1 }, 'drop')
   net.phone.addContact(phone, did)
   expect(notice.hits).toBe(1)

@@ -76,7 +76,7 @@ it('invites newcomers to a group, and answers each message with one of its kind'
     writeFileSync(path, bytes)
     const uri = await desk
       .data()
-      .attachmentMedia?.stage({ id: randomUUID(), bytes: bytes.length, sendAs }, { path })
+      .attachmentMedia.stage({ id: randomUUID(), bytes: bytes.length, sendAs }, { path })
     if (uri) return uri
     throw new Error('the account keeps no files')
   }

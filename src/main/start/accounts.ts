@@ -5,10 +5,11 @@ import type { SystemName } from '../../shell/index.ts'
 import { removeAttachments } from '../account/attachments/index.ts'
 import { createStoredAvatars, type StoredAvatarsPorts } from '../account/avatars/index.ts'
 import {
-  type ConversationData,
+  type AccountData,
   createConversationData,
   type FindData,
   listedConversationPref,
+  requireParts,
   type SystemEvents,
 } from '../account/data/index.ts'
 import {
@@ -54,7 +55,7 @@ export function createAccounts(ports: AccountsPorts, identity: () => DesktopIden
   const { storage, createSqlDriver, systemLifecycle, firstScreen, setBadge } = ports
   const { mediaDirectory, web = INTERNET } = ports
   const { secureStorage } = storage
-  const datas = new WeakMap<AppCore, ConversationData>()
+  const datas = new WeakMap<AppCore, AccountData>()
   const findData: FindData = (core) => datas.get(core)
   const login: LoginServices = createLoginServices({
     ...ports,
@@ -67,7 +68,7 @@ export function createAccounts(ports: AccountsPorts, identity: () => DesktopIden
   const { fetch } = ports.network
   const avatars = createStoredAvatars({ ...ports.avatars, fetch }, login)
 
-  function showUnread({ messages }: AppCore, data: ConversationData): () => void {
+  function showUnread({ messages }: AppCore, data: AccountData): () => void {
     return bindUnreadBadge({
       platform: ports.platform,
       messages,
@@ -109,8 +110,9 @@ export function createAccounts(ports: AccountsPorts, identity: () => DesktopIden
           login.handleRevocation(identity(), session, cause),
         ),
     })
-    const releaseBadge = showUnread(core, data)
-    datas.set(core, data)
+    const account = requireParts(data)
+    const releaseBadge = showUnread(core, account)
+    datas.set(core, account)
 
     return async () => {
       datas.delete(core)

@@ -48,7 +48,7 @@ export function createAvatarScheme({ owner, findData, page, drafts }: AvatarSche
     const source =
       kind === 'builtin'
         ? ref
-        : owner.readLocal(session, (core) => findData(core)?.display?.resource(kind, id, ref))
+        : owner.readLocal(session, (core) => findData(core)?.display.resource(kind, id, ref))
     if (!source) return NOT_FOUND
     const builtin = builtinAvatarById(source.replace(/^builtin:/, ''))
     if (builtin) return found('image/svg+xml', Buffer.from(builtin.xml))

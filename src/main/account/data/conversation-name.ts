@@ -1,5 +1,4 @@
 import type { Conversation } from '@quorl/app-core/domains/message'
-import type { ConversationDisplay, InstalledServices } from './installed.ts'
 
 /** For as long as nobody knows more of the people. */
 export function conversationName({ kind, name, did }: Conversation): string {
@@ -8,10 +7,3 @@ export function conversationName({ kind, name, did }: Conversation): string {
   if (kind === 'privacy') return '隐私群'
   return kind === 'group' ? '群聊' : did
 }
-
-/** What stands above the conversation and in the list. */
-export const conversationLook = (
-  { display }: Partial<Pick<InstalledServices, 'display'>>,
-  conversation: Conversation,
-): ReturnType<ConversationDisplay['project']> =>
-  display?.project(conversation) ?? { name: conversationName(conversation) }

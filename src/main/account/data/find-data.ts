@@ -1,16 +1,16 @@
 import type { AppCore } from '@quorl/app-core/api'
 import type { DesktopSession } from '../../../bridge/index.ts'
 import { DesktopSessionError } from '../../desktop/session-error.ts'
-import type { ConversationData } from './conversation-data.ts'
+import type { AccountData } from './account-data.ts'
 
 /** Gives what belongs to a core. */
-export type FindData = (core: AppCore) => ConversationData | undefined
+export type FindData = (core: AppCore) => AccountData | undefined
 
 export function requireData(
   findData: FindData,
   core: AppCore,
   { account }: DesktopSession,
-): ConversationData {
+): AccountData {
   if (account === null) throw new DesktopSessionError('ERR_UNAUTHENTICATED')
   const data = findData(core)
   if (data) return data

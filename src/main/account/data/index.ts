@@ -1,5 +1,6 @@
 /** What the program has of the signed-in account, with or without a network. */
 
+export { type AccountData, requireParts } from './account-data.ts'
 export type { ContactDirectory } from './contact-directory.ts'
 export {
   type ConversationData,
@@ -7,7 +8,7 @@ export {
   createConversationData,
   type SystemEvents,
 } from './conversation-data.ts'
-export { conversationLook, conversationName } from './conversation-name.ts'
+export { conversationName } from './conversation-name.ts'
 export { type FindData, requireData } from './find-data.ts'
 export type {
   AccountTransfers,

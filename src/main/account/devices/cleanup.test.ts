@@ -54,7 +54,7 @@ it('leaves nothing of an account that has lived here, and all of the others', as
   await readCommon()
   const { messages } = desk.core()
   messages.sendMessage(messages.addConversation(peerDid), 'hello')
-  await desk.data().myProfile?.setNickname('Alice')
+  await desk.data().myProfile.setNickname('Alice')
 
   const bob = net.phone.createAccount()
   await desk.login.signOut(desk.identity)

@@ -9,11 +9,11 @@ import type { AvatarFiles } from '@quorl/app-core/domains/message/avatars'
 import { didKey } from '@quorl/app-core/lib'
 import { createDesktopSqlDriver } from '@quorl/platform-desktop/sql'
 import sharp from 'sharp'
-import { offlineCore } from '../../../../test/headless/offline-core.ts'
+import { offlineCore, withPlainNames } from '../../../../test/headless/offline-core.ts'
 import { type BenchRow, compare } from '../../../../tools/bench/compare.ts'
 import { projectConversations } from '../../features/conversations/conversation-list.ts'
 import { createAvatarScheme, shownAvatarUrl } from '../avatars/index.ts'
-import { type ConversationData, createConversationData, oncePerTurn } from '../data/index.ts'
+import { type AccountData, createConversationData, oncePerTurn } from '../data/index.ts'
 import type { DesktopOwner } from '../owner/index.ts'
 import { createConversationDisplay } from './conversation-display.ts'
 
@@ -44,7 +44,7 @@ async function openChats(directory: string) {
     unread: 0,
     messages: [{ id: `m${index}`, fromMe: false, text: 'hello', ts: index }],
   }))
-  return { core, data, state }
+  return { core, data: withPlainNames(data), state }
 }
 
 type Chats = Awaited<ReturnType<typeof openChats>>
@@ -127,7 +127,7 @@ async function showPicture(directory: string) {
       assertSession: nothing,
       readLocal: <T>(_: unknown, read: (core: AppCore) => T) => read(offlineCore()),
     } as unknown as DesktopOwner<AppCore>,
-    findData: () => ({ display }) as unknown as ConversationData,
+    findData: () => ({ display }) as unknown as AccountData,
     page: () => undefined,
   })
   const url = shownAvatarUrl(ACCOUNT, 'user', ACCOUNT, `avatar/${'0'.repeat(64)}`)

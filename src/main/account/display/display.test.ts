@@ -93,7 +93,7 @@ it('shows its own picture to itself, and to whoever else has the account', async
   await expect(desk.avatars.upload(bytes, signal, alice.did)).rejects.toThrow('ERR_UPLOAD')
   expect(fault.hits).toBe(1)
   const ref = await desk.avatars.upload(bytes, signal, alice.did)
-  await desk.data().myProfile?.setAvatar(ref)
+  await desk.data().myProfile.setAvatar(ref)
   const url = `quorl-avatar://${account?.slice(7)}/user/${account?.slice(7)}/${encodeURIComponent(ref)}`
   const { desk: other } = await signedIn(net, alice)
   for (const { conversations, avatar } of [desk, other]) {
@@ -104,10 +104,10 @@ it('shows its own picture to itself, and to whoever else has the account', async
     )
     expect((await avatar(url))?.status).toBe(200)
   }
-  await desk.data().myProfile?.setAvatar('')
+  await desk.data().myProfile.setAvatar('')
   const picked = builtinAvatarIdFor(alice.did)
   await eventually(() =>
-    expect(desk.data().display?.accountAvatarUrl()).toContain(`builtin%3A${picked}`),
+    expect(desk.data().display.accountAvatarUrl()).toContain(`builtin%3A${picked}`),
   )
 })
 

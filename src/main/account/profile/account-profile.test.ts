@@ -24,11 +24,7 @@ function published({ did }: PhoneAccount) {
 const accountData = ({ findData, core, session }: Program) =>
   requireData(findData, core(), session())
 
-function profileOf(program: Program) {
-  const { myProfile } = accountData(program)
-  if (!myProfile) throw new Error('there is no profile')
-  return myProfile
-}
+const profileOf = (program: Program) => accountData(program).myProfile
 
 /** Alice's computer, on which Bob has signed in too. */
 async function signedIn(machine = createMachine()) {

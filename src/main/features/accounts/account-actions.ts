@@ -1,4 +1,3 @@
-import type { AppCore } from '@quorl/app-core/api'
 import { isValidDid } from '@quorl/app-core/lib'
 import type { DesktopSession } from '../../../bridge/index.ts'
 import { type AccountTransfers, type FindData, requireData } from '../../account/data/index.ts'
@@ -25,8 +24,7 @@ export function createAccountActions({ identity, login, findData }: AccountActio
   const listAccounts = () => accounts.listAccounts().filter(({ did }) => isValidDid(did))
 
   function transfersOf(session: DesktopSession): AccountTransfers {
-    const find = (core: AppCore) => requireData(findData, core, session).transfers
-    return owner.readLocal(session, find) ?? refuse('ERR_CAPABILITY_UNAVAILABLE')
+    return owner.readLocal(session, (core) => requireData(findData, core, session).transfers)
   }
 
   return {

@@ -8,7 +8,6 @@ import type { DesktopSession } from '../../../bridge/index.ts'
 import { builtinAvatarIdOf, builtinAvatarUrl } from '../../account/avatars/index.ts'
 import { type FindData, requireData } from '../../account/data/index.ts'
 import type { DesktopOwner } from '../../account/owner/index.ts'
-import { refuse } from './failures.ts'
 
 export interface AccountRowsPorts {
   readonly owner: DesktopOwner<AppCore>
@@ -37,7 +36,7 @@ export function openAccountRows(
   changed: () => void,
 ) {
   const data = owner.readLocal(session, (core) => requireData(findData, core, session))
-  const { accountDid, display, myProfile = refuse('ERR_ACCOUNTS_READ') } = data
+  const { accountDid, display, myProfile } = data
   const stopListening = myProfile.subscribe(changed)
   let photos: ReadonlyMap<string, string> = new Map()
   let stopWatching = () => {}
@@ -46,7 +45,7 @@ export function openAccountRows(
     if (isSame(next, photos)) return
     photos = next
     stopWatching()
-    stopWatching = (next.size > 0 && display?.watchPeerAvatars(next)) || (() => {})
+    stopWatching = (next.size > 0 && display.watchPeerAvatars(next)) || (() => {})
   }
 
   const defaultAvatar = (did: string) =>
@@ -59,7 +58,7 @@ export function openAccountRows(
     return {
       title: personName({ nickname, username }, shortDid(did)),
       username,
-      avatarUrl: builtin ? builtinAvatarUrl(accountDid, builtin) : display?.peerAvatarUrl(did),
+      avatarUrl: builtin ? builtinAvatarUrl(accountDid, builtin) : display.peerAvatarUrl(did),
     }
   }
 

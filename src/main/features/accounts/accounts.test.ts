@@ -70,7 +70,7 @@ const refusal = (code: string) => ({ ok: false, error: { code } })
 
 it('leads from one account to the other and back, and shows each under its own name', async () => {
   const { desk, alice, bob } = await atHome()
-  await desk.data().myProfile?.setNickname('Alice')
+  await desk.data().myProfile.setNickname('Alice')
   const before = settingsOf(desk)
   expect(await before.rows()).toMatchObject([
     { id: idOf(bob), current: false, did: bob.did.slice(7) },
@@ -184,7 +184,6 @@ it('goes to no other account once this device was removed, even while it ends wh
   await settings.run({ action: 'switch', identityId: idOf(bob) })
 
   const { transfers } = desk.data()
-  if (!transfers) throw new Error('the account has no transfers')
   const { interrupt } = transfers
   vi.spyOn(transfers, 'interrupt').mockImplementation(async () => {
     await interrupt()

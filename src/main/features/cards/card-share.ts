@@ -2,13 +2,13 @@ import { type AppCore, messageStateOf } from '@quorl/app-core/api'
 import type { SentText } from '@quorl/app-core/domains/message'
 import type { TargetPage, TargetQuery } from '../../../bridge/chat/index.ts'
 import type { CardShareView } from '../../../bridge/index.ts'
-import { type ConversationData, oncePerTurn } from '../../account/data/index.ts'
+import { type AccountData, oncePerTurn } from '../../account/data/index.ts'
 import { DesktopSessionError } from '../../desktop/session-error.ts'
 import { createChatForward, type ForwardBatch } from '../forward/index.ts'
 
 export interface CardSharePorts {
   readonly core: AppCore
-  readonly data: ConversationData
+  readonly data: AccountData
   /** The view may be another. */
   changed(): void
   /** Everything that this request has sent has left, or `failed` to. */
@@ -89,7 +89,7 @@ export function createCardShare<Input>(ports: CardSharePorts, frame: (input: Inp
         data.subscribe(oncePerTurn(refresh)),
         messageStateOf(core).onSent((text) => refresh(text)),
       ]
-      let unwatch = data.display?.watchForwardContacts()
+      let unwatch: (() => void) | undefined = data.display.watchForwardContacts()
       current = {
         forward,
         releases,
@@ -102,7 +102,7 @@ export function createCardShare<Input>(ports: CardSharePorts, frame: (input: Inp
 
     async targets(query: TargetQuery): Promise<TargetPage> {
       const share = requireChoosing()
-      if (query.source === 'contacts') await data.contacts?.localReady()
+      if (query.source === 'contacts') await data.contacts.localReady()
       if (share !== requireChoosing()) throw new DesktopSessionError('ERR_INVALID_STATE')
       return share.forward.targets(query)
     },

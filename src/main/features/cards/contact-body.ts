@@ -9,7 +9,7 @@ export const contactBody: CreateMessageBody =
   (_, { card }) => {
     if (!card) return
     const { did } = card
-    const avatarOf = () => (isValidDid(did) ? data.display?.peerAvatarUrl(did) : undefined)
+    const avatarOf = () => (isValidDid(did) ? data.display.peerAvatarUrl(did) : undefined)
     const name = excerpt(contactLines({ did, remark: card.name }).title)
     const avatarUrl = avatarOf()
     return {

@@ -26,11 +26,11 @@ export const inviteBody: CreateMessageBody = ({ data, readConversation, notify }
     const peer = mine && !privacy && !isInGroup ? did : undefined
 
     const inviteDisplay = () => {
-      const facts = groupId && data.groups?.facts.inviteFacts(groupId, id, peer)
+      const facts = groupId && data.groups.facts.inviteFacts(groupId, id, peer)
       const { iJoined, pending, revoked, peerJoined } = facts || UNKNOWN
       const known = inviteCardState({ mine, iJoined, peerJoined, pending, expired: revoked })
       const isRevoked = known === 'open' && cards.inviteRevoked(invite)
-      const avatarUrl = groupId && data.display?.groupAvatarUrl(groupId)
+      const avatarUrl = groupId && data.display.groupAvatarUrl(groupId)
       return { state: isRevoked ? ('expired' as const) : known, isRevoked, avatarUrl }
     }
 

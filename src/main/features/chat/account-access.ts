@@ -1,7 +1,7 @@
 import type { AppCore } from '@quorl/app-core/api'
 import type { Conversation } from '@quorl/app-core/domains/message'
 import type { BridgeResult, DesktopSession, ErrorCode } from '../../../bridge/index.ts'
-import { type ConversationData, type FindData, requireData } from '../../account/data/index.ts'
+import { type AccountData, type FindData, requireData } from '../../account/data/index.ts'
 import type { DesktopOwner } from '../../account/owner/index.ts'
 import { DesktopSessionError } from '../../desktop/session-error.ts'
 import { failure, publicCode } from '../../ipc/index.ts'
@@ -30,7 +30,7 @@ export function directConversation({ messages }: AppCore, id: string): Conversat
   throw new DesktopSessionError('ERR_MESSAGE_CONVERSATION')
 }
 
-type Work<T> = (core: AppCore, data: ConversationData) => T
+type Work<T> = (core: AppCore, data: AccountData) => T
 
 export type AccountAccess = ReturnType<typeof createAccountAccess>
 
@@ -40,7 +40,7 @@ export function createAccountAccess(
   findData: FindData,
   isOver = () => false,
 ) {
-  function find(core: AppCore, session: DesktopSession): ConversationData {
+  function find(core: AppCore, session: DesktopSession): AccountData {
     if (isOver()) throw new DesktopSessionError('ERR_STALE_SESSION')
     const data = requireData(findData, core, session)
     if (data.loadError) throw new DesktopSessionError('ERR_MESSAGES_LOAD')

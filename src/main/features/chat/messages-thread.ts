@@ -3,7 +3,7 @@ import { makeDraft, sessionIdOf } from '@quorl/app-core/domains/conversation'
 import type { ChatMessage } from '@quorl/app-core/domains/message'
 import type { MessageLine, MessagesThread, MessagesThreadData } from '../../../bridge/chat/index.ts'
 import type { BridgeResult, DesktopSession, FlowSnapshot } from '../../../bridge/index.ts'
-import { conversationLook, oncePerTurn } from '../../account/data/index.ts'
+import { oncePerTurn } from '../../account/data/index.ts'
 import type { DesktopOwner } from '../../account/owner/index.ts'
 import { DesktopSessionError } from '../../desktop/session-error.ts'
 import { failure } from '../../ipc/index.ts'
@@ -44,7 +44,7 @@ export function createMessagesThread(options: MessagesThreadOptions): MessagesTh
           header: {
             conversationId,
             presence: 'unknown',
-            ...conversationLook(account, conversation),
+            ...account.display.project(conversation),
           },
           messages: core.messages.isLoaded()
             ? { status: 'ready', value: conversation.messages.map(lineOf) }

@@ -86,13 +86,13 @@ it('tries again only what has failed, and deletes only what is there', async () 
   const [{ id: messageId }] = await chat.rows()
   const retry = () => desk.messages.retry({ conversationId, messageId, requestId: 'a' })
   expect(await retry()).toEqual(refused('ERR_MESSAGE_NOT_RETRYABLE'))
-  await desk.data().transfers?.interrupt()
+  await desk.data().transfers.interrupt()
   expect(await retry()).toMatchObject({ ok: true })
   expect(await chat.statuses()).toEqual(['sending'])
 
   const remove = () => desk.messages.deleteLocal(conversationId, messageId)
   expect([await remove(), await remove()]).toEqual([{ ok: true }, refused('ERR_MESSAGE_NOT_FOUND')])
-  await eventually(async () => expect(await desk.data().transfers?.hasPending()).toBe(false))
+  await eventually(async () => expect(await desk.data().transfers.hasPending()).toBe(false))
 })
 
 it('shows lines of text page by page, until the account is left', async () => {

@@ -4,7 +4,7 @@ import { rowOf } from '@quorl/app-core/domains/message'
 import { exceedsChatTextLimit } from '@quorl/app-core/lib'
 import type { MessagesClient } from '../../../bridge/chat/index.ts'
 import type { CommandReceipt, DesktopSession } from '../../../bridge/index.ts'
-import type { ConversationData, FindData } from '../../account/data/index.ts'
+import type { AccountData, FindData } from '../../account/data/index.ts'
 import type { DesktopOwner } from '../../account/owner/index.ts'
 import { DesktopSessionError } from '../../desktop/session-error.ts'
 import { DONE, failure, type WindowController } from '../../ipc/index.ts'
@@ -64,7 +64,7 @@ export function createMessages(
   /** Whoever is looked at may have changed their name or picture since. */
   function meet(
     { messages }: AppCore,
-    { prefs, display }: ConversationData,
+    { prefs, display }: AccountData,
     conversationId: string,
   ): void {
     const conversation = messages.getConversation(conversationId)
@@ -72,7 +72,7 @@ export function createMessages(
     if (!sessionId || !isVisible(prefs.getPref(sessionId))) {
       throw new DesktopSessionError('ERR_MESSAGE_CONVERSATION')
     }
-    if (!conversation.groupId) display?.refreshPeer(conversation.did)
+    if (!conversation.groupId) display.refreshPeer(conversation.did)
   }
 
   async function show(conversationId: string | null, session: DesktopSession): Promise<void> {
@@ -113,8 +113,7 @@ export function createMessages(
         }
         if (exceedsChatTextLimit(text)) throw new DesktopSessionError('ERR_MESSAGE_TOO_LONG')
         runOnce(core, requestId, ['send', conversationId, text], () => {
-          const send = actions?.sendText ?? core.messages.sendMessage
-          send(conversationId, text)
+          actions.sendText(conversationId, text)
           const sessionId = sessionIdOf(conversation, core.messages.ownerDid())
           const isDraft = sessionId && prefs.getPref(sessionId).draft?.text === text
           if (isDraft) prefs.clearDraft(sessionId)

@@ -26,7 +26,7 @@ export function createContactBannerData(account: ContactsAccount) {
         const peer = source()
         if (!isLocalRead(account) || !directory.blockReady()) return { visible: false, name: '' }
         const record = contacts.getContact(peer)
-        const username = (record?.username ?? data.display?.peerCard(peer)?.username)?.trim()
+        const username = (record?.username ?? data.display.peerCard(peer)?.username)?.trim()
         return {
           visible: !record && !dismissed.has(conversationId),
           name: username ? `@${username}` : shortDid(peer),

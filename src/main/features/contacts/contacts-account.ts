@@ -2,8 +2,7 @@ import type { AppCore } from '@quorl/app-core/api'
 import { canonicalDid } from '@quorl/app-core/lib'
 import { builtinAvatarIdFor } from '@quorl/ui-shared/assets/avatars'
 import { builtinAvatarUrl } from '../../account/avatars/index.ts'
-import type { ContactDirectory, ConversationData } from '../../account/data/index.ts'
-import { DesktopSessionError } from '../../desktop/session-error.ts'
+import type { AccountData, ContactDirectory } from '../../account/data/index.ts'
 
 /** Whose contacts they are, and all that is known of them. */
 export interface ContactsAccount {
@@ -14,16 +13,14 @@ export interface ContactsAccount {
     'addConversation' | 'getConversation' | 'snapshot' | 'subscribe'
   >
   readonly data: Pick<
-    ConversationData,
+    AccountData,
     'connection' | 'display' | 'prefs' | 'presence' | 'subscribe' | 'subscribeStatus'
   >
   readonly directory: ContactDirectory
 }
 
-export function contactsAccountOf({ messages }: AppCore, data: ConversationData): ContactsAccount {
-  const { accountDid, contacts: directory } = data
-  if (!directory) throw new DesktopSessionError('ERR_CAPABILITY_UNAVAILABLE')
-  return { owner: canonicalDid(accountDid), messages, data, directory }
+export function contactsAccountOf({ messages }: AppCore, data: AccountData): ContactsAccount {
+  return { owner: canonicalDid(data.accountDid), messages, data, directory: data.contacts }
 }
 
 /** Whether everything that is stored here of the contacts has been read. */
@@ -32,4 +29,4 @@ export const isLocalRead = ({ owner, directory }: ContactsAccount): boolean =>
 
 /** Of a canonical DID. Whoever has no picture that could be shown has one that the program brings. */
 export const avatarUrlOf = ({ owner, data }: ContactsAccount, did: string): string =>
-  data.display?.peerAvatarUrl(did) ?? builtinAvatarUrl(owner, builtinAvatarIdFor(did))
+  data.display.peerAvatarUrl(did) ?? builtinAvatarUrl(owner, builtinAvatarIdFor(did))

@@ -76,7 +76,7 @@ async function start(...names: string[]) {
   }
 
   const add = (did: string, remark?: string) =>
-    desk.data().contacts?.contacts.addContact(did, remark)
+    desk.data().contacts.contacts.addContact(did, remark)
 
   return { net, desk, did, phone, phones, people, lookup, find, profileOfFound, add }
 }
@@ -167,7 +167,7 @@ it('keeps the dialog open when the store refuses to add somebody, and adds them 
       error: { code: 'ERR_CONTACT_SAVE_FAILED' },
     }),
   )
-  expect([fault.hits, desk.data().contacts?.contacts.getContact(bob)]).toEqual([1, undefined])
+  expect([fault.hits, desk.data().contacts.contacts.getContact(bob)]).toEqual([1, undefined])
   fault.lift()
   await profile.run({ action: 'submit-editor' })
   await eventually(async () => expect((await profile.view()).notice?.kind).toBe('added'))
@@ -224,7 +224,7 @@ it('names, copies and removes a contact, whose profile in the list then is over'
     }),
   )
   expect(await profile.run({ action: 'refresh' })).toEqual(refused('ERR_CONTACT_NOT_FOUND'))
-  expect(desk.data().contacts?.contacts.getContacts()).toEqual([])
+  expect(desk.data().contacts.contacts.getContacts()).toEqual([])
 })
 
 it('removes a contact in their chat, and leaves what was typed if that is not confirmed', async () => {

@@ -61,7 +61,7 @@ export function createContactListData(account: ContactsAccount) {
   const tell = oncePerTurn(listeners.emit)
   const presence = createPresencePoll({
     watched: watchedDids,
-    load: async (dids) => data.presence?.loadPresenceMany(dids),
+    load: async (dids) => data.presence.loadPresenceMany(dids),
   })
   const updatePresence = oncePerTurn(presence.update)
 
@@ -71,11 +71,11 @@ export function createContactListData(account: ContactsAccount) {
         updatePresence()
         tell()
       }),
-      data.presence?.subscribeVersion(tell),
-      data.display?.subscribe(tell),
+      data.presence.subscribeVersion(tell),
+      data.display.subscribe(tell),
     ]
     return () => {
-      for (const release of releases) release?.()
+      for (const release of releases) release()
     }
   }
 
@@ -134,7 +134,7 @@ export function createContactListData(account: ContactsAccount) {
         sort,
         query,
         avatarUrl: (did) => avatarUrlOf(account, did),
-        presence: (did) => data.presence?.presenceSnapshot(did),
+        presence: (did) => data.presence.presenceSnapshot(did),
         lastWritten: () => lastWritten(messages.snapshot()),
       })
       const total = value.reduce((sum, { rows }) => sum + rows.length, 0)
@@ -156,7 +156,7 @@ export function createContactListData(account: ContactsAccount) {
       const releases = [
         watch({ query }, listener),
         messages.subscribe(tell),
-        data.display?.watchForwardContacts(),
+        data.display.watchForwardContacts(),
         refreshOnceConnected(),
       ]
       if (!isRestored || hasFailed) void refresh()
@@ -168,8 +168,8 @@ export function createContactListData(account: ContactsAccount) {
     /** Tells only when something that is shown of this person has changed. */
     subscribePeer(peer: string, listener: () => void, isReachable: () => boolean): () => void {
       function facts(): readonly unknown[] {
-        const seen = data.presence?.presenceSnapshot(peer)
-        const card = data.display?.peerCard(peer)
+        const seen = data.presence.presenceSnapshot(peer)
+        const card = data.display.peerCard(peer)
         return [
           contacts.contactsLoadedFor(owner),
           directory.localFailed(),
@@ -178,7 +178,7 @@ export function createContactListData(account: ContactsAccount) {
           seen?.coarse,
           card?.nickname,
           card?.username,
-          data.display?.peerAvatarUrl(peer),
+          data.display.peerAvatarUrl(peer),
         ]
       }
       let before = facts()

@@ -75,13 +75,13 @@ export function createContactLookupData(account: ContactsAccount) {
       )
       const releases = [
         contacts.subscribe(project),
-        data.display?.subscribe(oncePerTurn(project)),
-        data.display?.watchPeerAvatars(new Map(pictures)),
+        data.display.subscribe(oncePerTurn(project)),
+        data.display.watchPeerAvatars(new Map(pictures)),
       ]
       project()
       return () => {
         isOver = true
-        for (const release of releases) release?.()
+        for (const release of releases) release()
       }
     },
   }

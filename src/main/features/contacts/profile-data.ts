@@ -72,7 +72,7 @@ export function createContactProfileData(account: ContactsAccount, list: Contact
       const { peer, record } = resolve()
       const relation = record ? (record.state === 'single' ? 'contact' : 'blocked') : 'stranger'
       const contact = relation === 'contact' ? record : undefined
-      const card = admits === 'contacts' ? undefined : data.display?.peerCard(peer)
+      const card = admits === 'contacts' ? undefined : data.display.peerCard(peer)
       const person = {
         did: didKey(peer),
         remark: contact?.remark,
@@ -88,7 +88,7 @@ export function createContactProfileData(account: ContactsAccount, list: Contact
         presence:
           relation === 'blocked'
             ? { kind: 'unknown' }
-            : contactPresence(data.presence?.presenceSnapshot(peer)),
+            : contactPresence(data.presence.presenceSnapshot(peer)),
         muted: isMuted(peer),
         entries: ENTRIES[relation],
       }
@@ -129,9 +129,8 @@ export function createContactProfileData(account: ContactsAccount, list: Contact
           }),
         ]
         if (isReachable()) {
-          const look = data.display?.watchPeerAvatars(new Map([[peer, found?.avatarRef]]))
-          if (look) releases.push(look)
-          data.display?.refreshPeer(peer)
+          releases.push(data.display.watchPeerAvatars(new Map([[peer, found?.avatarRef]])))
+          data.display.refreshPeer(peer)
         }
         return () => {
           for (const release of releases) release()
@@ -150,7 +149,7 @@ export function createContactProfileData(account: ContactsAccount, list: Contact
         if (directory.localFailed() || !contacts.contactsLoadedFor(owner)) await list.refresh()
         const { peer, record } = resolve()
         if (record?.state === 'blocked') return
-        data.display?.refreshPeer(peer)
+        data.display.refreshPeer(peer)
         await list.refreshPresence()
       },
 

@@ -1,6 +1,6 @@
 import type { AppCore } from '@quorl/app-core/api'
 import type { DesktopSession } from '../../../bridge/index.ts'
-import { type ConversationData, type FindData, requireData } from '../../account/data/index.ts'
+import { type AccountData, type FindData, requireData } from '../../account/data/index.ts'
 import type { DesktopOwner } from '../../account/owner/index.ts'
 import { createContactBannerData } from './banner-data.ts'
 import { contactsAccountOf } from './contacts-account.ts'
@@ -8,7 +8,7 @@ import { createContactListData } from './list-data.ts'
 import { createContactLookupData } from './lookup-data.ts'
 import { createContactProfileData } from './profile-data.ts'
 
-function openViews(core: AppCore, data: ConversationData) {
+function openViews(core: AppCore, data: AccountData) {
   const account = contactsAccountOf(core, data)
   const contactList = createContactListData(account)
   return {
@@ -29,7 +29,7 @@ function openViews(core: AppCore, data: ConversationData) {
 export type FindViews = (session: DesktopSession) => ReturnType<typeof openViews>
 
 export function createContactViews(owner: DesktopOwner<AppCore>, findData: FindData): FindViews {
-  const opened = new WeakMap<ConversationData, ReturnType<typeof openViews>>()
+  const opened = new WeakMap<AccountData, ReturnType<typeof openViews>>()
 
   return (session) =>
     owner.readLocal(session, (core) => {

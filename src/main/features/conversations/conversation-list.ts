@@ -7,7 +7,6 @@ import {
   lastActiveAtOf,
 } from '@quorl/app-core/domains/conversation'
 import type { ChatMessage, Conversation } from '@quorl/app-core/domains/message'
-import { shortDid } from '@quorl/app-core/lib'
 import { callRecordSummary } from '../../../bridge/calls/index.ts'
 import { excerpt } from '../../../bridge/chat/index.ts'
 import type {
@@ -15,11 +14,7 @@ import type {
   ConversationListData,
   EntryPreview,
 } from '../../../bridge/conversations/index.ts'
-import {
-  type ConversationData,
-  conversationLook,
-  listedConversationPref,
-} from '../../account/data/index.ts'
+import { type AccountData, listedConversationPref } from '../../account/data/index.ts'
 import { messageContent, statusOf } from '../chat/index.ts'
 import { latestUnreadMention } from '../mentions/index.ts'
 import { authorPrefix, draftIn, groupStanding } from './group-entry.ts'
@@ -27,13 +22,13 @@ import { meetingSummary } from './meeting-summary.ts'
 
 function previewContent(
   row: ChatMessage,
-  { display }: ConversationData,
+  { display }: AccountData,
 ): Pick<EntryPreview, 'text' | 'mediaType'> {
   if (row.undecryptable) return { text: '无法解密' }
   const call = callOf(row)
   if (call) return { text: callRecordSummary({ ...call, fromMe: row.fromMe }) }
   if (row.meeting) {
-    const nameOf = (did: string) => display?.peerName(did) ?? shortDid(did)
+    const nameOf = (did: string) => display.peerName(did)
     return { text: excerpt(meetingSummary(row.meeting, nameOf)) }
   }
   const { summary, media } = messageContent(row)
@@ -47,10 +42,7 @@ function receiptOf(row: ChatMessage): EntryPreview['receipt'] {
 }
 
 /** Members of a private group keep what they say out of the list. */
-function conversationPreview(
-  conversation: Conversation,
-  data: ConversationData,
-): EntryPreview | null {
+function conversationPreview(conversation: Conversation, data: AccountData): EntryPreview | null {
   const row = conversation.messages.at(-1)
   if (!row || conversation.kind === 'privacy') return null
   const { text, mediaType } = previewContent(row, data)
@@ -73,10 +65,10 @@ function entryOf(
   conversation: Conversation,
   pref: ConversationPreference,
   draftText: string | undefined,
-  data: ConversationData,
+  data: AccountData,
   now: number,
 ): ConversationEntry {
-  const look = conversationLook(data, conversation)
+  const look = data.display.project(conversation)
   const muted = isMutedNow(pref, now)
   const { self, privacyMemberCount } = groupStanding(conversation, data)
   // What a group or a meeting shows names people. With news of anybody, the look is another record.
@@ -107,11 +99,11 @@ function entryOf(
 /** The conversations that the account sees, in the order in which they are shown. */
 export function projectConversations(
   { messages }: AppCore,
-  data: ConversationData,
+  data: AccountData,
 ): ConversationListData {
   const frame = {
     connection: data.connection(),
-    accountAvatarUrl: data.display?.accountAvatarUrl(),
+    accountAvatarUrl: data.display.accountAvatarUrl(),
     isDiskFull: data.isDiskFull(),
   }
   if (data.loadError) {

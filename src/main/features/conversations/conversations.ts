@@ -9,7 +9,7 @@ import type {
 } from '../../../bridge/conversations/index.ts'
 import type { BridgeResult, FlowSnapshot, SnapshotChange } from '../../../bridge/index.ts'
 import {
-  type ConversationData,
+  type AccountData,
   type FindData,
   oncePerTurn,
   requireData,
@@ -79,7 +79,7 @@ export function createConversations(
     const releases = [
       data?.subscribe(hear),
       // Groups are kept fresh while somebody can see them.
-      listeners.size > 0 ? data?.groups?.watchGroupList() : undefined,
+      listeners.size > 0 ? data?.groups.watchGroupList() : undefined,
     ]
     release = () => {
       for (const end of releases) end?.()
@@ -99,14 +99,14 @@ export function createConversations(
     { id, did, kind, groupId }: Conversation,
     sessionId: string,
     { messages }: AppCore,
-    { prefs, display, groups, accountDid }: ConversationData,
+    { prefs, display, groups, accountDid }: AccountData,
   ): undefined | (() => Promise<unknown>) {
     switch (command.action) {
       case 'refresh-profile':
         if (kind === 'privacy' && groupId) {
-          return async () => groups?.services.roster.refreshPrivacyMemberCount(accountDid, groupId)
+          return async () => groups.services.roster.refreshPrivacyMemberCount(accountDid, groupId)
         }
-        if (did) display?.refreshPeer(did)
+        if (did) display.refreshPeer(did)
         break
       case 'set-pinned':
         if (prefs.getPref(sessionId).pinned !== command.value) {

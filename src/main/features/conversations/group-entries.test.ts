@@ -28,7 +28,7 @@ it('says who has written last in a group, and whether somebody asks for the acco
   bob.look()
   await eventually(async () => expect((await entryOf(bob.desk)).mentionedMe).toBeUndefined())
   const backwards = '\u202eAnn' // turns nothing around but itself
-  await bob.desk.data().contacts?.contacts.addContact(aliceDid, backwards)
+  await bob.desk.data().contacts.contacts.addContact(aliceDid, backwards)
   const named = { text: `\u2068${backwards}\u2069：@all dinner?` }
   await eventually(async () => expect(await entryOf(bob.desk)).toMatchObject({ preview: named }))
 })

@@ -1,15 +1,14 @@
 import type { ConversationPreference } from '@quorl/app-core/domains/conversation'
 import type { ChatMessage, Conversation } from '@quorl/app-core/domains/message'
-import { shortDid } from '@quorl/app-core/lib'
 import { isolated } from '@quorl/ui-shared/i18n'
-import type { ConversationData } from '../../account/data/index.ts'
+import type { AccountData } from '../../account/data/index.ts'
 
 const OUTSIDE = ['not-member', 'dissolved']
 
 /** What a group's entry is made of beside its messages. Other conversations have nothing of it. */
-export function groupStanding({ kind, groupId }: Conversation, data: ConversationData) {
+export function groupStanding({ kind, groupId }: Conversation, data: AccountData) {
   if (kind === 'group') return { self: data.accountDid }
-  if (kind !== 'privacy' || !groupId || !data.groups) return {}
+  if (kind !== 'privacy' || !groupId) return {}
   const { mySignPub, memberCount } = data.groups.facts
   const count = memberCount(groupId)
   return {
@@ -22,9 +21,9 @@ export function groupStanding({ kind, groupId }: Conversation, data: Conversatio
 export function draftIn(
   { groupId }: Conversation,
   { draft }: ConversationPreference,
-  { groups }: ConversationData,
+  { groups }: AccountData,
 ): ConversationPreference['draft'] {
-  const permission = draft && groupId ? groups?.facts.sendPermission(groupId) : undefined
+  const permission = draft && groupId ? groups.facts.sendPermission(groupId) : undefined
   const isOut = permission && !permission.allowed && OUTSIDE.includes(permission.reason)
   return isOut ? undefined : draft
 }
@@ -33,10 +32,10 @@ export function draftIn(
 export function authorPrefix(
   { kind }: Conversation,
   { fromMe, senderDid, system, meeting }: ChatMessage,
-  { display }: ConversationData,
+  { display }: AccountData,
 ): string {
   if (kind !== 'group' || system || meeting) return ''
   if (fromMe) return '我：'
   if (!senderDid) return '群成员：'
-  return `${isolated(display?.peerName(senderDid) ?? shortDid(senderDid))}：`
+  return `${isolated(display.peerName(senderDid))}：`
 }

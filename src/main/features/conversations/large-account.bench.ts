@@ -11,7 +11,7 @@ import {
   largeAccountMessage,
 } from '../../../../packages/persistence/src/testing/large-account.ts'
 import { selectCipher } from '../../../../packages/platform-desktop/src/sql/cipher.ts'
-import { offlineCore } from '../../../../test/headless/offline-core.ts'
+import { offlineCore, withPlainNames } from '../../../../test/headless/offline-core.ts'
 import { type BenchRow, compare, type Noticed } from '../../../../tools/bench/compare.ts'
 import { createAccountTransferWork } from '../../account/attachments/index.ts'
 import { createConversationData } from '../../account/data/index.ts'
@@ -84,7 +84,7 @@ async function open({ file, key }: Stored) {
     systemLifecycle: { onEvent: () => nothing },
   })
   await data.ready
-  const { conversations } = projectConversations(core, data)
+  const { conversations } = projectConversations(core, withPlainNames(data))
   if (conversations.status !== 'ready' || conversations.value.length !== CHATS) {
     throw new Error('the list is not whole')
   }

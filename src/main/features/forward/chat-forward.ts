@@ -3,7 +3,7 @@ import { type AppCore, messageStateOf } from '@quorl/app-core/api'
 import { type ChatMessage, contentOf, rowOf, type SentText } from '@quorl/app-core/domains/message'
 import { LOCAL_SYSTEM_DEV } from '@quorl/app-core/lib'
 import type { ForwardItem, ForwardView } from '../../../bridge/chat/index.ts'
-import type { ConversationData } from '../../account/data/index.ts'
+import type { AccountData } from '../../account/data/index.ts'
 import { DesktopSessionError } from '../../desktop/session-error.ts'
 import { createForwardTargets, type FoundTarget } from './forward-targets.ts'
 
@@ -11,7 +11,7 @@ type Source = Pick<ChatMessage, 'id' | 'text'>
 
 export interface ForwardPorts {
   readonly core: AppCore
-  readonly data: ConversationData
+  readonly data: AccountData
   /** What can be forwarded now. */
   source(): readonly Source[]
   /** Whether that was written where people are anonymous. */
@@ -80,7 +80,7 @@ export function createChatForward({ core, data, source, privacySource = false }:
   /** Gives the row that has come of it, if any has. */
   function write(conversationId: string, text: string): string | undefined {
     const before = state.idSequence
-    data.actions?.sendText(conversationId, text)
+    data.actions.sendText(conversationId, text)
     const made = state.idSequence
     if (made === before) return
     return messages

@@ -4,7 +4,7 @@ import { displayContactName } from '@quorl/app-core/domains/conversation'
 import { didKey } from '@quorl/app-core/lib'
 import type { ForwardTarget, TargetPage, TargetQuery } from '../../../bridge/chat/index.ts'
 import type { ConversationEntry } from '../../../bridge/conversations/index.ts'
-import type { ConversationData } from '../../account/data/index.ts'
+import type { AccountData } from '../../account/data/index.ts'
 import { DesktopSessionError } from '../../desktop/session-error.ts'
 import { projectConversations } from '../conversations/index.ts'
 
@@ -24,14 +24,14 @@ interface TargetCursor extends Pick<TargetQuery, 'source' | 'query'> {
 const contactId = (did: string): string => `contact-${didKey(did)}`
 
 /** Where the account can send messages to, as it is at each call. */
-export function createForwardTargets(core: AppCore, data: ConversationData) {
+export function createForwardTargets(core: AppCore, data: AccountData) {
   const { messages } = core
   const cursors = new Map<string, TargetCursor>()
 
   function maySendTo({ id, groupId }: ConversationEntry): boolean {
-    if (groupId) return data.groups?.facts.sendPermission(groupId).allowed ?? false
+    if (groupId) return data.groups.facts.sendPermission(groupId).allowed
     const did = messages.getConversation(id)?.did
-    return Boolean(did) && !data.contacts?.contacts.isBlocked(did ?? '')
+    return Boolean(did) && !data.contacts.contacts.isBlocked(did ?? '')
   }
 
   function recent(term: string): FoundTarget[] {
@@ -46,7 +46,6 @@ export function createForwardTargets(core: AppCore, data: ConversationData) {
   }
 
   function contacts(term: string): FoundTarget[] {
-    if (!data.contacts) throw new DesktopSessionError('ERR_CAPABILITY_UNAVAILABLE')
     const { contacts } = data.contacts
     if (!contacts.contactsLoadedFor(data.accountDid)) throw new DesktopSessionError('ERR_BUSY')
     const open = new Map(
@@ -61,7 +60,7 @@ export function createForwardTargets(core: AppCore, data: ConversationData) {
       const formerId = contactId(did)
       const opened = open.get(didKey(did))
       const ids = opened ? { id: opened, formerId } : { id: formerId }
-      const avatarUrl = data.display?.peerAvatarUrl(did)
+      const avatarUrl = data.display.peerAvatarUrl(did)
       return { ...ids, name, kind: 'direct', avatarUrl, selectable: true, peerDid: did }
     })
   }

@@ -45,7 +45,7 @@ it('brings messages to each chat once and in their order, also to a contact with
   const [alice, bob, carol, dave] = people
   const chat = await chatWith(alice.desk, bob.did)
   await (await chatWith(alice.desk, carol.did)).write('hi')
-  await alice.desk.data().contacts?.contacts.addContact(dave.did, 'Dave')
+  await alice.desk.data().contacts.contacts.addContact(dave.did, 'Dave')
   await chat.write('one')
   await chat.write('two')
   await eventually(async () => expect(await chat.statuses()).toEqual(['delivered', 'delivered']))

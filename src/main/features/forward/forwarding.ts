@@ -50,7 +50,7 @@ export const createForwarding: CreateThreadFeature = (thread) => {
 
     async targets(query) {
       if (query.source === 'contacts') {
-        await data.contacts?.localReady()
+        await data.contacts.localReady()
         readConversation()
       }
       return current.targets(query)
@@ -62,7 +62,7 @@ export const createForwarding: CreateThreadFeature = (thread) => {
         const wanted = new Set(messageIds.map((id) => getMessage(id, 'forward').id))
         const rows = readConversation().conversation.messages
         current.begin(rows.flatMap(({ id }) => (wanted.has(id) ? [id] : [])))
-        unwatch = data.display?.watchForwardContacts() ?? unwatch
+        unwatch = data.display.watchForwardContacts()
       },
 
       'submit-forward'({ targetIds }, requestId) {

@@ -1,14 +1,12 @@
 import type { Contact } from '@quorl/app-core/domains/conversation'
 import { canonicalDid, isValidDid, messageOf } from '@quorl/app-core/lib'
 import type { GroupPickerContact } from '../../../bridge/groups/index.ts'
-import { type ConversationData, oncePerTurn } from '../../account/data/index.ts'
+import { type AccountData, oncePerTurn } from '../../account/data/index.ts'
 import { DesktopSessionError } from '../../desktop/session-error.ts'
 import { contactLines, desktopContactId } from '../contacts/index.ts'
 
 /** Whom the account can bring into a group: its contacts, the oldest first. */
-export function createPickerContacts({ accountDid, contacts, display }: ConversationData) {
-  if (!contacts) throw new DesktopSessionError('ERR_CAPABILITY_UNAVAILABLE')
-  const directory = contacts
+export function createPickerContacts({ accountDid, contacts: directory, display }: AccountData) {
   const owner = canonicalDid(accountDid)
   /** What is worked out for a record is kept as long as that. */
   const known = new WeakMap<Contact, { row: GroupPickerContact; searchable: string }>()
@@ -49,7 +47,7 @@ export function createPickerContacts({ accountDid, contacts, display }: Conversa
       .filter(({ row: { did } }) => !seen.has(did) && seen.add(did))
       .filter(({ searchable }) => searchable.includes(term))
       .map(({ row }) => {
-        const avatarUrl = display?.peerAvatarUrl(row.did)
+        const avatarUrl = display.peerAvatarUrl(row.did)
         return avatarUrl ? { ...row, avatarUrl } : row
       })
   }
@@ -91,12 +89,12 @@ export function createPickerContacts({ accountDid, contacts, display }: Conversa
       const tell = oncePerTurn(listener)
       const releases = [
         directory.contacts.subscribe(tell),
-        display?.subscribe(tell),
-        display?.watchForwardContacts(),
+        display.subscribe(tell),
+        display.watchForwardContacts(),
       ]
       refreshed().catch(() => {}) // whoever needs it tries again
       return () => {
-        for (const release of releases) release?.()
+        for (const release of releases) release()
       }
     },
   }

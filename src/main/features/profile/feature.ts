@@ -10,7 +10,6 @@ import {
 import type { FormAvatars } from '../../account/avatars/index.ts'
 import { type FindData, requireData } from '../../account/data/index.ts'
 import type { DesktopOwner } from '../../account/owner/index.ts'
-import { DesktopSessionError } from '../../desktop/session-error.ts'
 import { createFormServer, type FormRequest, type WindowFeature } from '../../ipc/index.ts'
 import { createCardShare, saveQrPng } from '../cards/index.ts'
 import { createMyProfileFlow, type MyProfileFlow } from './my-profile-flow.ts'
@@ -62,7 +61,6 @@ export function createProfileFeature(ports: ProfilePorts): WindowFeature {
         await data.ready
         handle.assertForm()
         const { myProfile } = data
-        if (!myProfile) throw new DesktopSessionError('ERR_CAPABILITY_UNAVAILABLE')
         return createMyProfileFlow({
           session,
           handle,

@@ -32,7 +32,6 @@ function sentElsewhere(desk: Desk, peer: string, text: string): string {
 /** Edits and reactions wait until the test says what becomes of them. */
 function scriptActions(desk: Desk) {
   const { actions, install } = desk.data()
-  if (!actions) throw new Error('the pipeline has installed nothing')
   const outcome = Promise.withResolvers<void>()
   const send = vi.fn((..._: unknown[]) => outcome.promise)
   install({ actions: { ...actions, edit: send, react: send } })
@@ -77,10 +76,10 @@ describe('the composer', () => {
 
   it('keeps a text that the account refuses to send', async () => {
     const { desk, chat } = await alone(0)
-    const release = desk.data().transfers?.hold()
+    const release = desk.data().transfers.hold()
     expect(await chat.write('not now')).toEqual(refused('ERR_BUSY'))
     expect([await chat.rows(), (await composerOf(chat)).text]).toEqual([[], 'not now'])
-    release?.()
+    release()
     expect(await chat.run({ action: 'submit-composer' })).toMatchObject(ACCEPTED)
     expect(await chat.texts()).toEqual(['not now'])
   })

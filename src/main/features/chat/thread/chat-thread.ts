@@ -10,7 +10,7 @@ import {
   type ThreadSnapshot,
 } from '../../../../bridge/chat/index.ts'
 import type { BridgeResult, FlowSnapshot, SnapshotChange } from '../../../../bridge/index.ts'
-import { conversationLook, oncePerTurn } from '../../../account/data/index.ts'
+import { oncePerTurn } from '../../../account/data/index.ts'
 import { DesktopSessionError } from '../../../desktop/session-error.ts'
 import { failure } from '../../../ipc/index.ts'
 import { createCommandRecords } from './command-records.ts'
@@ -95,7 +95,7 @@ export function openThread<Snapshot, Command extends { readonly action: string }
     const conversation = messages.getConversation(scope.conversationId)
     const sessionId = conversation && sessionIdOf(conversation, messages.ownerDid())
     if (sessionId && kind.accepts(conversation) && isVisible(data.prefs.getPref(sessionId))) {
-      return { conversation, sessionId, ...conversationLook(data, conversation) }
+      return { conversation, sessionId, ...data.display.project(conversation) }
     }
   }
 
@@ -154,7 +154,7 @@ export function openThread<Snapshot, Command extends { readonly action: string }
     senderOf: (row, open) => kind.senderOf(row, open, data),
     mentions: kind.mentions,
     maySend,
-    actions: () => data.actions ?? unavailable(),
+    actions: () => data.actions,
     run,
     notify,
   }

@@ -94,7 +94,7 @@ it.each(['one by one', 'all at once'])(
 it('quotes people by the names that they have given themselves', async () => {
   const { alice, bob } = await aliceAndBob()
   const { messages } = alice.desk.core()
-  await alice.desk.data().myProfile?.setNickname('Alice')
+  await alice.desk.data().myProfile.setNickname('Alice')
   await bob.chat.write('hi')
   await eventually(async () => expect(await alice.chat.texts()).toEqual(['hello', 'hi']))
   for (const { id } of await alice.chat.rows()) {

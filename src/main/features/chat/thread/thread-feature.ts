@@ -9,13 +9,13 @@ import type {
   ThreadSnapshot,
 } from '../../../../bridge/chat/index.ts'
 import type { GroupCommand } from '../../../../bridge/groups/index.ts'
-import type { ChatActions, ConversationData } from '../../../account/data/index.ts'
+import type { AccountData, ChatActions } from '../../../account/data/index.ts'
 import type { DesktopWindow } from '../../../ipc/index.ts'
 
 /** What a thread stands in. */
 export interface Surroundings {
   readonly core: AppCore
-  readonly data: ConversationData
+  readonly data: AccountData
   readonly scope: ChatScope
   /** Where the conversation is shown. */
   readonly window: Pick<DesktopWindow, 'id' | 'controller'>

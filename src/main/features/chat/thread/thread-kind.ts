@@ -1,7 +1,7 @@
 import type { ChatMessage, Conversation } from '@quorl/app-core/domains/message'
 import { personName, shortDid } from '@quorl/app-core/lib'
 import type { ThreadCommand, ThreadSnapshot } from '../../../../bridge/chat/index.ts'
-import type { ConversationData } from '../../../account/data/index.ts'
+import type { AccountData } from '../../../account/data/index.ts'
 import type { AnyThreadCommand, DraftMentions, OpenConversation } from './thread-feature.ts'
 
 /** What sets one kind of conversation apart. All else is the same thread. */
@@ -20,7 +20,7 @@ export interface ThreadKind<Snapshot, Command> {
   /** The name above a message and its quotes, also of one that is gone. */
   authorOf(row: ChatMessage | undefined, open: OpenConversation): string
   /** The name that goes out with a quote: what the user calls people is not for others. */
-  senderOf(row: ChatMessage, open: OpenConversation, data: ConversationData): string
+  senderOf(row: ChatMessage, open: OpenConversation, data: AccountData): string
   /** Another value whenever `authorOf` may give other names than before. */
   namesVersion(open: OpenConversation): unknown
   /** From what the page knows to what the features know, such as the ids of messages. */
@@ -31,11 +31,11 @@ export interface ThreadKind<Snapshot, Command> {
 
 /** What others call a person: how the user calls them stays here. */
 export function outwardName(
-  { accountDid, myProfile, display, contacts }: ConversationData,
+  { accountDid, myProfile, display, contacts }: AccountData,
   did: string,
 ): string {
-  const peer = () => display?.peerCard(did) ?? contacts?.contacts.getContact(did)
-  const names = did === accountDid ? myProfile?.profileSnapshot() : peer()
+  const peer = () => display.peerCard(did) ?? contacts.contacts.getContact(did)
+  const names = did === accountDid ? myProfile.profileSnapshot() : peer()
   return personName({ ...names, remark: undefined }, shortDid(did))
 }
 

@@ -4,7 +4,7 @@ import { anchorFromLocalId, shortDid } from '@quorl/app-core/lib'
 import { builtinAvatarIdFor } from '@quorl/ui-shared/assets/avatars'
 import type { GroupAuthor } from '../../../../bridge/groups/index.ts'
 import { builtinAvatarUrl } from '../../../account/avatars/index.ts'
-import type { ConversationData } from '../../../account/data/index.ts'
+import type { AccountData } from '../../../account/data/index.ts'
 
 /** The group of an open chat. It stays that one, and of that kind, for as long as the chat is open. */
 export interface ChatGroup {
@@ -33,7 +33,7 @@ export type Authors = ReturnType<typeof createAuthors>
  * How the members of a group look beside what they write. Whoever looks as before keeps the record, by
  * which the rows know that nothing has changed.
  */
-export function createAuthors(data: ConversationData, { groupId, kind }: ChatGroup) {
+export function createAuthors(data: AccountData, { groupId, kind }: ChatGroup) {
   const { accountDid } = data
   let current = new Map<string, GroupAuthor>()
   let former: ReadonlyMap<string, GroupAuthor> = current
@@ -55,7 +55,7 @@ export function createAuthors(data: ConversationData, { groupId, kind }: ChatGro
 
   const byKey = (key: string): GroupAuthor =>
     known(key, () => {
-      const code = data.groups?.facts.pseudonymFromSignPubHex(groupId, key)
+      const code = data.groups.facts.pseudonymFromSignPubHex(groupId, key)
       return anonymous(code || SOMEBODY, key)
     })
 
@@ -66,14 +66,14 @@ export function createAuthors(data: ConversationData, { groupId, kind }: ChatGro
       return {
         kind: 'member',
         showAvatar: !isMine,
-        name: display?.peerName(did) || shortDid(did),
-        avatarUrl: isMine ? display?.accountAvatarUrl() : display?.peerAvatarUrl(did),
+        name: display.peerName(did) || shortDid(did),
+        avatarUrl: isMine ? display.accountAvatarUrl() : display.peerAvatarUrl(did),
       }
     })
 
   /** Missing as long as it isn't known in a privacy group. */
   const self = (): string | undefined =>
-    kind === 'privacy' ? data.groups?.facts.mySignPub(groupId) : accountDid
+    kind === 'privacy' ? data.groups.facts.mySignPub(groupId) : accountDid
 
   /** By which members are told apart: a key, or else a DID. */
   function memberOf(row: ChatMessage): string | undefined {

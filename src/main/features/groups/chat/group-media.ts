@@ -258,7 +258,7 @@ export function createGroupMedia(ports: GroupMediaPorts): GroupMediaFlow {
     const { messageId, media } = entry
     const { item, localUri } = media
     const isFilm = item.mime.startsWith('video/')
-    const picture = data.attachmentMedia?.thumbnail(item, localUri, isFilm)
+    const picture = data.attachmentMedia.thumbnail(item, localUri, isFilm)
     if (!picture) throw new DesktopSessionError('ERR_PREVIEW_FAILED')
     await picture.read()
     chat().getMessage(messageId) // fails where it was deleted meanwhile

@@ -3,7 +3,7 @@ import { type ChatMessage, type Conversation, rowOf } from '@quorl/app-core/doma
 import { isValidDid } from '@quorl/app-core/lib'
 import type { ChatMessageView, MessageBody, ReplyQuote } from '../../../../bridge/chat/index.ts'
 import type { GroupAuthor, GroupThreadEntry } from '../../../../bridge/groups/index.ts'
-import type { ConversationData } from '../../../account/data/index.ts'
+import type { AccountData } from '../../../account/data/index.ts'
 import { describeMessage, excerpt } from '../../chat/index.ts'
 import { createMentionSpanProjection } from '../../mentions/index.ts'
 import { type Authors, type ChatGroup, isCode, isSigningKey, nameOf, SOMEBODY } from './authors.ts'
@@ -21,7 +21,7 @@ type MessageRow = Extract<GroupThreadEntry, { kind: 'message' }>
 type Participants = NonNullable<MessageRow['reactionParticipants']>
 
 interface GroupRowsPorts {
-  readonly data: ConversationData
+  readonly data: AccountData
   readonly group: ChatGroup
   readonly authors: Authors
   readonly ids: PageIds
@@ -135,7 +135,7 @@ export function createGroupRows({ data, group, authors, ids }: GroupRowsPorts) {
   ): readonly GroupThreadEntry[] {
     const spansOf = createMentionSpanProjection(kind, {
       self: authors.self(),
-      members: () => data.groups?.facts.mentionMembers(groupId),
+      members: () => data.groups.facts.mentionMembers(groupId),
     })
     const look = authors.look()
     return views.flatMap((view) => {

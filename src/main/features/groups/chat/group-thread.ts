@@ -12,9 +12,8 @@ import type {
   ComposerMention,
   GroupCommand,
   GroupThreadSnapshot,
-  SendPermission,
 } from '../../../../bridge/groups/index.ts'
-import type { ConversationData } from '../../../account/data/index.ts'
+import type { AccountData } from '../../../account/data/index.ts'
 import { DesktopSessionError } from '../../../desktop/session-error.ts'
 import {
   type ChatThreadOptions,
@@ -44,8 +43,6 @@ type Kind = ThreadKind<GroupThreadSnapshot, GroupCommands>
 
 export type GroupThread = ReturnType<typeof createGroupChatThread>
 
-const LOADING: SendPermission = { allowed: false, reason: 'loading' }
-
 /** The group of a conversation that is one. */
 function chatGroupOf({ groupId, kind }: Conversation): ChatGroup {
   if (groupId && (kind === 'group' || kind === 'privacy')) return { groupId, kind }
@@ -53,20 +50,20 @@ function chatGroupOf({ groupId, kind }: Conversation): ChatGroup {
 }
 
 function headerOf(
-  { groups }: ConversationData,
+  { groups }: AccountData,
   { groupId, kind }: ChatGroup,
   { conversation, name, avatarUrl }: OpenConversation,
 ): GroupThreadSnapshot['header'] {
-  const facts = groups?.facts
-  const gone = facts?.isMyGroupsReady() ? 'former-member' : 'member'
+  const facts = groups.facts
+  const gone = facts.isMyGroupsReady() ? 'former-member' : 'member'
   return {
     conversationId: conversation.id,
     groupId,
     kind,
     name,
     avatarUrl,
-    memberCount: facts?.memberCount(groupId) ?? { status: 'loading' },
-    role: facts?.getMyGroup(groupId)?.role ?? gone,
+    memberCount: facts.memberCount(groupId),
+    role: facts.getMyGroup(groupId)?.role ?? gone,
   }
 }
 
@@ -204,7 +201,7 @@ export function createGroupChatThread(options: ChatThreadOptions, language?: str
     throw new DesktopSessionError('ERR_STALE_SESSION')
   }
 
-  const permission = () => data.groups?.facts.sendPermission(groupId) ?? LOADING
+  const permission = () => data.groups.facts.sendPermission(groupId)
 
   function focusIn({ conversation }: OpenConversation): GroupThreadSnapshot['focus'] {
     const current = focus.current()
@@ -265,9 +262,9 @@ export function createGroupChatThread(options: ChatThreadOptions, language?: str
     chat = thread
     focus.capture(thread.readConversation().conversation)
     const releases = [
-      data.display?.subscribe(authors.lookAgain),
-      data.groups?.facts.subscribe(authors.lookAgain),
-      data.groups?.facts.watch(groupId),
+      data.display.subscribe(authors.lookAgain),
+      data.groups.facts.subscribe(authors.lookAgain),
+      data.groups.facts.watch(groupId),
     ]
     return {
       commands: {
@@ -277,7 +274,7 @@ export function createGroupChatThread(options: ChatThreadOptions, language?: str
       onSent: ({ rowId, id }) => focus.rename(rowId, id),
       close() {
         chat = undefined
-        for (const release of releases) release?.()
+        for (const release of releases) release()
         leases.close()
         for (const part of parts) part.end()
       },

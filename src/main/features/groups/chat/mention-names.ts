@@ -4,7 +4,7 @@ import { builtinAvatarIdFor } from '@quorl/ui-shared/assets/avatars'
 import type { CandidateQuery, MentionCandidate } from '../../../../bridge/groups/index.ts'
 import type { Page } from '../../../../bridge/index.ts'
 import { builtinAvatarUrl } from '../../../account/avatars/index.ts'
-import type { ConversationData } from '../../../account/data/index.ts'
+import type { AccountData } from '../../../account/data/index.ts'
 import { DesktopSessionError } from '../../../desktop/session-error.ts'
 import { createTokens, pageOf } from '../../../ipc/index.ts'
 import { outwardName } from '../../chat/index.ts'
@@ -32,7 +32,7 @@ interface Named {
 }
 
 interface MentionNamesPorts {
-  readonly data: ConversationData
+  readonly data: AccountData
   readonly group: ChatGroup
   readonly authors: Authors
   /** What the page's language calls all members. */
@@ -52,7 +52,7 @@ export function openMentions({ data, group, authors, everyone }: MentionNamesPor
   let watched: { readonly dids: string; release(): void } | undefined
   let isClosed = false
 
-  const facts = () => data.groups?.facts
+  const facts = () => data.groups.facts
 
   function normalised(member: string): string[] {
     if (isAnonymous) return isSigningKey(member) ? [member.toLowerCase()] : []
@@ -61,7 +61,7 @@ export function openMentions({ data, group, authors, everyone }: MentionNamesPor
 
   /** Nothing while nobody knows who is in the group. */
   function readRoster(): Roster | undefined {
-    const source = facts()?.mentionMembers(groupId)
+    const source = facts().mentionMembers(groupId)
     const self = authors.self()
     if (!source || (!self && source.length > 0)) return undefined
     if (roster?.source === source && roster.self === (self ?? '')) return roster
@@ -72,7 +72,7 @@ export function openMentions({ data, group, authors, everyone }: MentionNamesPor
   }
 
   async function rosterNow(): Promise<Roster> {
-    if (!readRoster()) await facts()?.refresh(groupId)
+    if (!readRoster()) await facts().refresh(groupId)
     if (isClosed) throw new DesktopSessionError('ERR_STALE_SESSION')
     const known = readRoster()
     if (!known) throw new DesktopSessionError('ERR_GROUP_ROSTER')
@@ -80,7 +80,7 @@ export function openMentions({ data, group, authors, everyone }: MentionNamesPor
     return known
   }
 
-  const canNameAll = () => !isAnonymous && facts()?.getMyGroup(groupId)?.role === 'owner'
+  const canNameAll = () => !isAnonymous && facts().getMyGroup(groupId)?.role === 'owner'
 
   function canName(did: string): boolean {
     const known = readRoster()
@@ -118,7 +118,7 @@ export function openMentions({ data, group, authors, everyone }: MentionNamesPor
     const isForAll = canNameAll()
     const isSame = named?.roster === known && named.look === look && named.isForAll === isForAll
     if (named && isSame) return named.people
-    if (!isAnonymous && named?.roster !== known) data.display?.warmPeerCards([...known.others])
+    if (!isAnonymous && named?.roster !== known) data.display.warmPeerCards([...known.others])
     const dids = [...(isForAll ? [MENTION_ALL] : []), ...known.others]
     const people = dids.map((did) => ({ did, label: labelOf(did).toLowerCase() }))
     named = { roster: known, look, isForAll, people }
@@ -132,7 +132,7 @@ export function openMentions({ data, group, authors, everyone }: MentionNamesPor
     if (isAnonymous || watched?.dids === name) return
     watched?.release()
     const looks = new Map(people.map((did) => [did, undefined]))
-    watched = { dids: name, release: data.display?.watchPeerAvatars(looks) ?? (() => {}) }
+    watched = { dids: name, release: data.display.watchPeerAvatars(looks) }
   }
 
   return {
@@ -160,7 +160,7 @@ export function openMentions({ data, group, authors, everyone }: MentionNamesPor
       if (member === undefined) throw new DesktopSessionError('ERR_ARGUMENT')
       await rosterNow()
       // Whoever has just joined can write before the list has them.
-      if (!canName(member)) await facts()?.refresh(groupId)
+      if (!canName(member)) await facts().refresh(groupId)
       if (!canName(member)) throw new DesktopSessionError('ERR_INVALID_STATE')
       return candidateOf(member)
     },

@@ -4,7 +4,7 @@ import {
   GROUP_MAX_SELECTED_CONTACTS,
   GROUP_NAME_MAX_LENGTH,
 } from '../../../../bridge/groups/index.ts'
-import type { ConversationData } from '../../../account/data/index.ts'
+import type { AccountData } from '../../../account/data/index.ts'
 import { DesktopSessionError } from '../../../desktop/session-error.ts'
 import { createPickerContacts } from '../picker-contacts.ts'
 
@@ -28,10 +28,9 @@ export type GroupCreationPort = ReturnType<typeof createDesktopGroupCreationData
 /** What an account offers to a form that makes a group. */
 export function createDesktopGroupCreationData(
   { messages }: Pick<AppCore, 'messages'>,
-  data: ConversationData,
+  data: AccountData,
 ) {
-  const groups = data.groups ?? refuse('ERR_CAPABILITY_UNAVAILABLE')
-  const { accountDid } = data
+  const { accountDid, groups } = data
   const { services } = groups
   const contacts = createPickerContacts(data)
 

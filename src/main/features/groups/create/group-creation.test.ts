@@ -47,7 +47,7 @@ it('makes a group of contacts with a picture, and a privacy group of nobody', as
   const net = await openNetwork()
   const alice = await signedIn(net, undefined, { avatarPickers })
   const others = [await signedIn(net), await signedIn(net)]
-  for (const { did } of others) await alice.desk.data().contacts?.contacts.addContact(did)
+  for (const { did } of others) await alice.desk.data().contacts.contacts.addContact(did)
 
   const form = await openForm(alice.desk, 'group')
   const found = await eventually(async () => {
@@ -89,9 +89,9 @@ it('makes a group of contacts with a picture, and a privacy group of nobody', as
 it('goes on without somebody who was chosen and is no contact any more', async () => {
   const net = await openNetwork()
   const { desk } = await signedIn(net)
-  const contacts = desk.data().contacts?.contacts
+  const contacts = desk.data().contacts.contacts
   const [gone, kept] = [net.phone.createAccount(), net.phone.createAccount()]
-  for (const { did } of [gone, kept]) await contacts?.addContact(did)
+  for (const { did } of [gone, kept]) await contacts.addContact(did)
   const form = await openForm(desk, 'group')
   const offers = (count: number) =>
     eventually(async () => {
@@ -104,7 +104,7 @@ it('goes on without somebody who was chosen and is no contact any more', async (
     await form.run({ action: 'select-contact', contactId: id, selected: true })
   }
 
-  await contacts?.removeContact(gone.did)
+  await contacts.removeContact(gone.did)
   const [left] = await offers(1)
   expect((await form.view()).draft.selectedContactIds).toEqual([left?.id])
   await form.run({ action: 'next' })
@@ -117,7 +117,7 @@ it('makes one group at the most, whatever becomes of the request', async () => {
   const net = await openNetwork()
   const { desk } = await signedIn(net)
   const { did: peer } = await signedIn(net)
-  await desk.data().contacts?.contacts.addContact(peer)
+  await desk.data().contacts.contacts.addContact(peer)
 
   async function submitted(action: 'cut' | 'cut-after-applying') {
     const form = await openForm(desk, 'group')

@@ -6,7 +6,6 @@ import type { FormAvatars } from '../../../account/avatars/index.ts'
 import { type FindData, requireData } from '../../../account/data/index.ts'
 import type { GroupInfoData } from '../../../account/groups/index.ts'
 import type { DesktopOwner } from '../../../account/owner/index.ts'
-import { DesktopSessionError } from '../../../desktop/session-error.ts'
 import { createFormServer, type WindowFeature } from '../../../ipc/index.ts'
 import { createGroupInfoData } from './group-info-data.ts'
 import { createGroupInfoFlow } from './group-info-flow.ts'
@@ -62,7 +61,6 @@ export function createGroupInfoFeature(ports: GroupInfoPorts): WindowFeature {
       async open(scope: ChatScope, handle) {
         const group = openGroup(scope.session, scope.conversationId)
         const { groups } = group.data
-        if (!groups) throw new DesktopSessionError('ERR_CAPABILITY_UNAVAILABLE')
         await groups.ready()
         handle.assertForm()
         const notes = await openGroupNotesData(group)

@@ -10,7 +10,7 @@ import {
   type GroupRole,
 } from '../../../../bridge/groups/index.ts'
 import type { LoadState } from '../../../../bridge/index.ts'
-import { type ConversationData, conversationLook } from '../../../account/data/index.ts'
+import type { AccountData } from '../../../account/data/index.ts'
 import type {
   GroupInfoData,
   GroupInfoFields,
@@ -64,10 +64,9 @@ function checkedName(written: string): string {
  */
 export function createGroupInfoData(
   { messages }: Pick<AppCore, 'messages'>,
-  data: ConversationData,
+  data: AccountData,
 ): OpenGroupInfo {
   const { groups: directory, accountDid, prefs } = data
-  if (!directory) throw new DesktopSessionError('ERR_CAPABILITY_UNAVAILABLE')
   const { facts, services, edit, ready, tellGroup } = directory
   const { groups, gk, info, notes, announcements, avatars, privacy, relayPorts: store } = services
 
@@ -179,7 +178,7 @@ export function createGroupInfoData(
       const sessionId = sessionIdOf(conversation, accountDid)
       const isMuteAll = groups.getMuteAllUntil(groupId) > data.serverTimeNow()
       return {
-        ...conversationLook(data, conversation),
+        ...data.display.project(conversation),
         kind,
         conversationId,
         role,

@@ -89,7 +89,7 @@ it.each([
   expect(lost.hits).toBe(1)
   await others.run({ action: 'refresh' })
   await others.shows({ profile: { value: { name: 'Bees' } } })
-  expect(bob.desk.data().groupAvatarRef?.(bob.groupId)).toMatch(/^avatar\//)
+  expect(bob.desk.data().groupAvatarRef(bob.groupId)).toMatch(/^avatar\//)
 })
 
 it('gives up a picture on its way when the editor is left, and saves what comes next', async () => {
@@ -109,7 +109,7 @@ it('gives up a picture on its way when the editor is left, and saves what comes 
   await form.run({ action: 'set-name', name: 'Bees' })
   await form.run({ action: 'save-edit' })
   await form.shows({ profile: { value: { name: 'Bees' } }, editor: { status: 'closed' } })
-  expect(alice.desk.data().groupAvatarRef?.(alice.groupId)).toBeUndefined()
+  expect(alice.desk.data().groupAvatarRef(alice.groupId)).toBeUndefined()
 })
 
 it.each([

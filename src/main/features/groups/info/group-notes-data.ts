@@ -7,13 +7,13 @@ import type {
   GroupNotesState,
   GroupRole,
 } from '../../../../bridge/groups/index.ts'
-import type { ConversationData } from '../../../account/data/index.ts'
+import type { AccountData } from '../../../account/data/index.ts'
 import type { GroupInfoData } from '../../../account/groups/index.ts'
 import { DesktopSessionError } from '../../../desktop/session-error.ts'
 
 export interface GroupNotesPorts {
   readonly core: Pick<AppCore, 'messages'>
-  readonly data: ConversationData
+  readonly data: AccountData
   readonly info: Pick<GroupInfoData, 'memberAccess' | 'profile' | 'save' | 'subscribe'>
   readonly conversationId: string
   assertSession(): void
@@ -28,7 +28,6 @@ export async function openGroupNotesData(ports: GroupNotesPorts) {
   const { core, data, info, conversationId, assertSession } = ports
   const { messages } = core
   const { groups: directory, accountDid, display } = data
-  if (!directory) throw new DesktopSessionError('ERR_CAPABILITY_UNAVAILABLE')
   const { groups, announcements, notes, relayPorts, announcementWriter } = directory.services
 
   function group() {
@@ -136,8 +135,8 @@ export async function openGroupNotesData(ports: GroupNotesPorts) {
         if (author === watched) return
         watched = author
         leave()
-        leave = (author && display?.watchPeerAvatars(new Map([[author, undefined]]))) || (() => {})
-        if (author) display?.warmPeerCards([author])
+        leave = (author && display.watchPeerAvatars(new Map([[author, undefined]]))) || (() => {})
+        if (author) display.warmPeerCards([author])
       }
 
       watchAuthor()

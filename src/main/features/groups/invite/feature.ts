@@ -84,7 +84,7 @@ export function createGroupInvitesFeature(ports: GroupInvitesPorts): WindowFeatu
           owner.assertSession(session),
         )
         const groupId = core.messages.getConversation(conversationId)?.groupId
-        if (!groupId || !data.groups) throw new DesktopSessionError('ERR_GROUP_NOT_FOUND')
+        if (!groupId) throw new DesktopSessionError('ERR_GROUP_NOT_FOUND')
         const { invites } = data.groups.services
         return createGroupInviteFlow({
           session,

@@ -174,7 +174,7 @@ it('asks the owner where that is needed, and opens the chat once there is an ans
   // Other builds may write the id in another way. It is the same group.
   const shouted = { gid: groupId.toUpperCase(), ver, name: 'Old name', count: 1 }
   const { conversationId } = alice.chat
-  alice.desk.data().actions?.sendText(conversationId, frameInviteCard(shouted))
+  alice.desk.data().actions.sendText(conversationId, frameInviteCard(shouted))
 
   const card = await openCard(bob)
   const avatarUrl = expect.stringContaining('animals-05')

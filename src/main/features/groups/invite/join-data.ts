@@ -8,13 +8,13 @@ import {
   rowOf,
 } from '@quorl/app-core/domains/message'
 import type { GroupJoinPreview, GroupJoinState } from '../../../../bridge/groups/index.ts'
-import type { ConversationData } from '../../../account/data/index.ts'
+import type { AccountData } from '../../../account/data/index.ts'
 import { DesktopSessionError } from '../../../desktop/session-error.ts'
 import { isGroupId } from '../../cards/index.ts'
 
 export interface GroupJoinPorts {
   readonly core: Pick<AppCore, 'messages'>
-  readonly data: ConversationData
+  readonly data: AccountData
   /** Of the card. */
   readonly conversationId: string
   readonly messageId: string
@@ -28,7 +28,6 @@ export type GroupJoinData = ReturnType<typeof createGroupJoinData>
 export function createGroupJoinData(ports: GroupJoinPorts) {
   const { core, data, conversationId, messageId, assertLive } = ports
   const { groups, accountDid: selfDid, prefs, display } = data
-  if (!groups) throw new DesktopSessionError('ERR_CAPABILITY_UNAVAILABLE')
   const { ready, restore, joinWith, services } = groups
   const { relayPorts: store, gk, keys, privacy, normal, inviteCards, avatars } = services
   let firstText: string | undefined
@@ -156,7 +155,7 @@ export function createGroupJoinData(ports: GroupJoinPorts) {
     },
 
     /** The group's picture, which has to be fetched first. */
-    avatarUrl: () => display?.groupAvatarUrl(shownGroup),
+    avatarUrl: () => display.groupAvatarUrl(shownGroup),
 
     /** Tells when the account may have been let in, or the group looks different. */
     watch: (listener: () => void): (() => void) =>

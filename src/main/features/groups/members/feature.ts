@@ -6,7 +6,7 @@ import {
   parseGroupMembersRequest,
 } from '../../../../bridge/groups/index.ts'
 import { type DesktopSession, sameSession } from '../../../../bridge/index.ts'
-import { type ConversationData, type FindData, requireData } from '../../../account/data/index.ts'
+import { type AccountData, type FindData, requireData } from '../../../account/data/index.ts'
 import type { DesktopOwner } from '../../../account/owner/index.ts'
 import { DesktopSessionError } from '../../../desktop/session-error.ts'
 import {
@@ -56,13 +56,12 @@ function writingInTurn(
 
 /** Who is in a group, as its windows show and manage them. */
 export function createGroupMembersFeature({ owner, findData, resolveSender }: GroupMembersPorts) {
-  const accounts = new WeakMap<ConversationData, ReturnType<typeof createGroupMembersData>>()
+  const accounts = new WeakMap<AccountData, ReturnType<typeof createGroupMembersData>>()
 
   function accountOf(session: DesktopSession) {
     return owner.readLocal(session, (core) => {
       const data = requireData(findData, core, session)
       const { groups } = data
-      if (!groups) throw new DesktopSessionError('ERR_CAPABILITY_UNAVAILABLE')
       const openMembers =
         accounts.get(data) ??
         createGroupMembersData({

@@ -69,7 +69,6 @@ export type GroupMembersData = ReturnType<ReturnType<typeof createGroupMembersDa
 export function createGroupMembersData(account: MembersAccount) {
   const { core, data, openInfo } = account
   const { groups: directory, accountDid, serverTimeNow } = data
-  if (!directory) throw fail('ERR_CAPABILITY_UNAVAILABLE')
   const { facts, services } = directory
   const { groups, info, normal, privacy, relayPorts: store } = services
   const own = canonicalDid(accountDid)
@@ -78,9 +77,9 @@ export function createGroupMembersData(account: MembersAccount) {
   const requestViews = new Map<string, Set<() => void>>()
 
   const lookOf = (did: string) => ({
-    name: data.display?.peerName(did) ?? did,
+    name: data.display.peerName(did),
     avatarUrl:
-      data.display?.peerAvatarUrl(did) ?? builtinAvatarUrl(accountDid, builtinAvatarIdFor(did)),
+      data.display.peerAvatarUrl(did) ?? builtinAvatarUrl(accountDid, builtinAvatarIdFor(did)),
   })
 
   /** Keeps the pictures and names of some people fresh, until it is told others. */
@@ -94,8 +93,8 @@ export function createGroupMembersData(account: MembersAccount) {
       release?.()
       release = undefined
       if (dids.length === 0) return
-      release = data.display?.watchPeerAvatars(new Map(dids.map((did) => [did, undefined])))
-      data.display?.warmPeerCards(dids)
+      release = data.display.watchPeerAvatars(new Map(dids.map((did) => [did, undefined])))
+      data.display.warmPeerCards(dids)
     }
   }
 
@@ -394,7 +393,7 @@ export function createGroupMembersData(account: MembersAccount) {
         const releases = [
           groups.subscribeMyGroups(tell),
           info.subscribe(tell),
-          data.display?.subscribe(tell),
+          data.display.subscribe(tell),
           core.messages.subscribe(() => {
             const now = core.messages.getConversation(conversationId)
             if (now?.groupId !== groupId || now.kind !== kind) tell()
@@ -405,7 +404,7 @@ export function createGroupMembersData(account: MembersAccount) {
         }
         return () => {
           isOver = true
-          for (const release of releases) release?.()
+          for (const release of releases) release()
         }
       },
 

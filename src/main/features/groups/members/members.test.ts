@@ -38,7 +38,7 @@ const keyOf = (form: Form, wanted: string) =>
   })
 
 const addContact = async (desk: Desk, did: string, remark: string) =>
-  desk.data().contacts?.contacts.addContact(did, remark)
+  desk.data().contacts.contacts.addContact(did, remark)
 
 /** Alice owns a normal group. She knows people, who may be in it from the beginning. */
 async function start(names: readonly string[], members: readonly string[] = names) {

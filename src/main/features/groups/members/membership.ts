@@ -24,10 +24,10 @@ export function followMembership(
     if (!groupId || (kind !== 'group' && kind !== 'privacy')) {
       throw new DesktopSessionError('ERR_GROUP_NOT_FOUND')
     }
-    const { groups, info } = data.groups?.services ?? {}
-    if (!groups?.isMyGroupsReady()) throw new DesktopSessionError('ERR_BUSY')
+    const { groups, info } = data.groups.services
+    if (!groups.isMyGroupsReady()) throw new DesktopSessionError('ERR_BUSY')
     const record = groups.getMyGroup(groupId)
-    if (!record || groups.isGroupDissolved(groupId) || info?.hasExited(record)) {
+    if (!record || groups.isGroupDissolved(groupId) || info.hasExited(record)) {
       throw new DesktopSessionError('ERR_NOT_MEMBER')
     }
     const { joinedAt } = record

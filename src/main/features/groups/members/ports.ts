@@ -1,11 +1,11 @@
 import type { AppCore } from '@quorl/app-core/api'
 import type { GroupPickerContact } from '../../../../bridge/groups/index.ts'
-import type { ConversationData } from '../../../account/data/index.ts'
+import type { AccountData } from '../../../account/data/index.ts'
 import type { OpenGroupInfo } from '../../../account/groups/index.ts'
 
 export interface MembersAccount {
   readonly core: Pick<AppCore, 'appState' | 'messages'>
-  readonly data: ConversationData
+  readonly data: AccountData
   readonly openInfo: OpenGroupInfo
   /** All that could be in a group of the account. */
   contacts(): Promise<readonly GroupPickerContact[]>

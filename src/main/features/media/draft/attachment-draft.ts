@@ -162,7 +162,6 @@ export const createChatAttachments =
           thread.maySend()
           staged()
           const { attachmentMedia: media } = data
-          if (!media) throw new DesktopSessionError('ERR_CAPABILITY_UNAVAILABLE')
           return media.work.track(() => submit(media))
         },
       },

@@ -3,7 +3,6 @@ import { ALBUM_DOWNLOAD_CONCURRENCY, type ChatMessage } from '@quorl/app-core/do
 import { mapConcurrent } from '@quorl/app-core/lib'
 import type { AssetDownload } from '../../../../bridge/chat/index.ts'
 import type { ErrorCode } from '../../../../bridge/index.ts'
-import type { AttachmentMedia } from '../../../account/attachments/index.ts'
 import { desktopTrace } from '../../../desktop/log/index.ts'
 import { DesktopSessionError } from '../../../desktop/session-error.ts'
 import type { CreateThreadFeature } from '../../chat/index.ts'
@@ -87,10 +86,6 @@ export const createChatMediaActions =
       setDownload(assetId)
     }
 
-    function mediaOf(): AttachmentMedia {
-      return data.attachmentMedia ?? fail('ERR_CAPABILITY_UNAVAILABLE')
-    }
-
     function resolveAsset(assetId: string): Resolved {
       const slash = assetId.lastIndexOf('/')
       const row = thread.getMessage(assetId.slice(0, Math.max(0, slash)))
@@ -134,7 +129,7 @@ export const createChatMediaActions =
     }
 
     async function act(assetId: string, intent: Intent, options: ActionOptions = {}) {
-      const media = mediaOf()
+      const { attachmentMedia: media } = data
       const asset = resolveAsset(assetId)
       const { id, item, kind, name, bytes: totalBytes, row } = asset
       if (transfers.has(id)) fail('ERR_BUSY')
@@ -261,7 +256,7 @@ export const createChatMediaActions =
       const { id, item, kind } = asset
       if (!isVisual(asset)) return act(id, 'preview')
       const sequence = steps ?? visualIds()
-      const media = mediaOf()
+      const { attachmentMedia: media } = data
       const path = transfers.has(id) ? undefined : media.cachedPath(item, kind)
       if (path !== undefined) return act(id, 'preview', { sequence, path })
       localFilesOf(media).lookAgain()
@@ -270,7 +265,7 @@ export const createChatMediaActions =
     }
 
     async function downloadAlbum({ row }: Resolved): Promise<void> {
-      const media = mediaOf()
+      const { attachmentMedia: media } = data
       const assets = assetsOf(row)
       const ids = assets.map(({ id }) => id)
       if (albums.has(row.id) || ids.some((id) => transfers.has(id))) fail('ERR_BUSY')
@@ -295,7 +290,7 @@ export const createChatMediaActions =
       const asset = resolveAsset(assetId)
       const all = assetsOf(asset.row)
       const isAlbum = all.length > 1 && all.every(({ kind }) => kind === 'image')
-      return mediaOf().work.track(() =>
+      return data.attachmentMedia.work.track(() =>
         isAlbum ? downloadAlbum(asset) : act(asset.id, 'background'),
       )
     }
@@ -342,7 +337,6 @@ export const createChatMediaActions =
 
     function viewDownloads(rows: readonly ChatMessage[]): Record<string, AssetDownload> {
       const { attachmentMedia: media } = data
-      if (!media) return {}
       const local = localFilesOf(media)
       const state = viewer.state()
       const heard = state.status === 'voice' ? state.assetId : undefined
