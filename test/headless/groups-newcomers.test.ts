@@ -1,16 +1,18 @@
 import { expect, it } from 'vitest'
-import { allSignedIn, eventually, openNetwork } from './chats.ts'
+import { allSignedIn, eventually, openNetwork, restart, signedIn } from './chats.ts'
 import { openGroup } from './group-chat.ts'
 import {
   agree,
   cardOf,
   enterBy,
   found,
+  groupsOf,
   join,
   type Kind,
   keysOf,
   type Member,
   managementOf,
+  memberOf,
 } from './groups.ts'
 
 /** Everybody has the group on the screen, and writes as soon as whoever has joined last can read. */
@@ -50,3 +52,43 @@ it.each(['group', 'privacy'] as const)(
   },
   180_000,
 )
+
+it('tells a group of each newcomer once and by name, whichever devices of its owner are there', async () => {
+  const net = await openNetwork()
+  const [{ desk: owner, phone }, { desk: member }] = await allSignedIn(net, 2)
+  const alice = await found(owner, 'group')
+  const bob = await join(alice, member, 'group')
+  const also = memberOf((await signedIn(net, phone)).desk, alice.groupId)
+  await agree(alice, also)
+  const card = await cardOf(alice, 'group')
+  const welcomed = () =>
+    bob.notices().flatMap((notice) => /(Carol|Dave).* 通过邀请链接加入群组/.exec(notice)?.[1] ?? [])
+
+  /** Until these devices of the owner have nothing more to say about it. */
+  async function settled(did: string, ...devices: readonly Member[]): Promise<void> {
+    for (const { desk, groupId } of devices) {
+      const { getMembership, hasAnnouncedJoin } = groupsOf(desk).services.relayPorts
+      const { joinedEpoch = 0 } = (await getMembership(groupId, did)) ?? {}
+      const isAnnounced = () => hasAnnouncedJoin(phone.did, groupId, did, joinedEpoch)
+      await eventually(async () => expect(await isAnnounced()).toBe(true))
+    }
+  }
+
+  async function welcome(nickname: string, ...devices: readonly Member[]): Promise<string> {
+    const newcomer = await signedIn(net)
+    net.phone.present(newcomer.phone, { nickname })
+    await enterBy(card, newcomer.desk)
+    await settled(newcomer.did, ...devices)
+    await eventually(() => expect(welcomed()).toContain(nickname))
+    return newcomer.did
+  }
+
+  await welcome('Carol', alice, also)
+  await alice.desk.stop()
+  const dave = await welcome('Dave', also)
+  const back = memberOf(await restart(net, alice.desk), alice.groupId)
+  await settled(dave, back)
+  back.write('welcome')
+  await eventually(() => expect(bob.texts()).toContain('welcome'))
+  expect(welcomed()).toEqual(['Carol', 'Dave'])
+}, 180_000)

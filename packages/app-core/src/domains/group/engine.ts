@@ -17,6 +17,7 @@ type SharedEngine = Pick<
   | 'resolveStoreForSession'
   | 'invalidateSwarmCache'
   | 'storeGetAccountIK'
+  | 'storeListDevices'
   | 'timing'
 >
 

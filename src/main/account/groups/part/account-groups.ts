@@ -68,7 +68,7 @@ export function createAccountGroups(
       serverTimeNow,
     }),
   )
-  const labelOf = createMemberLabel(contacts.getContact)
+  const labelOf = createMemberLabel(contacts)
   const surroundings: GroupSurroundings = {
     ...deferred(
       texts,
@@ -79,7 +79,7 @@ export function createAccountGroups(
     ),
     conversationKind,
     appendSystemMessage: (convId, text) => messages.appendSystemMessage(convId, text),
-    memberLabel: (did) => isolated(labelOf(did)),
+    memberLabel: async (did) => isolated(await labelOf(did)),
     authSnapshot: () => ({ loggedIn: !isStopped, did: accountDid, gen: Number(isStopped) }),
     broadcastGroupSystemMessage: (groupId, text) =>
       inBackground(messages.traffic.broadcastGroupSystem(groupId, text)),

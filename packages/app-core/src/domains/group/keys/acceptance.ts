@@ -1,6 +1,8 @@
 import type { GroupRecord } from '../../../gateways/index.ts'
 import { AppCoreError, bytesToHex, messageOf } from '../../../lib/index.ts'
 import type { DeviceSession } from '../../identity/device/index.ts'
+import { chainPosition, firstReadableEpoch } from '../key-chain.ts'
+import type { GroupKey } from '../membership.ts'
 import { pendingGroupWork } from '../pending-group-work.ts'
 import { GroupKeyConflictError, groupKindOf } from '../records/index.ts'
 import { decodeKeyDistFrame, type KeyDistFrame } from '../traffic/index.ts'
@@ -51,24 +53,40 @@ export function createGroupKeyDist(
     }
   }
 
+  /** What is here may be from before the account was removed and came back on another device. */
+  async function hasPresentKey(
+    { did }: DeviceSession,
+    groupId: string,
+    { epoch }: GroupKey,
+  ): Promise<boolean> {
+    const own = await ports.getMembership(groupId, did)
+    return !own || chainPosition('normal', epoch) >= firstReadableEpoch(own)
+  }
+
   /**
    * Anybody in the group could send each of the others another key, and the newest is the one that is
-   * written with. So whoever has a key follows the joins by themselves, gets the next one from the owner,
-   * and takes from members only what they have asked for.
+   * written with. So whoever has a key follows the joins by themselves, and gets the next one from the
+   * owner. From members they take what they have asked for: a newer key only to read with, until a
+   * second one gives the same.
    */
-  async function isWanted(
+  async function useOf(
     self: DeviceSession,
     senderDid: string,
-    { groupId, keyEpoch }: KeyDistFrame,
-  ): Promise<boolean> {
+    { groupId, keyEpoch, key }: KeyDistFrame,
+  ): Promise<'keep' | 'lend' | undefined> {
     const newest = (await ports.readGroupKeys(self.did, groupId)).at(-1)
-    if (!newest || isSameAccount(senderDid, self.did)) return true
+    if (!newest || isSameAccount(senderDid, self.did)) return 'keep'
+    if (!(await hasPresentKey(self, groupId, newest))) return 'keep'
     const scope = scopeOf(self, groupId)
-    if (keyEpoch < newest.epoch) return requests.hasAsked(scope, senderDid, keyEpoch)
+    const hasAsked = await requests.hasAsked(scope, senderDid, keyEpoch)
+    if (keyEpoch < newest.epoch) return hasAsked ? 'keep' : undefined
     await followLastJoin(self, groupId)
     const held = await ports.readGroupKeys(self.did, groupId)
-    if (held.some(({ epoch }) => epoch === keyEpoch)) return false
-    return requests.isAnswering(scope, senderDid, keyEpoch)
+    if (held.some(({ epoch }) => epoch === keyEpoch)) return
+    if (await requests.isAnswering(scope, senderDid, keyEpoch)) return 'keep'
+    if (!hasAsked) return
+    const entry = { epoch: keyEpoch, key }
+    return ports.lendGroupKey(self.did, groupId, entry, senderDid) > 1 ? 'keep' : 'lend'
   }
 
   /** A key that was on its way when the account left does not bring the group back. */
@@ -124,6 +142,13 @@ export function createGroupKeyDist(
     applied.set(recordKey, work)
   }
 
+  /** Nobody waits for it. */
+  function pullBehind(groupId: string): void {
+    ports.pullGroup(groupId).catch((error: unknown) => {
+      console.warn('[relay-service] 入群后拉群失败:', messageOf(error))
+    })
+  }
+
   return {
     /** Fails where the store cannot be asked: the message is then tried again. */
     async ingestGroupKey(sender16: Uint8Array, body: Uint8Array): Promise<void> {
@@ -158,10 +183,10 @@ export function createGroupKeyDist(
       if (!isOwners && (isHeld || !(await mayPassOn(sender, group, frame)))) {
         return refuse(groupId, '[group-key-dist] 群钥非本群群主/在册成员下发,拒收')
       }
-      if (!isOwners && !known && !(await isWanted(self, sender, frame))) {
-        return refuse(groupId, 'nobody has asked for it')
-      }
+      const use = isOwners || known ? 'keep' : await useOf(self, sender, frame)
+      if (!use) return refuse(groupId, 'nobody has asked for it')
       if (!ports.sameAccount(self)) return
+      if (use === 'lend') return pullBehind(groupId)
       const entry = { epoch: keyEpoch, key }
       try {
         if (isOwners) await ports.putOwnersGroupKey(self.did, groupId, entry)
@@ -201,12 +226,7 @@ export function createGroupKeyDist(
           publish: (peer) => requestGroupKey(self, groupId, peer),
         })
       }
-      if (!ports.sameAccount(self)) return
-      void ports
-        .pullGroup(groupId)
-        .catch((error: unknown) =>
-          console.warn('[relay-service] 入群后拉群失败:', messageOf(error)),
-        )
+      if (ports.sameAccount(self)) pullBehind(groupId)
     },
   }
 }

@@ -1,5 +1,6 @@
 import { createGroupKeyDist } from './acceptance.ts'
 import { createKeyDistribution } from './distribution.ts'
+import { createJoinNotices } from './join-notices.ts'
 import { createKeyDebts } from './key-debts.ts'
 import { createKeyExchange } from './key-exchange.ts'
 import { createKeyRequests } from './key-requests.ts'
@@ -23,7 +24,8 @@ export function createGroupKeys(ports: GroupKeyPorts) {
 
   const serving = createKeyServing(ports)
   const distribution = createKeyDistribution(ports, debts, serving)
-  const exchange = createKeyExchange(ports, serving, distribution)
+  const notices = createJoinNotices(ports, serving)
+  const exchange = createKeyExchange(ports, serving, distribution, notices)
   const acceptance = createGroupKeyDist(ports, requests, exchange, distribution)
 
   const memberships = createPrivacyMemberships(ports, debts)
@@ -60,6 +62,7 @@ export function createGroupKeys(ports: GroupKeyPorts) {
     forgetLaterDebts: distribution.forgetLaterDebts,
     serveGroupKey: exchange.serveGroupKey,
     onGroupKeyReq: exchange.onGroupKeyReq,
+    noteOwnNotice: notices.noteOwnNotice,
     ingestGroupKey: acceptance.ingestGroupKey,
     onGroupJoined: acceptance.onGroupJoined,
     recoverMissingGroupKey: recovery.recoverMissingGroupKey,

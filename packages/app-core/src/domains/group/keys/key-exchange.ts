@@ -6,6 +6,7 @@ import { chainPosition, isJoinSource, type Membership } from '../key-chain.ts'
 import { groupKindOf } from '../records/index.ts'
 import { decodeKeyReqFrame, encodeKeyReqFrame, publishArrival } from '../traffic/index.ts'
 import type { KeyDistribution } from './distribution.ts'
+import type { JoinNotices } from './join-notices.ts'
 import type { GroupKeyPorts } from './ports.ts'
 import { isSameAccount, joinEpochsOf, type KeyServing, membershipOf } from './serving.ts'
 
@@ -25,6 +26,7 @@ export function createKeyExchange(
   ports: GroupKeyPorts,
   { planFor, give, logFailure }: KeyServing,
   { oweGroupKeys, settleDebts, notePaid }: KeyDistribution,
+  { announceJoin }: Pick<JoinNotices, 'announceJoin'>,
 ) {
   const isOwner = (groupId: string): boolean => ports.getMyGroup(groupId)?.role === 'owner'
 
@@ -89,25 +91,6 @@ export function createKeyExchange(
     }
   }
 
-  /** The owner's first answer to somebody is when the group learns of them, each time they come. */
-  async function announceJoin(
-    self: DeviceSession,
-    groupId: string,
-    did: string,
-    joinedEpoch: number,
-  ): Promise<void> {
-    const group = await ports.getGroup(groupId)
-    if (!group || !ports.sameAccount(self) || !isSameAccount(group.ownerDid, self.did)) return
-    if (isSameAccount(did, self.did)) return
-    if (await ports.hasAnnouncedJoin(self.did, groupId, did, joinedEpoch)) return
-    await ports.markAnnouncedJoin(self.did, groupId, did, joinedEpoch)
-    if (!ports.sameAccount(self)) return
-    const text = `${ports.memberLabel(did)} 通过邀请链接加入群组`
-    void ports
-      .broadcastGroupSystem(groupId, text)
-      .catch((error: unknown) => logFailure(groupId, error))
-  }
-
   return {
     /** For somebody whom the owner lets in, and tells the group of. */
     async serveGroupKey(
@@ -138,7 +121,7 @@ export function createKeyExchange(
       if (!ports.sameAccount(self)) return
       const { sent, joinedEpoch } = await answer(groupId, did, undefined, epoch)
       if (sent === 0 || joinedEpoch === undefined || epoch !== undefined) return
-      await announceJoin(self, groupId, did, joinedEpoch)
+      await announceJoin(self, groupId, { did, joinedEpoch })
     },
 
     /** To all who are there, so that they write what this account can read. Never fails. */

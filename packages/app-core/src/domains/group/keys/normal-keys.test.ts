@@ -287,13 +287,51 @@ it('answers members who ask, tells the group of each stay once, and tells strang
   expect(await newest(carol, groupId)).toBe(await newest(alice, groupId))
   expect(await eve.keysOf(groupId)).toEqual({})
   const notice = `${carol.account.did.slice(7, 10)} 通过邀请链接加入群组`
-  expect(alice.notices).toEqual([notice])
+  await vi.waitFor(() => expect(alice.notices).toEqual([notice]))
 
   await carol.leaveGroup(groupId, carol.did)
   await alice.updateMembership(groupId, carol.did, 'add', 'member')
   await carol.onGroupJoined(groupId, alice.did)
   await quiet()
-  expect(alice.notices).toEqual([notice, notice])
+  await vi.waitFor(() => expect(alice.notices).toEqual([notice, notice]))
+})
+
+it.each([1, 2])(
+  'reads with a newer key that members give, and writes with it if two say the same: %d',
+  async (givers) => {
+    const { start, quiet, unreachable } = await groupPeople()
+    const [alice, bob, carol, dave, erin] = Array.from({ length: 5 }, () => start())
+    const members = [dave, erin].slice(0, givers)
+    const groupId = await makeGroup(alice, bob, carol, ...members)
+    await quiet()
+    // The owner goes before everybody has the key that follows a removal.
+    unreachable.add(didKey(carol.did))
+    await remove(alice, groupId, bob.did)
+    await quiet()
+    alice.leaveNetwork()
+    unreachable.clear()
+
+    const before = await newest(carol, groupId)
+    const [{ epoch, key }] = (await dave.readGroupKeys(dave.did, groupId)).slice(-1)
+    await carol.recoverMissingGroupKey(groupId, epoch)
+    await quiet()
+    expect(await carol.getGroupKey(carol.did, groupId, epoch)).toEqual(key)
+    expect(await newest(carol, groupId)).toBe(givers > 1 ? bytesToHex(key) : before)
+  },
+)
+
+it('takes keys from members again after it was removed unheard and has come back', async () => {
+  const { start, quiet } = await groupPeople()
+  const [alice, bob, carol] = [start(), start(), start()]
+  const groupId = await makeGroup(alice, bob, carol)
+  await quiet()
+  await remove(alice, groupId, carol.did)
+  await quiet()
+  await alice.updateMembership(groupId, carol.did, 'add', 'member')
+  alice.leaveNetwork()
+  await carol.onGroupJoined(groupId, alice.did)
+  await quiet()
+  expect(await newest(carol, groupId)).toBe(await newest(bob, groupId))
 })
 
 it.each([

@@ -70,7 +70,7 @@ export interface GroupKeyPorts
     >,
     Pick<
       GroupKeyring,
-      'readGroupKeys' | 'putGroupKeys' | 'putOwnersGroupKey' | 'clearGroupKeyRing'
+      'readGroupKeys' | 'putGroupKeys' | 'putOwnersGroupKey' | 'lendGroupKey' | 'clearGroupKeyRing'
     >,
     Pick<PrivacyGk, 'loadGk' | 'clearGk' | 'clearMySignPub' | 'getGroupOwnerAnon'>,
     Pick<AnnouncedJoins, 'hasAnnouncedJoin' | 'markAnnouncedJoin'>,
@@ -101,6 +101,6 @@ export interface GroupKeyPorts
   confirmInviteApplication(ownDid: string, groupId: string, groupName: string): Promise<unknown>
   /** A conversation that is there already stays as it is. */
   addGroupConversation(groupId: string, name: string): unknown
-  /** What everybody may read of a member: never the user's own remark. */
-  memberLabel(did: string): string
+  /** What everybody may read of a member: never the user's own remark. Never fails. */
+  memberLabel(did: string): Promise<string>
 }

@@ -17,6 +17,7 @@ import {
 } from '../../../lib/index.ts'
 import type { SecretStore } from '../../../storage/index.ts'
 import type { GroupKey } from '../membership.ts'
+import { createLentKeys } from './lent-keys.ts'
 import { parseSecret } from './parse-secret.ts'
 
 const KEY_BYTES = 32
@@ -85,6 +86,7 @@ export type NoteEpochs = (
 /** The keys that each account holds of each of its groups, of either kind. */
 export function createGroupKeyring(storage: SecretStore, noteEpochs?: NoteEpochs) {
   const inTurn = createKeyedQueue()
+  const { lendGroupKey, lentGroupKeys, forgetLentKeys } = createLentKeys()
   /** What was read last: a page of messages asks for the same ring fifty times. */
   const parsed = new Map<string, { readonly text: string | null; readonly ring: GroupKeyRing }>()
 
@@ -151,6 +153,8 @@ export function createGroupKeyring(storage: SecretStore, noteEpochs?: NoteEpochs
     loadGroupKeyRing,
     heldGroupKeys,
     putGroupKeys,
+    lendGroupKey,
+    lentGroupKeys,
 
     /**
      * For a key that the group's owner gives. Another one at its place was made up by a member, and so
@@ -188,12 +192,14 @@ export function createGroupKeyring(storage: SecretStore, noteEpochs?: NoteEpochs
       key: Uint8Array,
     ): Promise<GroupKeyRing> => putGroupKeys(did, groupId, [{ epoch, key }]),
 
+    /** To open messages with: it may be a lent one. */
     getGroupKey: async (
       did: string,
       groupId: string,
       epoch: number,
     ): Promise<Uint8Array | undefined> =>
-      selectGroupKey(await loadGroupKeyRing(did, groupId), epoch),
+      selectGroupKey(await loadGroupKeyRing(did, groupId), epoch) ??
+      lentGroupKeys(did, groupId, epoch).at(0),
 
     /** The one that messages are sealed with: that of the highest epoch. */
     async currentGroupKey(
@@ -227,6 +233,7 @@ export function createGroupKeyring(storage: SecretStore, noteEpochs?: NoteEpochs
     async clearGroupKeyRing(did: string, groupId: string): Promise<void> {
       const storageKey = keyFor(did, groupId)
       const clear = async () => {
+        forgetLentKeys(did, groupId)
         parsed.delete(storageKey)
         await storage.remove(storageKey)
       }

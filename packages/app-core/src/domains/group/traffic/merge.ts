@@ -232,8 +232,11 @@ export function createGroupMerge(ports: GroupTrafficPorts, parts: MergeParts) {
     if (isAnyCallMessageType(messageType)) return handOver(item, source)
 
     const notice = await noticeIn(item, round)
-    if (notice)
-      await show(item, { id, text, ts, order, senderDid, fromMe, ...notice }, round, source)
+    if (!notice) return
+    if (notice.system && fromMe && order.dev !== self.deviceId) {
+      ports.noteOwnNotice(rawGroupId, notice.text ?? text, item.keyEpoch)
+    }
+    await show(item, { id, text, ts, order, senderDid, fromMe, ...notice }, round, source)
   }
 
   async function mergeGroupPrivacy(

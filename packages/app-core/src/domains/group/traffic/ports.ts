@@ -27,6 +27,8 @@ export interface KeyWork {
   awaitNewcomers(groupId: string, kind: GroupKind): Promise<void>
   /** Somebody may have joined unheard: this group, or any. */
   forgetNewcomers(groupId?: string): void
+  /** Another device of the account has told the group something. */
+  noteOwnNotice(groupId: string, text: string, keyEpoch: number): void
   /** The account goes, and gives out no more keys. */
   forgetLaterDebts(): void
   /** Asks for the normal group's keys, or for that of one epoch. Rarely, however often it is called. */

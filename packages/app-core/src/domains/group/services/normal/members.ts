@@ -1,4 +1,5 @@
 import { normalizeDid } from '../../../../lib/index.ts'
+import { inBackground } from '../background.ts'
 import type { NormalGroupPorts } from './ports.ts'
 
 export interface AddedMembers {
@@ -31,21 +32,24 @@ export function createMemberCommands(ports: NormalGroupPorts) {
       approve: boolean,
     ): Promise<Pick<AddedMembers, 'announcement'>> {
       const did = normalizeDid(applicantDid)
+      const label = approve && memberLabel(did)
       await gateway.resolveJoinApplication(groupId, did, approve)
-      if (!approve) return { announcement: null }
+      if (!label) return { announcement: null }
       showMember(groupId, did)
-      return { announcement: `${memberLabel(did)} 加入了群组` }
+      return { announcement: `${await label} 加入了群组` }
     },
 
     /** Those who came before one that fails stay members. */
     async addGroupMembers(groupId: string, memberDids: readonly string[]): Promise<AddedMembers> {
       const added: { did: string; epoch: number }[] = []
+      const labels: Promise<string>[] = []
       for (const did of memberDids.map(normalizeDid)) {
         const { updatedEpoch } = await gateway.updateMembership(groupId, did, 'add', 'member')
         showMember(groupId, did)
         added.push({ did, epoch: updatedEpoch })
+        labels.push(memberLabel(did))
       }
-      const names = added.map(({ did }) => memberLabel(did)).join('、')
+      const names = (await Promise.all(labels)).join('、')
       return { added, announcement: names ? `群主添加了 ${names}` : null }
     },
 
@@ -55,7 +59,9 @@ export function createMemberCommands(ports: NormalGroupPorts) {
       const label = memberLabel(did)
       const { updatedEpoch } = await gateway.updateMembership(groupId, did, 'remove')
       ports.removeGroupMember(groupId, did)
-      ports.broadcastGroupSystemMessage(groupId, `群主移除了 ${label}`)
+      inBackground('group', async () =>
+        ports.broadcastGroupSystemMessage(groupId, `群主移除了 ${await label}`),
+      )
       return updatedEpoch
     },
 

@@ -1,4 +1,4 @@
-import { beforeEach, expect, it } from 'vitest'
+import { beforeEach, expect, it, onTestFinished, vi } from 'vitest'
 import { quiet } from '../../../message/chat/receive/testing/scenes.ts'
 import { createMemberLabel } from '../index.ts'
 import { type Device, groupServices } from '../testing/members.ts'
@@ -101,9 +101,17 @@ it('remembers a dissolved group as such, and sends nothing for a name that is th
   expect([bob.isGroupDissolved(groupId), bob.chatOf(groupId)?.name]).toEqual([true, 'walks'])
 })
 
-it('names members as they call themselves, not as the user does', () => {
-  const did = `did:vq:${'a'.repeat(32)}`
-  const contact = { did, state: 'single', remark: 'the bore', nickname: 'Ann', addedAt: 0 } as const
-  expect(createMemberLabel(() => contact)(did)).toBe('Ann')
-  expect(createMemberLabel(() => ({ ...contact, nickname: undefined }))(did)).toBe('aaa…aaa')
+const ANN = { did: `did:vq:${'a'.repeat(32)}`, state: 'single', addedAt: 0 } as const
+
+it.each([
+  ['themselves', { ...ANN, remark: 'the bore', nickname: 'Ann' }, async () => ({}), 'Ann'],
+  ['themselves, though never met', undefined, async () => ({ nickname: 'Ann' }), 'Ann'],
+  ['nothing', { ...ANN, remark: 'the bore' }, async () => ({}), 'aaa…aaa'],
+  ['nobody knows what', undefined, () => new Promise<never>(() => {}), 'aaa…aaa'],
+])('names members to a group as they call %s', async (_, contact, resolvePeerCard, name) => {
+  vi.useFakeTimers()
+  onTestFinished(() => void vi.useRealTimers())
+  const label = createMemberLabel({ getContact: () => contact, resolvePeerCard })(ANN.did)
+  await vi.advanceTimersByTimeAsync(5_000)
+  expect(await label).toBe(name)
 })

@@ -22,7 +22,12 @@ export interface NormalGroupPorts
     Pick<ServerClock, 'serverTimeNow'>,
     Pick<
       GroupKeyring,
-      'clearGroupKeyRing' | 'currentGroupKey' | 'heldGroupKeys' | 'putGroupKey' | 'putGroupKeys'
+      | 'clearGroupKeyRing'
+      | 'currentGroupKey'
+      | 'heldGroupKeys'
+      | 'lentGroupKeys'
+      | 'putGroupKey'
+      | 'putGroupKeys'
     >,
     Pick<
       GroupsStore,
@@ -46,7 +51,7 @@ export interface NormalGroupPorts
   /** Tells the whole group, or only this device where nothing can be sent. */
   broadcastGroupSystemMessage(groupId: string, text: string): unknown
   /** What everybody may read of a member: never the user's own remark. */
-  memberLabel(did: string): string
+  memberLabel(did: string): Promise<string>
 }
 
 /** The store's side, under names that the service has too. */

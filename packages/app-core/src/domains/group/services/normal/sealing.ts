@@ -17,7 +17,10 @@ import {
 } from '../../traffic/index.ts'
 
 export interface GroupSealingPorts
-  extends Pick<GroupKeyring, 'currentGroupKey' | 'heldGroupKeys' | 'putGroupKeys'>,
+  extends Pick<
+      GroupKeyring,
+      'currentGroupKey' | 'heldGroupKeys' | 'lentGroupKeys' | 'putGroupKeys'
+    >,
     Pick<GroupsStore, 'getGroupMembers'> {
   readonly gateway: Pick<GroupGateway, 'getGroup' | 'checkGroupMember'>
 }
@@ -86,7 +89,9 @@ export function createGroupSealing(ports: GroupSealingPorts): GroupSealing {
       let key = held.find(({ epoch }) => epoch === keyEpoch)?.key
       if (!key) {
         if (!verifyGroupBundleSig(bundle, origin, accountIk)) throw new Error('群消息鉴权无效')
-        key = await deriveKey(selfDid, senderHex, groupId, held, bundle)
+        key =
+          (await deriveKey(selfDid, senderHex, groupId, held, bundle)) ??
+          ports.lentGroupKeys(selfDid, groupId, keyEpoch).find(opens(bundle))
       }
       if (!key) return { status: 'held', keyEpoch }
       const raw = openGroupBundleRaw(bundle, key, origin, accountIk)

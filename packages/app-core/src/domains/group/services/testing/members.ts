@@ -121,7 +121,7 @@ export async function groupServices() {
       clearGroupNote: nothing,
       kvSet: kv.set,
       kvRemove: kv.remove,
-      memberLabel: shortDid,
+      memberLabel: async (did: string) => shortDid(did),
       repeatUnheard() {},
       broadcastGroupSystemMessage: (_: string, text: string) => void told.push(text),
       async notifyPrivacyLeave(_: string, groupId: string, admissionId: string) {
