@@ -30,7 +30,8 @@ export function createConversationActions(
     const answer = await client.perform(command)
     if (answer.ok) return
     fail(answer.error.code)
-    if (closes && view.get().selectedId === undefined) {
+    const now = view.get()
+    if (closes && now.session === session && now.selectedId === undefined) {
       view.update({ selectedId, unlisted, openings: 0 })
     }
   }
