@@ -6,7 +6,7 @@ import {
   createAppCore,
 } from '@quorl/app-core/api'
 import type { IdentityContext, SavedIdentity } from '@quorl/app-core/domains/identity/accounts'
-import type { ErrorCode } from '@quorl/app-core/lib'
+import { AppCoreError, type ErrorCode } from '@quorl/app-core/lib'
 import { tellCause } from '../../desktop/log/index.ts'
 import { DesktopSessionError } from '../../desktop/session-error.ts'
 import { type AccountChange, createDesktopOwner } from '../owner/index.ts'
@@ -117,6 +117,9 @@ export function createDesktopIdentity(ports: PlatformPorts, source?: LoginSource
       tellCause(error)
       await closeOnce()
       if (error instanceof DesktopSessionError) throw error
+      // It names the part where the program is put together wrongly. Other texts may hold secrets.
+      const message = error instanceof AppCoreError ? error.message : undefined
+      console.warn('[desktop-identity] prepare_failed', { message })
       throw new DesktopSessionError('ERR_IDENTITY_PREPARE')
     }
   }
