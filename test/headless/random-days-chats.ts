@@ -33,7 +33,7 @@ export const reply: Move = async (scene) => {
   if (!row) return
   const words = model.write(who, chatOf(who.did, chat), row)
   const quote = { id: row.id, sender: '', digest: wordsOf(row) }
-  desk.data().actions?.sendText(chat.id, frameReply(words, quote))
+  desk.data().actions.sendText(chat.id, frameReply(words, quote))
 }
 
 export const edit: Move = async (scene) => {
@@ -44,7 +44,7 @@ export const edit: Move = async (scene) => {
   if (!row) return
   const { text, done } = model.edit(row)
   const { quote } = parseReply(row.text) ?? {}
-  await desk.data().actions?.edit(chat.id, row.id, quote ? frameReply(text, quote) : text)
+  await desk.data().actions.edit(chat.id, row.id, quote ? frameReply(text, quote) : text)
   done()
 }
 
@@ -53,7 +53,7 @@ export const react: Move = async (scene) => {
   const row = chance.pick(known(scene))
   if (!row) return
   await model.react(who, row, true, async () =>
-    desk.data().actions?.react(chat.id, row.id, who.emoji, true),
+    desk.data().actions.react(chat.id, row.id, who.emoji, true),
   )
 }
 
@@ -62,7 +62,7 @@ export const takeBack: Move = async (scene) => {
   const row = chance.pick(known(scene).filter(({ reactions }) => reactions?.me))
   if (!row) return
   await model.react(who, row, false, async () =>
-    desk.data().actions?.react(chat.id, row.id, who.emoji, false),
+    desk.data().actions.react(chat.id, row.id, who.emoji, false),
   )
 }
 
@@ -104,10 +104,10 @@ export const sendFile: Move = async ({ model, who, desk, chat }) => {
   const path = join(temporaryDirectory(), 'chosen')
   writeFileSync(path, caption)
   const asset = { id: randomUUID(), bytes: caption.length, sendAs: 'file' } as const
-  const uri = await desk.data().attachmentMedia?.stage(asset, { path })
+  const uri = await desk.data().attachmentMedia.stage(asset, { path })
   const about = { kind: 'file', name: 'words', caption } as const
   const { messages } = desk.core()
-  if (uri) await messages.sendMediaMessage(chat.id, uri, 'text/plain', 0, 0, about)
+  await messages.sendMediaMessage(chat.id, uri, 'text/plain', 0, 0, about)
 }
 
 /** Whatever did not leave, in any chat. */
@@ -145,7 +145,7 @@ export const block: Move = async (scene) => {
     await (isBlocked ? who.block : who.unblock)(peer.did)
     await eventually(() => {
       const desks = all.flatMap(({ did, desk }) => (did === who.did && desk()) || [])
-      const contacts = desks.map((desk) => desk.data().contacts?.contacts.getContacts() ?? [])
+      const contacts = desks.map((desk) => desk.data().contacts.contacts.getContacts())
       const states = contacts.map((each) => each.find(({ did }) => did === peer.did)?.state)
       expect(states.map((state) => state === 'blocked')).toEqual(states.map(() => isBlocked))
     })

@@ -63,7 +63,7 @@ async function historiesOf(desk: Desk): Promise<readonly Conversation[]> {
   for (const { id } of messages.snapshot()) {
     while (messages.getConversation(id)?.hasMore) await messages.loadOlderMessages(id)
     const ids = messages.getConversation(id)?.messages.map((row) => row.id) ?? []
-    await desk.data().actions?.reconcile(id, ids, { cancelled: false })
+    await desk.data().actions.reconcile(id, ids, { cancelled: false })
   }
   return messages.snapshot()
 }
@@ -75,7 +75,7 @@ async function withoutFile(desk: Desk, rows: readonly ChatMessage[]): Promise<Ch
   for (const row of rows) {
     const frame = parseMedia(row.text)
     if (!frame) continue
-    const path = await attachmentMedia?.obtain(mediaFrameItems(frame)[0], 'file').catch(() => '')
+    const path = await attachmentMedia.obtain(mediaFrameItems(frame)[0], 'file').catch(() => '')
     if (!path || readFileSync(path, 'utf8') !== frame.caption) faulty.push(row)
   }
   return faulty

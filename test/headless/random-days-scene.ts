@@ -26,4 +26,4 @@ export function chatWith(desk: Desk, did: string): Conversation | undefined {
 }
 
 export const write: Move = async ({ model, who, desk, chat }) =>
-  desk.data().actions?.sendText(chat.id, model.write(who, chatOf(who.did, chat)))
+  desk.data().actions.sendText(chat.id, model.write(who, chatOf(who.did, chat)))
