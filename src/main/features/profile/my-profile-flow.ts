@@ -197,6 +197,7 @@ export function createMyProfileFlow(options: MyProfileFlowOptions): MyProfileFlo
     start() {
       flow.onClose(profile.subscribe(update))
       flow.onClose(cards.close)
+      flow.onClose(editor.close)
       read()
     },
 

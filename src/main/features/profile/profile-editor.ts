@@ -169,6 +169,9 @@ export function createProfileEditor(ports: ProfileEditorPorts) {
       change({ status: 'avatar', selection: next })
     },
 
+    /** With the form: nobody is told any more how a save ends. */
+    close,
+
     /** Also while it saves. That ends the upload of a picture, and nothing that the store has. */
     cancel(): void {
       if (!edit) throw new DesktopSessionError('ERR_INVALID_STATE')
