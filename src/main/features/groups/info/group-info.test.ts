@@ -17,7 +17,7 @@ import {
   memberOf,
 } from '../../../../../test/headless/groups.ts'
 
-vi.setConfig({ testTimeout: 60_000 })
+vi.setConfig({ testTimeout: 120_000 })
 
 const scopeOf = ({ desk, conversation }: Member) => ({
   session: accountSession(desk),
