@@ -111,6 +111,29 @@ it('covers a small shape with a portrait, centred', async () => {
   expect(sizes).toEqual(Array(3).fill([40, 40]))
 })
 
+it('takes a pasted text at once, and asks the program only for what has more to it', async () => {
+  const { page } = await open()
+  const input = page.getByRole('textbox', { name: '输入消息' })
+  await input.focus()
+  /** Tells whether the program was asked. */
+  const paste = (...pictures: string[]) =>
+    input.evaluate((field, pictures) => {
+      let isAsked = false
+      program.chat.files.paste = async () => {
+        isAsked = true
+        return { ok: true, value: { kind: 'empty' } }
+      }
+      const clipboardData = new DataTransfer()
+      clipboardData.setData('text/plain', 'word')
+      for (const name of pictures) clipboardData.items.add(new File([], name))
+      const options = { clipboardData, bubbles: true, cancelable: true }
+      field.dispatchEvent(new ClipboardEvent('paste', options))
+      return isAsked
+    }, pictures)
+  expect([await paste(), await input.inputValue()]).toEqual([false, 'word'])
+  expect([await paste('a.png'), await input.inputValue()]).toEqual([true, 'word'])
+})
+
 it('does once what somebody asks for with a double click', async () => {
   const { page, change, asked } = await open()
   const tile = page.locator('[data-asset-id="a/0"]')
