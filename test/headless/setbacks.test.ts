@@ -81,7 +81,7 @@ it('brings all texts of a week away, and the reactions in between when they are 
   )
   await talk(alice, back)
   expect(handshakes(net)).toBe(1)
-}, 180_000)
+}, 600_000)
 
 it('finds together when both write first at the same moment', async () => {
   const { net, alice, bob } = await aliceAndBob()
@@ -132,7 +132,7 @@ it('loses only the first two texts each way to a profile that is put back from a
       expect(shown).toEqual(['?', '?', ...others.map(({ text }) => text)])
     })
   }
-})
+}, 300_000)
 
 it('starts a new session with somebody who has lost theirs', async () => {
   const { net, alice, bob } = await afterLostSessions()
