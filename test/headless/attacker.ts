@@ -111,6 +111,11 @@ export function createAttacker(net: ServiceNetwork, account = net.phone.createAc
         return payloadOf(sealEnvelope(bytes, [session], signer, grant), header)
       },
 
+      /** Uses up the keys of so many messages. */
+      skip(count: number): void {
+        for (let at = 0; at < count; at++) ratchetEncrypt(session, new Uint8Array(32))
+      },
+
       /** Passes on what another has signed: the signature covers neither the wraps nor the header. */
       rewrap: ({ bundle, contentKey }: Received, header: Partial<Message>): Uint8Array =>
         payloadOf({ ...bundle, wraps: [ratchetEncrypt(session, contentKey)] }, header),

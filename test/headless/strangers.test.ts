@@ -143,27 +143,38 @@ const waitingKeys = ({ disk }: Desk): number =>
 
 it('keeps few keys for what strangers have not sent, and all for those the user knows', async () => {
   const net = await openNetwork()
-  const { desk, did } = await signedIn(net)
+  const { desk, did, phone } = await signedIn(net)
   const victim = victimOf(net, did)
-  /** Sends one text in a thousand, and gives the others. */
-  function writeRarely(account = net.phone.createAccount()) {
+  /** Sends one text in a thousand, and gives an earlier one. */
+  function writeRarely(account = net.phone.createAccount(), to = did) {
     const someone = createAttacker(net, account)
     const line = someone.lineTo(victim)
-    const held = Array.from({ length: 1999 }, (_, index) => line.seal(`${index + 1}`))
-    for (const index of [999, 1998]) someone.publish(held[index])
-    return { ...someone, line, held }
+    const seal = (text: string) => line.seal(text, { receiver: bytesOf(to) })
+    line.skip(5)
+    const late = seal('6')
+    line.skip(993)
+    someone.publish(seal('1000'))
+    line.skip(998)
+    someone.publish(seal('1999'))
+    return { ...someone, line, late }
   }
 
+  const pal = net.phone.createAccount().did
+  const own = writeRarely(phone, pal)
+  const ownChat = await chatWith(desk, pal)
+  await shows(ownChat, '1000', '1999')
   const friend = writeRarely()
   const chat = await chatWith(desk, friend.did)
   await shows(chat, '1000', '1999')
   await answer(chat, 'I know you')
   const strangers = Array.from({ length: 6 }, () => writeRarely())
   for (const stranger of strangers) await shows(await chatWith(desk, stranger.did), '1000', '1999')
-  expect(waitingKeys(desk)).toBeLessThan(12_500)
-  expect(waitingKeys(desk)).toBeGreaterThan(9_000)
+  expect(waitingKeys(desk)).toBeLessThan(14_500)
+  expect(waitingKeys(desk)).toBeGreaterThan(11_000)
 
-  friend.publish(friend.held[5])
+  own.publish(own.late)
+  await shows(ownChat, '6', '1000', '1999')
+  friend.publish(friend.late)
   await shows(chat, '6', '1000', '1999', 'I know you')
   const [first] = strangers
   first.publish(first.line.seal('still here'))

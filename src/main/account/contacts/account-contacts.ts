@@ -204,6 +204,7 @@ export function createAccountContacts({
       contactDids,
       async isStranger(did: string) {
         if (!contacts.contactsLoadedFor(accountDid) || contacts.isContact(did)) return false
+        if (didKey(did) === didKey(accountDid)) return false // another device of the user
         const chat = conversationWith(messageStateOf(core), did)
         return !chat || (await data.messages.sendingDevicesOf(chat.id)).length === 0
       },
