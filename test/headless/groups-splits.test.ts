@@ -82,7 +82,18 @@ it.each([
 
     await talk()
     const epoch = splitter.bringAccomplice()
-    if (end === 'leaves again') splitter.takeAccompliceAway()
+    if (end === 'leaves again') {
+      splitter.takeAccompliceAway()
+      // With a key that nobody else has: now they ask for it.
+      await groupsOf(carol.desk).services.keys.putGroupKey(
+        people[2].did,
+        carol.groupId,
+        epoch,
+        randomBytes(32),
+      )
+      carol.write('bait')
+      await eventually(() => expect(carol.rows().at(-1)?.status).toBe('sent'))
+    }
     await splitter.giveKeys(epoch, honest)
     await talk()
     await splitter.giveKeys(epoch, honest)

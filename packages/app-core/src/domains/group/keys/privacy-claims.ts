@@ -66,26 +66,29 @@ export function createPrivacyClaims(
   /**
    * Anybody in the group could seal another key to each of the others, and the newest one is written
    * with. So a member's word counts only for an epoch that the group has reached, and only while they
-   * are one. Whoever has a key gets the next one by following the joins, or from the owner, and takes
-   * earlier ones that they have asked for. Fails where the store cannot be asked.
+   * are one. Whoever has a key gets the next one by following the joins, or from the owner. From members
+   * they take what they have asked for, and a newer key only to read with: few members answer, so that no
+   * second one confirms it. Fails where the store cannot be asked.
    */
-  async function mayGive(
+  async function useOf(
     member: PrivacyMember,
     { signPub }: Signer,
     epoch: number,
     givenAt: number,
-  ): Promise<boolean> {
+  ): Promise<'keep' | 'lend' | undefined> {
     const { self, groupId } = member
     const read = () => ports.readGroupKeys(self.did, groupId)
     const row = await ports.checkPrivacyMember(groupId, hexToBytes(signPub))
-    if (!row.exists || row.status !== 'active' || epoch > row.keyEpoch) return false
+    if (!row.exists || row.status !== 'active' || epoch > row.keyEpoch) return
     const newest = (await read()).at(-1)
     if (!newest) answeredUpTo.set(member.signPub, row.keyEpoch)
-    if (!newest || signPub === member.signPub) return true
-    if (epoch < newest.epoch) return mayAnswerPrivacyKeyReq(groupId, givenAt)
+    if (!newest || signPub === member.signPub) return 'keep'
+    const hasAsked = mayAnswerPrivacyKeyReq(groupId, givenAt)
+    if (epoch < newest.epoch) return hasAsked ? 'keep' : undefined
     await followJoins(member, epoch)
-    if ((await read()).some((key) => key.epoch === epoch)) return false
-    return epoch <= (answeredUpTo.get(member.signPub) ?? 0)
+    if ((await read()).some((key) => key.epoch === epoch)) return
+    if (epoch <= (answeredUpTo.get(member.signPub) ?? 0)) return 'keep'
+    return hasAsked ? 'lend' : undefined
   }
 
   /** Whoever has just joined has not read it yet. Nothing where that fails. */
@@ -166,16 +169,19 @@ export function createPrivacyClaims(
       if (held && bytesToHex(held.key) === bytesToHex(claim.key)) return
       const own = activeIn(member).find((row) => row.signPub === signPub)
       if (own && epoch < own.joinedEpoch) return
+      const entry = { epoch, key: claim.key }
+      let use: 'keep' | 'lend' | undefined = 'keep'
       try {
         const givenAt = message.serverTimestamp || message.timestamp
-        if (!signer.isOwner && !(await mayGive(member, signer, epoch, givenAt))) return
+        if (!signer.isOwner) use = await useOf(member, signer, epoch, givenAt)
       } catch (error) {
         console.warn('[privacy] membership check of a member seal failed:', messageOf(error))
         return 'wait'
       }
-      if (!(await isStill(member))) return
+      if (!use || !(await isStill(member))) return
 
-      await keep(member, signer, { epoch, key: claim.key }, message.serverTimestamp)
+      if (use === 'lend') ports.lendGroupKey(self.did, groupId, entry, signer.signPub)
+      else await keep(member, signer, entry, message.serverTimestamp)
       if (repull) void ports.pullGroup(groupId).catch(() => {})
     },
 

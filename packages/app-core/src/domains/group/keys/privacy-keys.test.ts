@@ -249,6 +249,25 @@ it('has a member answer for an owner who is away, also where the clock was ahead
   await vi.waitFor(() => expect(carol.keysOf(groupId)).resolves.not.toEqual({}), 30_000)
 })
 
+it('only reads with a newer key that a member gives', async () => {
+  const { start, quiet } = await groupPeople()
+  const [alice, bob, carol] = [start(), start(), start()]
+  const { groupId, ownerGk, join } = await makeGroup(alice)
+  for (const device of [bob, carol]) await join(device)
+  await sync(alice, groupId)
+  await quiet()
+  const before = await carol.keysOf(groupId)
+  // She was away for longer than the store keeps what the owner has sealed to her.
+  const { updatedEpoch: epoch } = await alice.rekeyPrivacyGroup(groupId, 3, ownerGk)
+  const key = newGroupKey()
+  await bob.putGroupKey(bob.did, groupId, epoch, key)
+  alice.leaveNetwork()
+  await carol.sendPrivacyKeyReq(groupId)
+  const lent = () => carol.lentGroupKeys(carol.did, groupId, epoch)
+  await vi.waitFor(() => expect(lent()).toEqual([key]), 30_000)
+  expect(await carol.keysOf(groupId)).toEqual(before)
+})
+
 it('keeps its keys from whoever makes a normal group of the same id', async () => {
   const { start, quiet, sent } = await groupPeople()
   const [alice, eve] = [start(), start()]

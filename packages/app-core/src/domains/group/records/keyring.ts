@@ -192,14 +192,12 @@ export function createGroupKeyring(storage: SecretStore, noteEpochs?: NoteEpochs
       key: Uint8Array,
     ): Promise<GroupKeyRing> => putGroupKeys(did, groupId, [{ epoch, key }]),
 
-    /** To open messages with: it may be a lent one. */
     getGroupKey: async (
       did: string,
       groupId: string,
       epoch: number,
     ): Promise<Uint8Array | undefined> =>
-      selectGroupKey(await loadGroupKeyRing(did, groupId), epoch) ??
-      lentGroupKeys(did, groupId, epoch).at(0),
+      selectGroupKey(await loadGroupKeyRing(did, groupId), epoch),
 
     /** The one that messages are sealed with: that of the highest epoch. */
     async currentGroupKey(

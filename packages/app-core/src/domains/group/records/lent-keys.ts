@@ -6,8 +6,8 @@ interface LentKey extends GroupKey {
 }
 
 /**
- * Keys of normal groups for which there is only one member's word. They open messages, and nothing is
- * sealed with them. They go with the program: what they have opened is on the timeline.
+ * Keys for which there is only one member's word. They open messages, and nothing is sealed with them.
+ * They go with the program: what they have opened is on the timeline.
  */
 export function createLentKeys() {
   const lent = new Map<string, LentKey[]>()
@@ -16,13 +16,13 @@ export function createLentKeys() {
 
   return {
     /** Answers how many members have given this key by now. */
-    lendGroupKey(did: string, groupId: string, { epoch, key }: GroupKey, giverDid: string): number {
+    lendGroupKey(did: string, groupId: string, { epoch, key }: GroupKey, giver: string): number {
       const keys = lentIn(did, groupId)
       const isSame = (other: LentKey) =>
         other.epoch === epoch && bytesToHex(other.key) === bytesToHex(key)
       const known = keys.find(isSame)
       const { givers } = known ?? { givers: new Set<string>() }
-      givers.add(didKey(giverDid))
+      givers.add(didKey(giver))
       if (!known) lent.set(`${didKey(did)}/${groupId}`, [...keys, { epoch, key, givers }])
       return givers.size
     },

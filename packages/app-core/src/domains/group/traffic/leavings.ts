@@ -1,5 +1,5 @@
 import type { PrivacyRosterMember } from '../../../gateways/index.ts'
-import { didKey, messageOf } from '../../../lib/index.ts'
+import { didKey, messageOf, settledWithin } from '../../../lib/index.ts'
 import type { GroupKind, GroupMember } from '../membership.ts'
 import { createLeaveTimes } from './learnt-times.ts'
 import type { GroupTrafficPorts } from './ports.ts'
@@ -23,6 +23,9 @@ type Members = ReadonlyMap<string, string>
 
 /** Somebody whom the last roster lacks is not looked up for each of their messages. */
 const PRESENT_MS = 60_000
+
+/** A store that does not answer holds up no text for longer. */
+const PATIENCE_MS = 3_000
 
 /** Whoever comes back has another stay. In a privacy group, they have another key. */
 const stayName = (senderHex: string, joinedEpoch = 0): string => `${senderHex}/${joinedEpoch}`
@@ -49,7 +52,7 @@ export function createGroupLeavings(ports: LeavingPorts) {
   const leaveTimes = createLeaveTimes(ports)
   /** As they were last seen. */
   const seen = new Map<string, { readonly roster: Roster; readonly members: Members }>()
-  /** When the store has last said of somebody without a row here that they are a member. */
+  /** When the store was last asked about somebody without a row here, and did not say that they left. */
   const presentAt = new Map<string, number>()
 
   const note = (did: string, groupId: string, gone: readonly string[]): Promise<void> =>
@@ -103,9 +106,12 @@ export function createGroupLeavings(ports: LeavingPorts) {
       const key = `${groupId}/${senderHex}`
       if (performance.now() - (presentAt.get(key) ?? -PRESENT_MS) < PRESENT_MS) return false
       // Where nobody answers, a newcomer is heard all the same.
-      const standing = await round.standing(senderHex).catch(() => undefined)
-      if (standing === 'active') presentAt.set(key, performance.now())
-      if (standing !== 'left') return false
+      const standing = round.standing(senderHex).catch(() => undefined)
+      const isAnswered = await settledWithin(PATIENCE_MS, standing)
+      if (!isAnswered || (await standing) !== 'left') {
+        presentAt.set(key, performance.now())
+        return false
+      }
       const row = kind === 'normal' ? await round.membership(senderHex) : null
       const stay = stayName(senderHex, row?.joinedEpoch)
       await note(did, groupId, [stay])

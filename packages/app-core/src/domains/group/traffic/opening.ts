@@ -44,8 +44,9 @@ export function createGroupOpening(ports: GroupTrafficPorts) {
       // not list them among the members.
       const earlier = held.filter(({ epoch }) => epoch < keyEpoch)
       const chain = adoptByProof(earlier, keyEpoch, 'privacy', groupId, opens)
+      if (!chain) return ports.lentGroupKeys(self.did, groupId, keyEpoch).find(opens)
       // Without an answer, the message waits for its key like any other.
-      if (!chain || !(await round.mayBringKey(authorHex, keyEpoch).catch(() => false))) return
+      if (!(await round.mayBringKey(authorHex, keyEpoch).catch(() => false))) return
       if (!(await privacyIdentityMatches(self, groupId, selfSignPubHex))) return
       await ports.putGroupKeys(self.did, groupId, chain)
       if (earlier.length === held.length) await ports.markPrivacyKeyStep(groupId, keyEpoch)
@@ -55,10 +56,6 @@ export function createGroupOpening(ports: GroupTrafficPorts) {
       })
       return chain.at(-1)?.key
     }
-
-  async function newestEpoch({ did }: DeviceSession, groupId: string): Promise<number> {
-    return (await ports.currentGroupKey(did, groupId))?.keyEpoch ?? -1
-  }
 
   function askForKey(groupId: string, keyEpoch: number): void {
     ports.recoverMissingGroupKey(groupId, keyEpoch).catch((error) => {
@@ -154,8 +151,9 @@ export function createGroupOpening(ports: GroupTrafficPorts) {
         askForKey(groupId, keyEpoch)
         return true
       }
-      // The newest key is held: the account can write, whatever it cannot read.
-      if (keyEpoch > (await newestEpoch(self, groupId))) ports.setGroupRecovering(groupId, true)
+      // With any key the account can write. Otherwise a member could silence all with one message, whose
+      // key nobody has.
+      if (!(await ports.currentGroupKey(self.did, groupId))) ports.setGroupRecovering(groupId, true)
       ports.maybeSendPrivacyKeyReq(groupId)
       return true
     },

@@ -84,7 +84,12 @@ export interface GroupTrafficPorts
     >,
     Pick<
       GroupKeyring,
-      'loadGroupKeyRing' | 'heldGroupKeys' | 'putGroupKeys' | 'currentGroupKey' | 'getGroupKey'
+      | 'loadGroupKeyRing'
+      | 'heldGroupKeys'
+      | 'lentGroupKeys'
+      | 'putGroupKeys'
+      | 'currentGroupKey'
+      | 'getGroupKey'
     >,
     Pick<PrivacyGk, 'getGk' | 'loadGk' | 'getGroupOwnerAnon'>,
     GroupKindPorts,

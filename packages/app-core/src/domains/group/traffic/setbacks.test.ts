@@ -1,4 +1,4 @@
-import { beforeEach, describe, expect, it, vi } from 'vitest'
+import { beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest'
 import { genGk } from '../../../crypto/index.ts'
 import { bytesToHex, didKey, hexToBytes } from '../../../lib/index.ts'
 import { encodeGroupBundle } from '../../../lib/proto/index.ts'
@@ -7,6 +7,8 @@ import { groupSenderOf } from '../engine.ts'
 import { stepChain } from '../key-chain.ts'
 import { PERMANENT_UNTIL } from '../membership.ts'
 import { buildGroupBundle } from './bundle.ts'
+import { createGroupLeavings } from './leavings.ts'
+import { createRound } from './round.ts'
 import { KINDS } from './testing/kinds.ts'
 import { groupPeople, newDisk } from './testing/people.ts'
 import { frameGroupSystem, frameMeetingRecord } from './text-frames.ts'
@@ -137,6 +139,21 @@ describe('a member who was removed', () => {
     await quiet()
     expect(alice.texts(other)).toEqual(['still here'])
   })
+})
+
+it('waits but once, and not for long, to learn whether a writer has left', async () => {
+  const alice = await (await groupPeople()).start()
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  onTestFinished(() => void vi.useRealTimers())
+  const { isFromGone } = createGroupLeavings(alice)
+  const standing = vi.fn(() => new Promise<never>(() => {}))
+  const hear = () =>
+    isFromGone({ ...createRound(alice, 'a1'.repeat(16), 'privacy'), standing }, 'b1', 1)
+
+  const first = hear()
+  await vi.waitFor(() => expect(standing).toHaveBeenCalled())
+  await vi.advanceTimersByTimeAsync(5_000)
+  expect([await first, await hear()]).toEqual([false, false])
 })
 
 /** Answers the epoch that needs a new key now. */
