@@ -1,4 +1,5 @@
 import { beforeEach, expect, it, onTestFinished, vi } from 'vitest'
+import { sleep } from '../../../lib/index.ts'
 import { createNewcomerWatch } from './newcomers.ts'
 
 const GROUP = '1'.repeat(32)
@@ -57,6 +58,16 @@ it('holds up no more than the first text where the store is silent', async () =>
   watch.forgetNewcomers()
   waits.push(await write(5_000))
   expect(waits.map((wait) => wait > 1_000)).toEqual([true, false, false])
+})
+
+it('has each text wait that is written before the store has answered', async () => {
+  const { getGroup, write } = memberAt(1)
+  getGroup.mockImplementation(async () => {
+    await sleep(2_000)
+    return { keyEpoch: 1 }
+  })
+  const waits = await Promise.all([write(0), write(0)])
+  expect(waits.map((wait) => wait > 1_000)).toEqual([true, true])
 })
 
 it('waits only once for a key that nobody can give', async () => {

@@ -24,7 +24,9 @@ const ANSWER_HOLDS_MS = 3_000
 interface Watch {
   /** When it was asked last. Undefined where somebody may have joined unheard since. */
   askedAt?: number
-  /** It has not answered since it was asked last. */
+  /** How often it has answered. */
+  answers: number
+  /** It did not, the last time that it was waited for. */
   isSilent: boolean
   /** The key of this epoch did not come while it was waited for: nobody waits for it again. */
   givenUp?: number
@@ -43,7 +45,7 @@ export function createNewcomerWatch(
   { distributePrivacyGroupKey }: PrivacyKeys,
   { maybeSendPrivacyKeyReq }: ReturnType<typeof createPrivacyRequests>,
 ) {
-  const lookOnce = pendingGroupWork<string, void>()
+  const lookOnce = pendingGroupWork<Watch, void>()
   const watches = new Map<string, Watch>()
 
   const newestPlace = async ({ did }: DeviceSession, groupId: string, kind: GroupKind) => {
@@ -124,7 +126,7 @@ export function createNewcomerWatch(
     while (ports.sameAccount(self) && waited() < PATIENCE_MS) {
       try {
         missing = await follow(self, groupId)
-        watch.isSilent = false
+        watch.answers++
         if (missing === undefined || missing === watch.givenUp) return
       } catch {
         // Nobody knows whether a key is missing.
@@ -149,24 +151,25 @@ export function createNewcomerWatch(
       const self = ports.session()
       if (!self) return
       const place = `${didKey(self.did)}/${groupId}`
-      const watch = watches.get(place) ?? { isSilent: false }
+      const watch = watches.get(place) ?? { answers: 0, isSilent: false }
       watches.set(place, watch)
       const now = ports.serverTimeNow()
-      const { askedAt, isSilent: wasSilent } = watch
+      const { answers, askedAt, isSilent } = watch
       if (askedAt !== undefined && Math.abs(now - askedAt) < ANSWER_HOLDS_MS) return
 
-      watch.isSilent = true
-      const end = lookOnce(place, () => look(self, groupId, kind, watch))
-      const hasEnded = await settledWithin(wasSilent ? LITTLE_PATIENCE_MS : PATIENCE_MS, end)
+      const end = lookOnce(watch, () => look(self, groupId, kind, watch))
+      const hasEnded = await settledWithin(isSilent ? LITTLE_PATIENCE_MS : PATIENCE_MS, end)
+      const hasAnswered = watch.answers > answers
       // It answers again, and a key is on its way.
-      if (wasSilent && !hasEnded && !watch.isSilent) await settledWithin(PATIENCE_MS, end)
+      if (isSilent && !hasEnded && hasAnswered) await settledWithin(PATIENCE_MS, end)
+      watch.isSilent = !hasAnswered
       watch.askedAt = now
     },
 
     /** Somebody may have joined unheard: this group, or any. */
     forgetNewcomers(groupId = ''): void {
       for (const [place, { isSilent }] of watches) {
-        if (place.endsWith(groupId)) watches.set(place, { isSilent })
+        if (place.endsWith(groupId)) watches.set(place, { answers: 0, isSilent })
       }
     },
   }
