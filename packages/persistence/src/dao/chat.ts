@@ -9,6 +9,7 @@ import type { MessageOrder } from '@quorl/app-core/lib'
 import type { DbWrite, DesktopDatabase } from '../database/index.ts'
 import { decodeBody, encodeBody } from '../migrations/index.ts'
 import {
+  allMessages,
   type MessagePage,
   messagesUnder,
   newestPage,
@@ -57,7 +58,8 @@ const NOTE_DELETED_CALLS = `
   SELECT id, 'deleted', ts FROM message WHERE id GLOB 'call:*'`
 
 const NOTE_DELETED = `
-  INSERT OR REPLACE INTO sync_cursor (scope, cursor, updated_at) VALUES (?, 'deleted', 0)`
+  INSERT OR REPLACE INTO sync_cursor (scope, cursor, updated_at)
+  SELECT value, 'deleted', 0 FROM json_each(?)`
 
 export interface RecentFile {
   msgId: string
@@ -280,7 +282,7 @@ export function createChatDao(ports: ChatDaoPorts) {
     async deleteMessage(db: DesktopDatabase, id: string, name?: string) {
       await dbWrite(async () => {
         if (id.startsWith('call:')) await db.runAsync(`${NOTE_DELETED_CALLS} AND id = ?`, id)
-        if (name) await db.runAsync(NOTE_DELETED, name)
+        if (name) await db.runAsync(NOTE_DELETED, JSON.stringify([name]))
         await db.runAsync('DELETE FROM message WHERE id = ?', id)
       })
     },
@@ -293,18 +295,26 @@ export function createChatDao(ports: ChatDaoPorts) {
       }),
 
     /**
-     * With what waits to leave it, and the names by which its messages are known where they come again.
+     * With what waits to leave it. Answers the names by which its messages are known where they come
+     * again: the given ones, and those of the messages that only the database has.
      */
-    async deleteConversation(db: DesktopDatabase, convId: string, names: readonly string[] = []) {
-      await dbWrite(() =>
-        db.withTransactionAsync(async () => {
+    deleteConversation: (
+      db: DesktopDatabase,
+      convId: string,
+      given: readonly string[],
+      nameOf: (message: ChatMessage) => string,
+    ): Promise<ReadonlySet<string>> =>
+      dbWrite(async () => {
+        const names = new Set(given)
+        for (const message of await allMessages(db, convId)) names.add(nameOf(message))
+        await db.withTransactionAsync(async () => {
           await db.runAsync(`${NOTE_DELETED_CALLS} AND conv_id = ?`, convId)
-          for (const name of names) await db.runAsync(NOTE_DELETED, name)
+          await db.runAsync(NOTE_DELETED, JSON.stringify([...names]))
           await db.runAsync('DELETE FROM outbox WHERE conv_id = ?', convId)
           await db.runAsync('DELETE FROM conversation WHERE id = ?', convId)
-        }),
-      )
-    },
+        })
+        return names
+      }),
 
     /** The local files of which messages still have to be made. */
     pendingMediaUris: (db: DesktopDatabase): Promise<string[]> =>

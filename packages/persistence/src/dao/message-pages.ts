@@ -79,6 +79,10 @@ export const pageBefore = async (
 ): Promise<MessagePage> =>
   pageOf(db, convId, await db.getAllAsync<MessageRow>(OLDER, convId, cursor.l, ...valuesOf(cursor)))
 
+/** In no order. */
+export const allMessages = async (db: DesktopDatabase, convId: string): Promise<ChatMessage[]> =>
+  (await db.getAllAsync<MessageRow>(OF_CONVERSATION, convId)).map(rowToMessage)
+
 /** What others wrote after the watermark and is not in the page. */
 export async function unreadBeside(
   db: DesktopDatabase,

@@ -23,6 +23,7 @@ async function chat(installation = temporaryInstallation()) {
   return {
     ...timeline,
     state,
+    storage,
     chats,
     accounts,
     prefs,
@@ -95,6 +96,24 @@ describe('a deleted conversation', () => {
     const next = await chat(alice.installation)
     expect(next.state.snapshot()).toMatchObject([{ messages: [{ text: 'text 3' }] }])
     expect(next.rows()).toHaveLength(1)
+  })
+
+  it('is known where it comes again, also what is not loaded, and holds up no pull', async () => {
+    const before = await chat()
+    for (let ts = 1; ts <= 40; ts++) before.receive(BOB, ts)
+    await before.leave()
+    const { removeConversation, setCatchUpBeforeDelete, convId, state, storage } = await chat(
+      before.installation,
+    )
+    let isWritten = false
+    setCatchUpBeforeDelete(async () => {
+      storage.persistMsg(convId, { id: `${BOB}:41`, fromMe: false, text: 'text 41', ts: 41 })
+      isWritten = await storage.flushWrites()
+    })
+    removeConversation(convId)
+    await vi.waitFor(() => expect(state.snapshot()).toEqual([]))
+    const isKnown = await storage.wasDeleted({ id: `${BOB}:1`, text: 'text 1' })
+    expect({ isWritten, isKnown }).toEqual({ isWritten: true, isKnown: true })
   })
 
   it('leaves alone what is written while the store is silent', async () => {

@@ -14,8 +14,13 @@ export type CatchUp = (conversation: Conversation) => Promise<void>
 export interface RemovalPorts<Db> {
   persistable(): Db | null
   conversationHasMessages(db: Db, convId: string): Promise<boolean>
-  /** None of the named messages is shown again, however often it comes. */
-  deleteConversation(db: Db, convId: string, names: readonly string[]): Promise<void>
+  /** None of its messages is shown again, however often it comes. */
+  deleteConversation(
+    db: Db,
+    convId: string,
+    rows: readonly ChatMessage[],
+    nameOf: (row: ChatMessage) => string,
+  ): Promise<void>
   discardMediaSources(
     convId: string,
     rows: readonly ChatMessage[],
@@ -42,7 +47,7 @@ export function createRemoval<Db>(state: MessageState, ports: RemovalPorts<Db>) 
   async function deleteStored(db: Db | null, { id, messages }: Conversation): Promise<void> {
     if (db === null) return
     try {
-      await deleteConversation(db, id, messages.map(nameOfMessage))
+      await deleteConversation(db, id, messages, nameOfMessage)
     } catch (error) {
       console.warn('[chat] 写库失败:', messageOf(error))
     }

@@ -19,8 +19,13 @@ export interface MessageStoragePorts<Db> {
   /** Both at once: the row comes, and the one under its earlier id goes. False as above. */
   renameMessage(db: Db, convId: string, earlierId: string, row: ChatMessage): Promise<boolean>
   deleteMessage(db: Db, rowId: string, name?: string): Promise<void>
-  /** Its messages have these names. */
-  deleteConversation(db: Db, convId: string, names: readonly string[]): Promise<void>
+  /** Answers the names of all its messages, of which these are known already. */
+  deleteConversation(
+    db: Db,
+    convId: string,
+    names: readonly string[],
+    nameOf: (row: ChatMessage) => string,
+  ): Promise<ReadonlySet<string>>
   /** The names under which messages were deleted. */
   deletedMessages(db: Db): Promise<readonly string[]>
   /** Reads, changes and writes in one step. Answers the ids of the rows that changed. */
@@ -188,6 +193,12 @@ export function createMessageStorage<Db>(state: MessageState, ports: MessageStor
     return names
   }
 
+  function noteDeleted(names: Iterable<string>): void {
+    readDeletedNames().then((known) => {
+      for (const name of names) known.add(name)
+    }, logWriteFailure)
+  }
+
   async function load(did: string, isCurrent: () => boolean): Promise<void> {
     const db = await ports.openAccountDb(did)
     if (!isCurrent()) return
@@ -285,15 +296,21 @@ export function createMessageStorage<Db>(state: MessageState, ports: MessageStor
       background.start(`row ${rowId}`, async () => {
         if (ports.getAccountDb() === db) await ports.deleteMessage(db, rowId, name)
       })
-      if (name) readDeletedNames().then((names) => names.add(name), logWriteFailure)
+      if (name) noteDeleted([name])
     },
 
-    /** Nor is what was in a conversation shown again. */
-    async deleteConversation(db: Db, convId: string, names: readonly string[]): Promise<void> {
-      readDeletedNames().then((known) => {
-        for (const name of names) known.add(name)
-      }, logWriteFailure)
-      await ports.deleteConversation(db, convId, names)
+    /** Nor is what was in a conversation shown again: these rows, and those that are not loaded. */
+    async deleteConversation(
+      db: Db,
+      convId: string,
+      rows: readonly ChatMessage[],
+      nameOf: (row: ChatMessage) => string,
+    ): Promise<void> {
+      const loaded = rows.map(nameOf)
+      noteDeleted(loaded)
+      // What comes before the conversation has left the list writes it anew.
+      stored.delete(convId)
+      noteDeleted(await ports.deleteConversation(db, convId, loaded, nameOf))
     },
 
     async wasDeleted(row: Pick<ChatMessage, 'id' | 'text' | 'nonce'>): Promise<boolean> {
