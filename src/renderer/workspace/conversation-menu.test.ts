@@ -111,3 +111,16 @@ it('offers nothing while the list loads anew', async () => {
   await row('李雷').click({ button: 'right' })
   expect(await menu.count()).toBe(0)
 })
+
+it('says that the disk is full, and offers what can be done all the same', async () => {
+  const { page, row, choose, asked } = await open()
+  await page.evaluate(async () => {
+    const { query } = program.conversations
+    const answer = await query.getSnapshot()
+    if (answer.ok) query.publish({ ...answer.value.data, isDiskFull: true })
+  })
+  await page.getByText('存储空间不足，请清理后重试').waitFor()
+  await row('韩梅梅').click({ button: 'right' })
+  await choose('取消置顶')
+  expect(await asked()).toEqual(['1', 'set-pinned', false])
+})
