@@ -198,8 +198,13 @@ it.each(KINDS)(
     const [{ desk: first }, { desk: second }] = [await signedIn(net), await signedIn(net)]
     const alice = await found(first, kind)
     const bob = await join(alice, second, kind)
+    const account = first.data().accountDid
+    const unheard = net.faults.on({ deliver: true, group: bob.groupId, account }, 'drop')
+    net.faults.on({ push: true, group: bob.groupId, times: 1 }, 'cut-after-applying')
     alice.write('from Alice')
     await bob.shows('from Alice')
+    await eventually(() => expect(alice.rows().at(-1)?.status).toBe('sent')) // the second time
+    unheard.lift()
     bob.write('from Bob')
     await alice.shows('from Alice', 'from Bob')
     await eventually(() => expect(bob.rows().at(-1)?.status).toBe('sent'))

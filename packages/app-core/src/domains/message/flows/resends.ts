@@ -53,7 +53,11 @@ export function createMessageResends(state: MessageState, ports: DeliveryPorts) 
     if (rows.length === 0) return
     for (const { id, fromMe } of rows) if (fromMe) outbox.done(id)
     dropRows(state, convId, new Set(rowIds))
-    for (const row of rows) deleteMessage(row.id, nameOfMessage(row))
+    for (const row of rows) {
+      // One that was sent twice comes again under its number, with another nonce.
+      if (row.nonce) deleteMessage(row.id, nameOfMessage({ ...row, nonce: undefined }))
+      deleteMessage(row.id, nameOfMessage(row))
+    }
     state.persistConversation(convId)
   }
 
