@@ -32,5 +32,12 @@ export const createThreadParts = (files: ChatFiles): ThreadParts => ({
     createChatAttachments(files),
     createChatMediaActions(files),
   ],
-  bodies: [undecryptableBody, callBody, contactBody, inviteBody, createMediaBody(files), textBody],
+  bodies: {
+    undecryptable: undecryptableBody,
+    call: callBody,
+    contact: contactBody,
+    invite: inviteBody,
+    media: createMediaBody(files),
+    words: textBody,
+  },
 })

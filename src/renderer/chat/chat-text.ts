@@ -16,13 +16,13 @@ export const { formatBubbleTime, formatDaySeparator, formatEditedNote, sameDay }
 export const placeholderOf = ({ kind }: MessageBody): string =>
   t(kind === 'undecryptable' ? '无法解密' : '暂不支持')
 
-const KINDS: Partial<Record<MessageBody['kind'], TextKey>> = {
+const KINDS = {
   image: '图片',
   video: '视频',
   album: '相册',
   voice: '语音',
   call: '通话',
-}
+} as const satisfies Record<string, TextKey>
 
 /** What a message says, or what it is, for those who don't see it. */
 export function wordsOf(body: MessageBody): string {
@@ -30,6 +30,6 @@ export function wordsOf(body: MessageBody): string {
   if ('caption' in body && body.caption) return body.caption
   if (body.kind === 'file') return formatFileNameForDisplay(body.asset.name)
   if (body.kind === 'contact' || body.kind === 'group-invite') return body.name
-  const kind = KINDS[body.kind]
-  return kind ? t(kind) : placeholderOf(body)
+  if (body.kind === 'undecryptable' || body.kind === 'unsupported') return placeholderOf(body)
+  return t(KINDS[body.kind])
 }

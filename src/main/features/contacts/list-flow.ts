@@ -87,6 +87,9 @@ export function createList(options: ContactListOptions): FormFlow<ContactListCom
         await preferences.setString(SORT_KEY, command.sort)
         sort = command.sort
         publish()
+        break
+      default:
+        command satisfies never
     }
   }
 

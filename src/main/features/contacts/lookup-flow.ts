@@ -121,6 +121,8 @@ export function createContactLookup(options: ContactLookupOptions): ContactLooku
             return lookUp(state.query, requestId)
           case 'select-result':
             return select(requestId, command.resultId)
+          default:
+            command satisfies never
         }
       }),
 

@@ -177,6 +177,9 @@ export function createMyProfileFlow(options: MyProfileFlowOptions): MyProfileFlo
         if (cards.view().status === 'closed') throw new DesktopSessionError('ERR_INVALID_STATE')
         cards.close()
         changed()
+        break
+      default:
+        command satisfies never
     }
   }
 

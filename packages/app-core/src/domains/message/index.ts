@@ -83,6 +83,7 @@ export {
   parseReply,
   type Quote,
   singleMediaRef,
+  type TextContent,
   THUMBNAIL_MAX_BYTES,
   VIDEO_MAX_BYTES,
 } from './frames/index.ts'

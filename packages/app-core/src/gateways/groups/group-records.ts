@@ -74,9 +74,9 @@ export function createGroupRecords(store: StorePorts) {
     },
 
     async updateGroup(
-      about: GroupAboutUpdate & { readonly confirmJoin?: boolean },
+      about: GroupAboutUpdate & { readonly confirmJoin: boolean },
     ): Promise<{ ok: true }> {
-      const { groupId, name, avatarUrl, confirmJoin = false } = about
+      const { groupId, name, avatarUrl, confirmJoin } = about
       const { base, wireId, prove } = await at(groupId)
       await store.postStore('group.update', base, '/v1/groups/update', {
         groupId: wireId,

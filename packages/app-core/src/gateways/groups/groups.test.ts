@@ -51,6 +51,13 @@ it.each<[string, Call, JsonRecord, unknown]>([
   expect(await call(gatewaysOver(scriptedStore(reply).store))).toEqual(result)
 })
 
+const NOTHING = {
+  avatarUrl: undefined,
+  descriptionEnc: undefined,
+  announcementEnc: undefined,
+  metaVersion: undefined,
+}
+
 it.each<[string, Call, JsonRecord]>([
   [
     'a mute of everyone',
@@ -70,7 +77,8 @@ it.each<[string, Call, JsonRecord]>([
   ],
   [
     'a privacy group without a picture',
-    ({ updatePrivacyGroup }) => updatePrivacyGroup({ groupId: GROUP, name: 'Ants' }, gk),
+    ({ updatePrivacyGroup }) =>
+      updatePrivacyGroup({ ...NOTHING, groupId: GROUP, name: 'Ants' }, gk),
     { groupId: b64(GROUP), name: 'Ants', avatarUrl: '' },
   ],
   [

@@ -41,7 +41,7 @@ it('signs what the owner and the members of a group ask for', PATIENT, async () 
     'type name memberCap avatarUrl initialMembers',
   )
   await check(
-    owner.updateGroup({ ...about, ...sealed }),
+    owner.updateGroup({ ...about, ...sealed, confirmJoin: false }),
     done,
     'name avatarUrl descriptionEnc announcementEnc metaVersion',
   )

@@ -39,15 +39,15 @@ export const aboutFromWire = (group: JsonRecord): GroupAbout => ({
   metaVersion: asNumber(group.metaVersion),
 })
 
-/** A write replaces all of it: what is left out is gone afterwards. */
+/** A write replaces all of it, so each field has to be named: without a value, it is gone. */
 export interface GroupAboutUpdate {
   readonly groupId: string
-  readonly name?: string
-  readonly avatarUrl?: string
-  readonly descriptionEnc?: string
-  readonly announcementEnc?: string
+  readonly name: string | undefined
+  readonly avatarUrl: string | undefined
+  readonly descriptionEnc: string | undefined
+  readonly announcementEnc: string | undefined
   /** One more than the present one. */
-  readonly metaVersion?: number
+  readonly metaVersion: number | undefined
 }
 
 export const sealedAboutToWire = (about: GroupAboutUpdate): JsonRecord => ({

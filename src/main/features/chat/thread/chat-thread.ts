@@ -185,7 +185,7 @@ export function openThread<Snapshot, Command extends { readonly action: string }
   readConversation()
   const views = createMessageViews(
     kind,
-    parts.bodies.map((create) => create(thread)),
+    Object.values(parts.bodies).map((create) => create(thread)),
     formerIds,
   )
   closers.add(views.close)

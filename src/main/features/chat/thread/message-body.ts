@@ -1,4 +1,4 @@
-import type { ChatMessage } from '@quorl/app-core/domains/message'
+import type { ChatMessage, TextContent } from '@quorl/app-core/domains/message'
 import type { ChatMessageView } from '../../../../bridge/chat/index.ts'
 import type { MessageContent } from './message-content.ts'
 import type { ThreadPorts } from './thread-feature.ts'
@@ -16,6 +16,17 @@ export type ProjectBody = (row: ChatMessage, content: MessageContent) => BodyVie
 
 /** Runs when the thread opens. */
 export type CreateMessageBody = (thread: ThreadPorts) => ProjectBody
+
+/**
+ * Complete: a new kind of text needs its line before the program can be built. They are tried in
+ * their order, and a message that none of them takes is "unsupported".
+ */
+export type ThreadBodies = {
+  readonly [Kind in
+    | 'undecryptable'
+    | 'call'
+    | Exclude<TextContent['kind'], 'unknown'>]: CreateMessageBody
+}
 
 export const undecryptableBody: CreateMessageBody =
   () =>

@@ -20,7 +20,7 @@ const row = (more: Partial<ChatMessage> = {}): ChatMessage => ({
 /** All that they ask the thread for. */
 const thread = { data: {}, readConversation: () => ({ conversation: {} }) } as ThreadPorts
 const { bodies: parts } = createThreadParts({} as ChatFiles)
-const bodies = parts.map((create) => create(thread))
+const bodies = Object.values(parts).map((create) => create(thread))
 
 const viewOf = (more: Partial<ChatMessage>) =>
   projectChatMessage(row(more), bodies, () => undefined).view

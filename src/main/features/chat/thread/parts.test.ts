@@ -36,7 +36,7 @@ async function openWith({ features = [], body, kind }: Additions) {
     window: { id: 1, controller: createProductWindow(shown, 'linux', () => 'minimize') },
     parts: {
       features: [...features, ...parts.features.filter((own) => own !== createForwarding)],
-      bodies: body ? [body, ...parts.bodies] : parts.bodies,
+      bodies: body ? { ...parts.bodies, contact: body } : parts.bodies,
     },
     assertCurrent: () => desk.owner.assertSession(scope.session),
     copyText: async () => {},

@@ -251,6 +251,9 @@ export function createGroupCreateFlow(options: GroupCreateResources): FormFlow<G
         assert(hasMembers, 'ERR_GROUP_MEMBERS_REQUIRED')
         assert(avatars.resolve(draft.avatar) !== undefined, 'ERR_FILE_GRANT')
         void create(requestId)
+        break
+      default:
+        command satisfies never
     }
   }
 

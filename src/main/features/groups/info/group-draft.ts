@@ -49,11 +49,15 @@ function pictureOf({ avatar }: GroupInfoDraft, uploaded?: string): string | unde
 }
 
 /** What is to be saved. */
-export function fieldsOf({ draft, pendingFields }: OpenEditor, uploaded?: string): GroupInfoFields {
+export function fieldsOf(
+  { draft, pendingFields }: OpenEditor,
+  uploaded?: string,
+): { readonly [Field in GroupInfoField]: GroupInfoFields[Field] } {
+  const isPending = (field: GroupInfoField) => pendingFields.includes(field)
+  const approval = draft.kind === 'group' ? draft.confirmJoin : undefined
   return {
-    ...(pendingFields.includes('name') && { name: draft.name.trim() }),
-    ...(pendingFields.includes('avatar') && { avatar: pictureOf(draft, uploaded) }),
-    ...(pendingFields.includes('confirmJoin') &&
-      draft.kind === 'group' && { confirmJoin: draft.confirmJoin }),
+    name: isPending('name') ? draft.name.trim() : undefined,
+    avatar: isPending('avatar') ? pictureOf(draft, uploaded) : undefined,
+    confirmJoin: isPending('confirmJoin') ? approval : undefined,
   }
 }

@@ -41,13 +41,16 @@ const confirmJoinOf = (meta: Meta): boolean => isNormal(meta) && meta.confirmJoi
 
 /** Whether the record has all that was to be changed. */
 function matches(meta: Meta, fields: GroupInfoFields): boolean {
-  const { name, announcementEnc, avatar, confirmJoin } = fields
-  return (
-    (name === undefined || name === meta.name) &&
-    (announcementEnc === undefined || announcementEnc === (meta.announcementEnc ?? '')) &&
-    (avatar === undefined || avatar === (meta.avatarRef ?? '')) &&
-    (confirmJoin === undefined || (isNormal(meta) && confirmJoin === confirmJoinOf(meta)))
-  )
+  const present: Required<GroupInfoFields> = {
+    name: meta.name,
+    avatar: meta.avatarRef ?? '',
+    confirmJoin: confirmJoinOf(meta),
+    announcementEnc: meta.announcementEnc ?? '',
+  }
+  return Object.entries(present).every(([field, value]) => {
+    const wanted = fields[field as keyof GroupInfoFields]
+    return wanted === undefined || wanted === value
+  })
 }
 
 function checkedName(written: string): string {
@@ -221,14 +224,15 @@ export function createGroupInfoData(
         return { ok: true }
       }
 
-      const { name, avatar, confirmJoin, announcementEnc } = fields
-      const patch = { name, avatarRef: avatar, announcementEnc }
+      const { avatar, ...others } = fields
+      const { name, confirmJoin } = others
+      const patch = { ...others, avatarRef: avatar }
       const isChanged = !matches(before, fields)
       if (isChanged && isNormal(before)) {
         await services.editNormal({
           getGroup: async () => before,
           updateGroup: (about) => write(() => store.updateGroup(about)),
-        })(groupId, { ...patch, confirmJoin })
+        })(groupId, patch)
         const isNewPicture = avatar !== undefined && avatar !== (before.avatarRef ?? '')
         if (isNewPicture) tellGroup(groupId, '群主更新了群头像')
       } else if (isChanged) {

@@ -221,7 +221,10 @@ export function createGroupInfoFlow(
         const before = draft.avatar?.kind === 'local' && draft.avatar.grant
         if (before && !(avatar.kind === 'local' && avatar.grant === before)) releasePicture(editor)
         change({ editor: editedBy(editor, { ...draft, avatar }, 'avatar', true) })
+        return
       }
+      default:
+        command satisfies never
     }
   }
 

@@ -377,6 +377,9 @@ export function createGroupInviteFlow(options: GroupInviteResources): GroupInvit
       case 'close-forward':
         cards.close()
         show({ forward: CLOSED })
+        return
+      default:
+        command satisfies never
     }
   }
 
