@@ -144,17 +144,20 @@ export function createModel() {
 
   /**
    * A mark means all that a device has written up to the last one that somebody has: in a group, and
-   * elsewhere for a file that was sent again. Only those who have come later mark what they lack.
+   * elsewhere for a file that was sent again. Only those who have come later, or did not hear its writer
+   * then, mark what they lack.
    */
   function wasSeen(row: ChatMessage): boolean {
     const number = numberOf(row)
-    const { by, chat, hadBy, seenBy } = written[number]
+    const { by, chat, hadBy, seenBy, isVain } = written[number]
     const later = written.filter(
       (other, at) => at > number && other.by === by && other.chat === chat,
     )
     const isCovered = !chat.includes(' ') || isMediaPayload(row.text)
     const readers = isCovered ? later.flatMap((other) => [...other.seenBy]) : []
-    return seenBy.size > 0 || readers.some((did) => hadBy.has(did) || !isSteady(chat, did))
+    return (
+      seenBy.size > 0 || readers.some((did) => isVain || hadBy.has(did) || !isSteady(chat, did))
+    )
   }
 
   /**

@@ -21,8 +21,8 @@ const SEEDS = QUORL_SEED
   : CHOSEN
 
 const STEPS = 100
-/** No text that failed waits longer before its next attempt. */
-const OUTBOX_PAUSE_MS = 300_000
+/** No text that failed, and no first question for a key, waits longer before it is repeated. */
+const PAUSE_MS = 300_000
 
 const PEOPLE = [
   ['👍', 'alice', 'laptop'],
@@ -81,6 +81,24 @@ async function catchUp(all: readonly Installation[]): Promise<void> {
   )
 }
 
+/**
+ * Until it holds. Whoever has asked for a key that died with the program of somebody else asks again
+ * only after a pause, which passes at once.
+ */
+const inTheEnd = (all: readonly Installation[], check: () => Promise<void>) =>
+  vi.waitFor(
+    async () => {
+      try {
+        await check()
+      } catch (error) {
+        skipTime(PAUSE_MS)
+        await catchUp(all)
+        throw error
+      }
+    },
+    { ...DEADLINE, interval: 500 },
+  )
+
 /** As after a power cut everywhere. */
 async function comeBack(all: readonly Installation[]): Promise<void> {
   await Promise.all(all.map((each) => each.comeBack()))
@@ -101,7 +119,7 @@ async function open(desk: Desk, peer: Installation, group?: string) {
 const settleDown = (all: readonly Installation[]) =>
   vi.waitFor(
     async () => {
-      skipTime(OUTBOX_PAUSE_MS)
+      skipTime(PAUSE_MS)
       await Promise.all(all.map((who) => running(who).core().messages.resumeOutbox()))
       expect(all.flatMap((who) => messagesOf(who, 'sending'))).toEqual([])
     },
@@ -115,7 +133,7 @@ async function liftMutes({ state }: ServiceNetwork, all: readonly Installation[]
   const present = all.filter(({ did }) => members.get(did)?.status === 'MEMBER_STATUS_ACTIVE')
 
   const maySpeak = (isAllowed: (did: string) => boolean) =>
-    eventually(async () => {
+    inTheEnd(present, async () => {
       const views = present.map((who) => memberOf(running(who), groupId))
       await Promise.all(views.map(({ refresh }) => refresh()))
       expect(views.map(({ permission }) => permission().allowed)).toEqual(
@@ -231,7 +249,7 @@ it.each(SEEDS)('loses nothing on the random day %i', { timeout: 180_000 }, async
   }
 
   await (seed % 3 === 0 ? endQuietly() : endWithNews())
-  await eventually(async () =>
+  await inTheEnd(all, async () =>
     expect((await Promise.all(all.map(model.faultsOf))).flat()).toEqual([]),
   )
 })
