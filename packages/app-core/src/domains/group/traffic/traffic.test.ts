@@ -64,6 +64,8 @@ describe.each(KINDS)('in a $kind group', ({ make, say, edit, react, read }) => {
     const sending = vi.spyOn(alice.transport(), 'publish')
     for (const change of ['add', 'remove', 'add', 'remove'] as const) {
       await react(alice, groupId, `${deviceHex}:${seq}`, '👍', change)
+      const madeAt = Date.now() // nobody changes their mind within a millisecond
+      await vi.waitUntil(() => Date.now() > madeAt, { interval: 1 })
     }
     await quiet()
     const [topic, added] = sending.mock.calls[2]
