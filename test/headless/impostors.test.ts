@@ -165,8 +165,9 @@ describe('a device that the store lists as revoked', () => {
     carol.publish(carol.lineTo(victim).seal('for Bob'))
     await settled(net, victim, bob)
 
+    // Other people's texts do not wait for hers, which takes a question to the store.
     const chat = await chatWith(bob.desk, carol.did)
-    expect(await chat.texts()).toEqual(['for Bob'])
+    await eventually(async () => expect(await chat.texts()).toEqual(['for Bob']))
   })
 })
 
