@@ -249,13 +249,19 @@ it('has a member answer for an owner who is away, also where the clock was ahead
   await vi.waitFor(() => expect(carol.keysOf(groupId)).resolves.not.toEqual({}), 30_000)
 })
 
-it('only reads with a newer key that a member gives', async () => {
+/** Alice's group, with Bob and Carol in it, and the keys given out. */
+async function allInOneGroup() {
   const { start, quiet } = await groupPeople()
   const [alice, bob, carol] = [start(), start(), start()]
   const { groupId, ownerGk, join } = await makeGroup(alice)
   for (const device of [bob, carol]) await join(device)
   await sync(alice, groupId)
   await quiet()
+  return { alice, bob, carol, groupId, ownerGk, quiet }
+}
+
+it('only reads with a newer key that a member gives', async () => {
+  const { alice, bob, carol, groupId, ownerGk } = await allInOneGroup()
   const before = await carol.keysOf(groupId)
   // She was away for longer than the store keeps what the owner has sealed to her.
   const { updatedEpoch: epoch } = await alice.rekeyPrivacyGroup(groupId, 3, ownerGk)
@@ -280,12 +286,7 @@ it('keeps its keys from whoever makes a normal group of the same id', async () =
 })
 
 it("takes the owner's key in place of what a member made of it", async () => {
-  const { start, quiet } = await groupPeople()
-  const [alice, bob, carol] = [start(), start(), start()]
-  const { groupId, ownerGk, join } = await makeGroup(alice)
-  for (const device of [bob, carol]) await join(device)
-  await sync(alice, groupId)
-  await quiet()
+  const { alice, carol, groupId, ownerGk, quiet } = await allInOneGroup()
   const { updatedEpoch: epoch } = await alice.rekeyPrivacyGroup(groupId, 3, ownerGk)
   await carol.putGroupKey(carol.did, groupId, epoch, newGroupKey())
   await alice.putGroupKey(alice.did, groupId, epoch, newGroupKey())

@@ -112,12 +112,19 @@ it('refuses links that name a false owner, and those into a group of the other k
   expect(await bob.readGkState(bob.did, groupId)).toBe('absent')
 })
 
-it('leaves on all devices, but not a membership that came later', async () => {
-  const { net, start, bob, groupId, link } = await quietGroup()
+/** A group that Bob has joined, as two of his devices know it. */
+async function joinedOnTwoDevices() {
+  const group = await quietGroup()
+  const { start, bob, link } = group
   await bob.privacy.joinPrivacyByInvite(bob.did, link)
   const other = start(bob.account)
   await other.shareAccountKey()
   await other.restoreAll()
+  return { ...group, other }
+}
+
+it('leaves on all devices, but not a membership that came later', async () => {
+  const { net, bob, other, groupId, link } = await joinedOnTwoDevices()
   const gk = await bob.loadGk(bob.did, groupId)
   if (!gk) throw new Error('no identity')
   const admission = privacyAdmissionId(gk)
@@ -137,11 +144,7 @@ it('leaves on all devices, but not a membership that came later', async () => {
 it.each(['noticed', 'not yet noticed'])(
   'leaves on a device too that has heard of none but the first stay, whose end it has %s',
   async (notice) => {
-    const { start, alice, bob, groupId, link } = await quietGroup()
-    await bob.privacy.joinPrivacyByInvite(bob.did, link)
-    const other = start(bob.account)
-    await other.shareAccountKey()
-    await other.restoreAll()
+    const { alice, bob, other, groupId, link } = await joinedOnTwoDevices()
     const owner = await alice.loadGk(alice.did, groupId)
     const first = await bob.loadGk(bob.did, groupId)
     if (!owner || !first) throw new Error('no identity')
