@@ -172,6 +172,7 @@ onDesktop('stays minimised where that is what closing it does', async (desktop) 
 
   await desktop.sh('wmctrl -x -c quorl-desktop')
   await eventually(async () => expect(await heard()).toContain('minimize'))
+  await desktop.sh('wmctrl -x -a quorl-desktop') // as the engine does by itself, when it is late
   await wait(ENGINE_MS)
   expect(await heard()).toEqual(['focus', 'minimize'])
 })

@@ -37,6 +37,8 @@ export class ProgramWindow extends EventEmitter<WindowEvents> implements ShellWi
   #lastCommand: Promise<unknown>
   #state = HIDDEN
   #comesForwardUntil = 0
+  /** Until it is minimised again, nothing that is told of it counts. */
+  #goesBack = false
 
   constructor(options: WindowOptions, { engine, adoptWindow, ...ports }: WindowPorts) {
     super()
@@ -99,6 +101,7 @@ export class ProgramWindow extends EventEmitter<WindowEvents> implements ShellWi
   }
   restore(): void {
     this.#comesForwardUntil = 0
+    this.#goesBack = false
     this.#act((native) => native.restore())
   }
   maximize(): void {
@@ -153,9 +156,11 @@ export class ProgramWindow extends EventEmitter<WindowEvents> implements ShellWi
     const comesForward = before.minimized && state.visible && !state.minimized
     if (comesForward && performance.now() < this.#comesForwardUntil) {
       this.#comesForwardUntil = 0
+      this.#goesBack = true
       this.minimize()
-      return
     }
+    this.#goesBack &&= comesForward
+    if (this.#goesBack) return
     this.#state = state
     for (const property of Object.keys(NOTICES) as (keyof WindowState)[]) {
       if (state[property] === before[property]) continue
