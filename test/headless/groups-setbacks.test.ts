@@ -30,6 +30,7 @@ const KINDS = ['group', 'privacy'] as const
 
 /** Once a text has left, its number and row are known; before that, only this process knows it. */
 const OF_TEXTS = /^(rows|chat\.(seq|cursor)|publish)/
+const OF_MEMBERSHIP = /^(rows|privgk)/
 
 it.each(KINDS)(
   'has each text of a group of the kind "%s" once, wherever a program dies',
@@ -71,6 +72,25 @@ it.each(KINDS)(
   },
   300_000,
 )
+
+it('reads a privacy group no longer once it has left, wherever its program dies', async () => {
+  const net = await openNetwork()
+  const [{ desk: first }, { desk: second }] = [await signedIn(net), await signedIn(net)]
+  const alice = await found(first, 'privacy')
+  await second.stop()
+  let program = await startDoomable(net, second, OF_MEMBERSHIP)
+
+  for (let writes = 0, hasDied = true; hasDied; writes++) {
+    const bob = await join(alice, program.desk, 'privacy')
+    const own = groupsOf(bob.desk).facts.mySignPub(bob.groupId) ?? ''
+    hasDied = await program.dieDuring(writes, managementOf(bob, 'privacy').leave)
+
+    program = await startDoomable(net, program.desk, OF_MEMBERSHIP)
+    const { members } = net.state.privacyGroups.get(bob.groupId) ?? {}
+    if (members?.get(own)?.status === 'MEMBER_STATUS_ACTIVE') continue // it died before it had asked
+    await eventually(() => expect(memberOf(program.desk, bob.groupId).membership()).toBe(undefined))
+  }
+})
 
 it.each(KINDS)(
   'catches up with a group of the kind "%s" after others came and went',

@@ -314,7 +314,11 @@ export function createAccountGroups(
         subscribeMyGroups: groups.subscribeMyGroups,
         refreshGroupSubs: traffic.refreshGroupSubs,
         recoverRestoredGroupKeys: keys.recoverRestoredGroupKeys,
-        reconcilePrivacyMembership: groupState.reconcilePrivacyMembership,
+        /** The engine starts while they are still read. */
+        async reconcilePrivacyMembership() {
+          await load()
+          await groupState.reconcilePrivacyMembership()
+        },
         pullGroup: traffic.pullGroup,
         pullGroups: traffic.pullGroups,
         mergeStoredGroupReaction: traffic.mergeStoredGroupReaction,

@@ -65,13 +65,13 @@ export function createGroupsStore<Db>({ repository, serverTimeNow }: GroupsStore
   let written = new WeakSet<object>()
   /** The roster that each list of the store became. */
   const rosterOfSource = new WeakMap<object, Roster>()
+  let lastWrite = Promise.resolve()
 
-  /** Nobody waits for a write. */
   function write(work: (db: Db) => Promise<void>, record?: object): void {
     const db = owner !== null && !isLoading ? repository.getAccountDb() : null
     if (db === null) return
     if (record) written.add(record)
-    work(db).catch((error) => {
+    lastWrite = work(db).catch((error) => {
       if (record) written.delete(record)
       warn(error)
     })
@@ -130,6 +130,8 @@ export function createGroupsStore<Db>({ repository, serverTimeNow }: GroupsStore
     getGroupMembers: (groupId: string): Roster => rosters.get(groupId) ?? NOBODY,
     hasGroupMembersSnapshot,
     isMyGroupsReady: (): boolean => owner !== null && !isLoading,
+    /** Once the database has what was changed until now. Never fails. */
+    whenWritten: (): Promise<void> => lastWrite,
 
     /** Never fails: what cannot be read counts as no groups. */
     async loadGroupsForDid(did: string): Promise<void> {

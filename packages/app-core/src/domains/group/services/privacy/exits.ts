@@ -22,6 +22,8 @@ export function createPrivacyExits(
     ports.removeMyGroup(groupId)
     removeGroupConversation(ports, groupId)
     ports.clearMySignPub(selfDid, groupId)
+    // Where the program dies before that, the next start finds out by the identity that it has left.
+    await ports.whenWritten()
     const steps: [string, () => Promise<unknown>][] = [
       ['gk', () => ports.clearGk(selfDid, groupId)],
       ['key ring', () => ports.clearGroupKeyRing(selfDid, groupId)],

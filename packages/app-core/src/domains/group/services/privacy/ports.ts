@@ -34,7 +34,7 @@ export interface PrivacyGroupPorts
       | 'privacyLeaves'
     >,
     Pick<GroupKeyring, 'putGroupKey' | 'clearGroupKeyRing'>,
-    Pick<GroupsStore, 'upsertMyGroup' | 'removeMyGroup' | 'setGroupDissolved'>,
+    Pick<GroupsStore, 'upsertMyGroup' | 'removeMyGroup' | 'setGroupDissolved' | 'whenWritten'>,
     Pick<ReturnType<typeof createGroupAvatars>, 'setGroupAvatarRef'>,
     Pick<AnnouncementReader, 'applyAnnouncement'>,
     Pick<AnnouncementState, 'clearAnnouncement'>,
