@@ -1,3 +1,4 @@
+import { messageStateOf } from '@quorl/app-core/api'
 import { PERMANENT_UNTIL } from '@quorl/app-core/domains/group'
 import { expect, it } from 'vitest'
 import {
@@ -72,6 +73,31 @@ it.each(KINDS)(
   },
   300_000,
 )
+
+it('has the chat of a group that let it in while it caught up with others, where it died then', async () => {
+  const net = await openNetwork()
+  const [{ desk: first }, { desk: second }] = [await signedIn(net), await signedIn(net)]
+  const alice = await found(first, 'group')
+  await second.stop()
+  const dying = await startDoomable(net, second, OF_MEMBERSHIP)
+  const { desk } = dying
+  const faults = ['/v1/messages', '/v1/groups/members/list'].map((path) =>
+    net.faults.on({ path, account: desk.data().accountDid }, 'cut'),
+  )
+  await dying.dieDuring(Number.POSITIVE_INFINITY, async (until) => {
+    messageStateOf(desk.core()).beginMergeBatch()
+    await managementOf(alice, 'group').add(desk.data().accountDid)
+    await until(() => expect(memberOf(desk, alice.groupId).membership()).toBeDefined())
+    await desk.data().messages.flushWrites()
+  })
+  for (const { lift } of faults) lift()
+
+  const bob = memberOf((await startDoomable(net, desk, OF_MEMBERSHIP)).desk, alice.groupId)
+  await bob.canWrite()
+  await eventually(() => expect(bob.name()).toBe(alice.name()))
+  alice.write('hello')
+  await bob.shows('hello')
+})
 
 it('reads a privacy group no longer once it has left, wherever its program dies', async () => {
   const net = await openNetwork()

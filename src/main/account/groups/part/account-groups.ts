@@ -175,9 +175,19 @@ export function createAccountGroups(
     inBackground,
   })
 
+  /** A program that dies as the account comes to a group may have stored the membership alone. */
+  function openMissingChats(): void {
+    for (const groupId of group.groups.getMyGroupIds()) {
+      if (isStopped || conversationKind(groupId)) continue
+      const kind = groups.facts.mySignPub(groupId) ? 'privacy' : 'group'
+      surroundings.addGroupConversation(groupId, '', kind)
+      refreshAfterNotices(groupId)
+    }
+  }
+
   let hydration: Promise<void> | undefined
   async function load(): Promise<void> {
-    hydration ??= groups.hydrate(accountDid)
+    hydration ??= groups.hydrate(accountDid).then(openMissingChats)
     const current = hydration
     try {
       await current
