@@ -270,6 +270,27 @@ it.each(KINDS)(
   },
 )
 
+it.each(KINDS)(
+  'keeps away what was deleted with the chat of a group of the kind "%s", and is sent once more',
+  async (kind) => {
+    const net = await openNetwork()
+    const [{ desk: first }, { desk: second }] = [await signedIn(net), await signedIn(net)]
+    const alice = await found(first, kind)
+    const bob = await join(alice, second, kind)
+    const account = first.data().accountDid
+    net.faults.on({ deliver: true, group: bob.groupId, account }, 'drop')
+    net.faults.on({ push: true, group: bob.groupId, times: 1 }, 'cut-after-applying')
+    alice.write('deleted')
+    await bob.shows('deleted')
+    const { removeConversation, snapshot } = second.core().messages
+    removeConversation(bob.conversation()?.id ?? '')
+    await eventually(() => expect(snapshot()).toEqual([]))
+    await eventually(() => expect(alice.rows().at(-1)?.status).toBe('sent'))
+    alice.write('stays')
+    await bob.shows('stays')
+  },
+)
+
 it.each([
   ['everybody', false, 0],
   ['one member', true, 0],

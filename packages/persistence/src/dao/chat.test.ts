@@ -273,7 +273,7 @@ it('deletes a conversation with its messages, and knows them where they come aga
   const db = await scene(chat('c1', { messages: [text('m1', 1), text('m2', 2)] }))
   await chats.deleteMessage(db, 'm1')
   expect(await chats.conversationHasMessages(db, 'c1')).toBe(true)
-  await chats.deleteConversation(db, 'c1', ['unwritten'], ({ text }) => `name of ${text}`)
+  await chats.deleteConversation(db, 'c1', ['unwritten'], ({ text }) => [`name of ${text}`])
   expect(await chats.conversationHasMessages(db, 'c1')).toBe(false)
   expect(await chats.deletedMessages(db)).toEqual(['unwritten', 'name of m2'])
 })

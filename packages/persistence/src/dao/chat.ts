@@ -302,11 +302,13 @@ export function createChatDao(ports: ChatDaoPorts) {
       db: DesktopDatabase,
       convId: string,
       given: readonly string[],
-      nameOf: (message: ChatMessage) => string,
+      namesOf: (message: ChatMessage) => readonly string[],
     ): Promise<ReadonlySet<string>> =>
       dbWrite(async () => {
         const names = new Set(given)
-        for (const message of await allMessages(db, convId)) names.add(nameOf(message))
+        for (const message of await allMessages(db, convId)) {
+          for (const name of namesOf(message)) names.add(name)
+        }
         await db.withTransactionAsync(async () => {
           await db.runAsync(`${NOTE_DELETED_CALLS} AND conv_id = ?`, convId)
           await db.runAsync(NOTE_DELETED, JSON.stringify([...names]))

@@ -33,7 +33,7 @@ export {
   type MessageResends,
   type MessageRoute,
   type MutationPorts,
-  nameOfMessage,
+  namesOfMessage,
   type OutgoingMessages,
   type OutgoingPorts,
   type PrivacyReadSender,

@@ -5,7 +5,7 @@ import {
   conversationOf,
   conversationOfGroup,
   type MessageState,
-  nameOfMessage,
+  namesOfMessage,
 } from '../../message/index.ts'
 
 /** Brings the account's pull cursor past the newest message, so that no deleted one comes back. */
@@ -19,7 +19,7 @@ export interface RemovalPorts<Db> {
     db: Db,
     convId: string,
     rows: readonly ChatMessage[],
-    nameOf: (row: ChatMessage) => string,
+    namesOf: (row: ChatMessage) => readonly string[],
   ): Promise<void>
   discardMediaSources(
     convId: string,
@@ -47,7 +47,7 @@ export function createRemoval<Db>(state: MessageState, ports: RemovalPorts<Db>) 
   async function deleteStored(db: Db | null, { id, messages }: Conversation): Promise<void> {
     if (db === null) return
     try {
-      await deleteConversation(db, id, messages, nameOfMessage)
+      await deleteConversation(db, id, messages, namesOfMessage)
     } catch (error) {
       console.warn('[chat] 写库失败:', messageOf(error))
     }

@@ -61,4 +61,4 @@ export {
   type ReceiptApplication,
   type ReceiptApplicationPorts,
 } from './receipts.ts'
-export { createMessageResends, type MessageResends, nameOfMessage } from './resends.ts'
+export { createMessageResends, type MessageResends, namesOfMessage } from './resends.ts'

@@ -20,14 +20,20 @@ function lacksContent(row: ChatMessage | undefined): boolean {
   return !frame || !mediaFrameReady(frame)
 }
 
-/** By which a message is known where it comes again. On its way, it has its number already. */
-export function nameOfMessage(row: ChatMessage): string {
-  const { id, sentDev, sentSeq, nonce } = row
-  if (nonce) return nonce
+/** On its way, a message has its number already. */
+function numberedName(row: ChatMessage): string {
+  const { id, sentDev, sentSeq } = row
   const isConfirmedId = anchorFromLocalId(anchorOfRowId(id)) !== null
   if (isConfirmedId || !sentDev || sentSeq === undefined) return suffixedRowId(row)
   return suffixedRowId({ ...row, id: `${sentDev}:${sentSeq}` })
 }
+
+/**
+ * By which a message is known where it comes again. One that was sent twice does so under its number,
+ * with another nonce.
+ */
+export const namesOfMessage = (row: ChatMessage): readonly string[] =>
+  row.nonce ? [numberedName(row), row.nonce] : [numberedName(row)]
 
 export type MessageResends = ReturnType<typeof createMessageResends>
 
@@ -54,9 +60,7 @@ export function createMessageResends(state: MessageState, ports: DeliveryPorts) 
     for (const { id, fromMe } of rows) if (fromMe) outbox.done(id)
     dropRows(state, convId, new Set(rowIds))
     for (const row of rows) {
-      // One that was sent twice comes again under its number, with another nonce.
-      if (row.nonce) deleteMessage(row.id, nameOfMessage({ ...row, nonce: undefined }))
-      deleteMessage(row.id, nameOfMessage(row))
+      for (const name of namesOfMessage(row)) deleteMessage(row.id, name)
     }
     state.persistConversation(convId)
   }

@@ -24,7 +24,7 @@ export interface MessageStoragePorts<Db> {
     db: Db,
     convId: string,
     names: readonly string[],
-    nameOf: (row: ChatMessage) => string,
+    namesOf: (row: ChatMessage) => readonly string[],
   ): Promise<ReadonlySet<string>>
   /** The names under which messages were deleted. */
   deletedMessages(db: Db): Promise<readonly string[]>
@@ -304,13 +304,13 @@ export function createMessageStorage<Db>(state: MessageState, ports: MessageStor
       db: Db,
       convId: string,
       rows: readonly ChatMessage[],
-      nameOf: (row: ChatMessage) => string,
+      namesOf: (row: ChatMessage) => readonly string[],
     ): Promise<void> {
-      const loaded = rows.map(nameOf)
+      const loaded = rows.flatMap(namesOf)
       noteDeleted(loaded)
       // What comes before the conversation has left the list writes it anew.
       stored.delete(convId)
-      noteDeleted(await ports.deleteConversation(db, convId, loaded, nameOf))
+      noteDeleted(await ports.deleteConversation(db, convId, loaded, namesOf))
     },
 
     async wasDeleted(row: Pick<ChatMessage, 'id' | 'text' | 'nonce'>): Promise<boolean> {
