@@ -119,6 +119,25 @@ it('reads a privacy group no longer once it has left, wherever its program dies'
 })
 
 it.each(KINDS)(
+  'has no chat of a group of the kind "%s" that it has just left as its program dies',
+  async (kind) => {
+    const net = await openNetwork()
+    const [{ desk: first }, { desk: second }] = [await signedIn(net), await signedIn(net)]
+    const alice = await found(first, kind)
+    await second.stop()
+    const program = await startDoomable(net, second, OF_MEMBERSHIP)
+    const bob = await join(alice, program.desk, kind)
+    alice.write('hello')
+    await bob.shows('hello')
+    await program.dieDuring(Number.POSITIVE_INFINITY, managementOf(bob, kind).leave)
+
+    const { desk } = await startDoomable(net, program.desk, OF_MEMBERSHIP)
+    await groupsOf(desk).ready()
+    expect(desk.core().messages.snapshot()).toEqual([])
+  },
+)
+
+it.each(KINDS)(
   'catches up with a group of the kind "%s" after others came and went',
   async (kind) => {
     const net = await openNetwork()

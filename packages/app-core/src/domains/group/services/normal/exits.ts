@@ -13,8 +13,8 @@ export function createGroupExits(ports: NormalGroupPorts) {
 
   /** The group goes from this device with all that was said in it. */
   function cleanupLocalGroup(groupId: string, ownDid: string): void {
-    ports.removeMyGroup(groupId)
     removeGroupConversation(ports, groupId)
+    ports.removeMyGroup(groupId)
     for (const clear of [ports.clearGroupKeyRing, ports.clearAnnouncement, ports.clearGroupNote]) {
       inBackground('group-exit', () => clear(ownDid, groupId))
     }
@@ -32,6 +32,7 @@ export function createGroupExits(ports: NormalGroupPorts) {
       )
       checkAccount()
       cleanupLocalGroup(groupId, selfDid)
+      await ports.whenWritten()
     },
 
     async dissolveGroup(groupId: string, selfDid = ports.authSnapshot().did): Promise<void> {
@@ -45,6 +46,7 @@ export function createGroupExits(ports: NormalGroupPorts) {
       )
       checkAccount()
       cleanupLocalGroup(groupId, selfDid)
+      await ports.whenWritten()
     },
   }
 }

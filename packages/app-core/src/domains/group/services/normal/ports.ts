@@ -34,6 +34,7 @@ export interface NormalGroupPorts
       | 'getGroupMembers'
       | 'removeGroupMember'
       | 'removeMyGroup'
+      | 'whenWritten'
       | 'setGroupMembers'
       | 'setMuteAllUntil'
       | 'upsertGroupMember'

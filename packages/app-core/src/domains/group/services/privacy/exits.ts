@@ -19,8 +19,8 @@ export function createPrivacyExits(
 
   /** The group goes from this device with all that was said in it. Never fails. */
   async function cleanupLocalPrivacyGroup(selfDid: string, groupId: string): Promise<void> {
-    ports.removeMyGroup(groupId)
     removeGroupConversation(ports, groupId)
+    ports.removeMyGroup(groupId)
     ports.clearMySignPub(selfDid, groupId)
     // Where the program dies before that, the next start finds out by the identity that it has left.
     await ports.whenWritten()
