@@ -18,7 +18,7 @@ export function mortal(writes: number, side: 'before' | 'after' = 'before') {
     async write(what, make) {
       if (left < 0) return never
       if (left-- > 0) return make()
-      if (side === 'after') await make()
+      if (side === 'after') await make().catch(() => {}) // a write that fails kills all the same
       die(what)
       return never
     },
