@@ -54,6 +54,15 @@ export const chatOf = (
   { groupId, did: peer }: Pick<Conversation, 'groupId' | 'did'>,
 ) => groupId ?? [did, peer].sort().join(' ')
 
+/** Somebody's key in a private group, which they have for one stay. */
+const identityOf = ({ id }: ChatMessage) => /^[0-9a-f]{64}(?=:)/.exec(id)?.[0]
+
+/** What was on its way as its writer was removed from a private group leaves again once they are back. */
+function isRepeated(row: ChatMessage, other: ChatMessage): boolean {
+  const [first, second] = [identityOf(other), identityOf(row)]
+  return first !== undefined && second !== undefined && first !== second
+}
+
 const MARKS = ['pinned', 'muted'] as const
 export type Mark = (typeof MARKS)[number]
 
@@ -215,7 +224,13 @@ export function createModel() {
         .filter((number) => !shown.includes(number))
         .map((number) => `${written[number].by.name}'s ${number}`),
       'has although they had gone': secret.filter((number) => shown.includes(number)),
-      'has twice': numbers.filter((number, index) => numbers.indexOf(number) !== index),
+      'has twice': messages
+        .filter((row, index) =>
+          messages
+            .slice(0, index)
+            .some((other) => numberOf(other) === numberOf(row) && !isRepeated(row, other)),
+        )
+        .map(numberOf),
       'cannot open': rows.filter(({ undecryptable }) => undecryptable).map(({ id }) => id),
       'still sends': rows.filter(({ status }) => status === 'sending').map(numberOf),
       'has from elsewhere': shown.filter((number) => written[number]?.chat !== chat),

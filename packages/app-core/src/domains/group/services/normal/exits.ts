@@ -13,7 +13,7 @@ export function createGroupExits(ports: NormalGroupPorts) {
 
   /** The group goes from this device with all that was said in it. */
   function cleanupLocalGroup(groupId: string, ownDid: string): void {
-    removeGroupConversation(ports, groupId)
+    removeGroupConversation(ports, groupId) // first, because `whenWritten` tells of the membership
     ports.removeMyGroup(groupId)
     for (const clear of [ports.clearGroupKeyRing, ports.clearAnnouncement, ports.clearGroupNote]) {
       inBackground('group-exit', () => clear(ownDid, groupId))

@@ -19,7 +19,7 @@ export function createPrivacyExits(
 
   /** The group goes from this device with all that was said in it. Never fails. */
   async function cleanupLocalPrivacyGroup(selfDid: string, groupId: string): Promise<void> {
-    removeGroupConversation(ports, groupId)
+    removeGroupConversation(ports, groupId) // first, because `whenWritten` tells of the membership
     ports.removeMyGroup(groupId)
     ports.clearMySignPub(selfDid, groupId)
     // Where the program dies before that, the next start finds out by the identity that it has left.
