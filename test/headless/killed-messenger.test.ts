@@ -1,5 +1,5 @@
 import type { ServiceNetwork } from '@quorl/dev-network'
-import { expect, it } from 'vitest'
+import { expect, it, vi } from 'vitest'
 import { immortal, type Life, mortal } from '../../packages/app-core/src/storage/testing/life.ts'
 import {
   aliceAndBob,
@@ -189,6 +189,28 @@ it('shows a message as everybody else does, wherever the process dies that chang
       }),
   )
 }, 300_000)
+
+it('makes an edit again that the end of the process has cut off, once the relay takes it', async () => {
+  const { net, alice, bob } = await aliceAndBob()
+  alice.write(bob.did, 'hello')
+  await areAll(alice, bob, 'delivered', ['hello'])
+  const [{ id, messages }] = alice.messages.snapshot()
+  const silence = net.faults.on({ push: true, account: alice.did }, 'silent')
+  alice.data.actions.edit(id, messages[0].id, 'good morning').catch(() => {})
+  await eventually(async () => expect(silence.hits).toBe(1))
+  await alice.kill()
+  silence.lift()
+
+  const outage = net.faults.on({ push: true, account: alice.did }, 'cut')
+  const back = await comeBack(net, alice)
+  await eventually(async () => expect(outage.hits).toBeGreaterThan(0))
+  outage.lift()
+  const shown = () => [back, bob].map((each) => each.messages.snapshot()[0].messages[0].text)
+  // It looks again every 20 s.
+  await vi.waitFor(() => expect(shown()).toEqual(['good morning', 'good morning']), {
+    timeout: 60_000,
+  })
+}, 120_000)
 
 it('takes a reaction back for good that a full disk had refused', async () => {
   const { net, alice, bob } = await aliceAndBob()

@@ -1,7 +1,9 @@
 import type { AppCore } from '@quorl/app-core/api'
 import { type ChatMessage, rowOf } from '@quorl/app-core/domains/message'
+import { classifyLightPushFailure } from '@quorl/app-core/gateways'
 import { asList, asRecord, hasCode, messageOf, parseJson, singleFlight } from '@quorl/app-core/lib'
 import { createConvPrefDao } from '@quorl/persistence/dao'
+import { DesktopSessionError } from '../../desktop/session-error.ts'
 import type { ChatActions, ConversationData } from '../data/index.ts'
 
 const SCOPE = 'begun_changes'
@@ -30,6 +32,11 @@ function isSettled(row: ChatMessage | undefined, { kind, value, begunAt }: Begun
   if (kind === 'edit') return (row.editedAt ?? 0) >= begunAt
   return Boolean(row.reactions?.me?.includes(value)) === (kind === 'add')
 }
+
+/** Neither this program nor the relay has refused it, so it may leave in a while. */
+const isCutOff = (error: unknown): boolean =>
+  !hasCode(error, 'ERR_FORBIDDEN', 'ERR_GROUP_MUTED', 'ERR_GROUP_KEY_MISSING') &&
+  classifyLightPushFailure(error) === 'unknown'
 
 export interface BegunChangesPorts {
   readonly core: Pick<AppCore, 'messages'>
@@ -119,6 +126,7 @@ export function createBegunChanges(
     } catch (error) {
       console.warn('[chat] begun change not made again:', messageOf(error))
       if (hasCode(error, 'ERR_FORBIDDEN')) await forget(change)
+      if (isCutOff(error)) throw error
     }
   }
 
@@ -129,9 +137,11 @@ export function createBegunChanges(
     react: (conversationId: string, messageId: string, value: string, selected: boolean) =>
       begin({ conversationId, messageId, kind: selected ? 'add' : 'remove', value }),
 
+    /** Fails where it has to be called again. */
     catchUp: singleFlight<void, void>(async () => {
       const left = (await earlier()).filter((change) => changes.includes(change))
-      if (left.length === 0 || (await syncOffline()) < 0) return
+      if (left.length === 0) return
+      if ((await syncOffline()) < 0) throw new DesktopSessionError('ERR_OFFLINE')
       for (const change of left) if (!isStopped) await makeAgain(change)
     }),
 
