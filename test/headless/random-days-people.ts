@@ -57,9 +57,10 @@ export async function install(
 ) {
   const disk = createDisk()
   let running:
-    | { readonly desk: Desk; readonly died: Promise<void>; doom(life: Life): void }
+    | { readonly desk: Desk; readonly died: Promise<void>; lead(life: Life): void }
     | undefined
   let kill = async () => {}
+  let doom: Pick<ReturnType<typeof mortal>, 'death' | 'isEnding'> | undefined
   let ended = Promise.resolve()
   /** While the program starts, or its user is at another account. */
   let absence: Promise<void> | undefined
@@ -88,10 +89,10 @@ export async function install(
     })
     kill = machine.kill
     const desk = await startDesk(net, machine)
-    const doom = (life: Life) => {
+    const lead = (life: Life) => {
       fate = life
     }
-    running = { desk, died: machine.killed, doom }
+    running = { desk, died: machine.killed, lead }
     await signIn(desk).catch((error) => {
       end(desk)
       throw error
@@ -123,17 +124,21 @@ export async function install(
     /** It can make so many more writes. */
     doom(writes: number, side: 'before' | 'after'): void {
       if (!running) return
-      const { desk, doom } = running
-      const { life, death } = mortal(writes, side)
-      doom(life)
+      const { desk, lead } = running
+      const { life, death, isEnding } = mortal(writes, side)
+      doom = { death, isEnding }
+      lead(life)
       void death.then((what) => {
         console.info(`${name} dies ${side} ${what}`)
         end(desk)
       })
     },
 
-    /** It lives on, if it is not dead yet. */
-    spare: (): void => running?.doom(immortal),
+    /** It lives on, if it is not about to end. */
+    async spare(): Promise<void> {
+      if (doom?.isEnding()) await doom.death
+      running?.lead(immortal)
+    },
 
     /** Signs out, or goes to another account, and comes back: to all that was there. */
     async goAway(how: 'sign out' | 'switch'): Promise<void> {

@@ -197,7 +197,7 @@ it.each(SEEDS)('loses nothing on the random day %i', { timeout: 180_000 }, async
   }
 
   async function endQuietly(): Promise<void> {
-    for (const { spare } of all) spare()
+    await Promise.all(all.map(({ spare }) => spare()))
     await Promise.all(moves)
     await Promise.all(all.map((who) => who.desk() ?? who.comeBack()))
     await catchUp(all)

@@ -27,5 +27,7 @@ export function mortal(writes: number, side: 'before' | 'after' = 'before') {
   function kill(): void {
     left = -1
   }
-  return { life, death, kill }
+  /** Its last write may still be on its way. */
+  const isEnding = (): boolean => left < 0
+  return { life, death, kill, isEnding }
 }

@@ -70,3 +70,14 @@ it('shows a privacy card by itself while its store cannot be asked', async () =>
   expect(await prepareGroupInviteCard(card)).toBe('preview')
   expect(previews).toEqual([{ groupId: gid, name: 'quiet', count: 2, ver: 1, link }])
 })
+
+it('has not joined where the account was left meanwhile, and may try again', async () => {
+  const { net, bob, gid, card, completeGroupInviteJoin } = await invitedGroup()
+  const input = { groupId: gid, ver: card.ver, selfDid: bob.did, cardId: 'c1' }
+  const signOut = () => void bob.auth.gen++
+  net.faults.on({ path: '/v1/groups/join', times: 1 }, { before: signOut })
+  await expect(completeGroupInviteJoin(input)).rejects.toThrow('ERR_STALE_SESSION')
+  expect([bob.getMyGroup(gid), bob.inviteCardUsed('c1')]).toEqual([undefined, false])
+  await completeGroupInviteJoin(input)
+  expect(bob.getMyGroup(gid)).toBeDefined()
+})

@@ -1,5 +1,6 @@
 import { newGroupKey } from '../../../../crypto/index.ts'
 import { AppCoreError, normalizeDid } from '../../../../lib/index.ts'
+import { holdAccount } from '../account.ts'
 import { checkInviteKind } from '../invites/invite-kind.ts'
 import { MEMBER_CAP, newGroupId } from '../new-group-id.ts'
 import { createGroupAdmission } from './admission.ts'
@@ -80,9 +81,12 @@ export function createNormalGroupService(ports: NormalGroupPorts) {
       groupId: string,
       ver: number,
     ): Promise<{ convId: string; ownerDid: string }> {
-      await checkInviteKind(ports, ports.authSnapshot().did, groupId, 'normal')
+      const { did } = ports.authSnapshot()
+      const checkAccount = holdAccount(ports, did)
+      await checkInviteKind(ports, did, groupId, 'normal')
       await gateway.joinGroup(groupId, ver)
       const group = await gateway.getGroup(groupId)
+      checkAccount()
       ports.upsertMyGroup({ groupId, role: 'member', joinedAt: ports.serverTimeNow() })
       const convId = ports.addGroupConversation(groupId, group?.name ?? '')
       ports.appendSystemMessage(convId, '你加入了群聊')

@@ -170,6 +170,8 @@ export async function groupServices() {
       account,
       disk,
       did,
+      /** Whoever signs out and in again has another `gen`. */
+      auth,
       /** What was said to whole groups, and what to the account's other devices. */
       told,
       notices,
