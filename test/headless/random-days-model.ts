@@ -206,6 +206,10 @@ export function createModel() {
     const rows = messages.filter(({ status }) => status !== 'failed')
     const shown = rows.map(numberOf)
     const { due, secret } = duties(chat, who, shown)
+    /** One that left just as its program died can stand as failed: its writer sends it again, or not. */
+    const failedFiles = messages
+      .filter(({ status, text }) => status === 'failed' && isMediaPayload(text))
+      .map(numberOf)
     /** Files take their time, and pass nothing. */
     const texts = rows
       .filter((row) => !isMediaPayload(row.text) && !written[numberOf(row)]?.isLate)
@@ -221,7 +225,7 @@ export function createModel() {
         .some((above) => above > number && written[above]?.by === written[number]?.by)
     const faults: Record<string, unknown[]> = {
       lacks: due
-        .filter((number) => !shown.includes(number))
+        .filter((number) => !shown.includes(number) && !failedFiles.includes(number))
         .map((number) => `${written[number].by.name}'s ${number}`),
       'has although they had gone': secret.filter((number) => shown.includes(number)),
       'has twice': messages
