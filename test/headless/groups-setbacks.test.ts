@@ -303,7 +303,7 @@ it.each(KINDS)(
     await bob.shows('deleted')
     const { removeConversation, snapshot } = second.core().messages
     removeConversation(bob.conversation()?.id ?? '')
-    await eventually(() => expect(snapshot()).toEqual([]))
+    await eventually(() => expect(snapshot().flatMap(({ messages }) => messages)).toEqual([]))
     await eventually(() => expect(alice.rows().at(-1)?.status).toBe('sent'))
     alice.write('stays')
     await bob.shows('stays')

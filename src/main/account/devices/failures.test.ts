@@ -207,7 +207,9 @@ describe('a saved account', () => {
     'is passed over, and keeps its device, while %s does not answer',
     async (path) => {
       const fault = refuse(path)
-      expect(await program.login.accounts.checkSavedDevice(alice.did)).toBe('unconfirmed')
+      // What began before that, as the account was left, answers others who ask meanwhile.
+      const check = () => program.login.accounts.checkSavedDevice(alice.did)
+      await expect.poll(check, { timeout: 20_000 }).toBe('unconfirmed')
       expect(await program.login.signOut(program.identity)).toEqual({ kind: 'welcome' })
       expect(program.savedAccounts()).toEqual([alice.did])
 
