@@ -6,7 +6,7 @@ import { expect, it } from 'vitest'
 import { bytesOf, createAttacker } from './attacker.ts'
 import { connected, eventually, openNetwork, restart, signedIn } from './chats.ts'
 import { startDoomable } from './doomable.ts'
-import { found, groupsOf, join, type Kind, type Member, memberOf } from './groups.ts'
+import { found, groupsOf, join, type Member, memberOf, twoIn } from './groups.ts'
 
 const KINDS = ['group', 'privacy'] as const
 
@@ -48,12 +48,6 @@ function repeaterOf(net: ServiceNetwork, { desk, groupId }: Member) {
       )
     },
   }
-}
-
-async function twoIn(net: ServiceNetwork, kind: Kind) {
-  const [{ desk: first }, { desk: second }] = [await signedIn(net), await signedIn(net)]
-  const alice = await found(first, kind)
-  return { alice, bob: await join(alice, second, kind) }
 }
 
 const reactionsTo = (member: Member, text: string) =>

@@ -1,5 +1,6 @@
 import { messageStateOf } from '@quorl/app-core/api'
 import { PERMANENT_UNTIL } from '@quorl/app-core/domains/group'
+import type { Fault, ServiceNetwork } from '@quorl/dev-network'
 import { expect, it } from 'vitest'
 import {
   allSignedIn,
@@ -22,6 +23,7 @@ import {
   managementOf,
   memberOf,
   threeIn,
+  twoIn,
 } from './groups.ts'
 import { createClock, createMachine } from './machine.ts'
 
@@ -32,6 +34,13 @@ const KINDS = ['group', 'privacy'] as const
 /** Once a text has left, its number and row are known; before that, only this process knows it. */
 const OF_TEXTS = /^(rows|chat\.(seq|cursor)|publish)/
 const OF_MEMBERSHIP = /^(rows|privgk)/
+
+/** The next text leaves twice: its writer learns of the first time from neither the relay nor the group. */
+function loseNextAnswer(net: ServiceNetwork, { desk, groupId: group }: Member): Fault {
+  const account = desk.data().accountDid
+  net.faults.on({ push: true, group, times: 1 }, 'cut-after-applying')
+  return net.faults.on({ deliver: true, group, account }, 'drop')
+}
 
 it.each(KINDS)(
   'has each text of a group of the kind "%s" once, wherever a program dies',
@@ -239,9 +248,7 @@ it.each(KINDS)(
   'shows no edit in a group of the kind "%s" that was cut off by a new connection',
   async (kind) => {
     const net = await openNetwork()
-    const [{ desk: first }, { desk: second }] = [await signedIn(net), await signedIn(net)]
-    const alice = await found(first, kind)
-    const bob = await join(alice, second, kind)
+    const { alice, bob } = await twoIn(net, kind)
     bob.write('one')
     await alice.shows('one')
     await eventually(() => expect(bob.rows().at(-1)?.status).toBe('sent'))
@@ -250,7 +257,7 @@ it.each(KINDS)(
     // The second waits for the first.
     const edits = Promise.allSettled(['two', 'three'].map((text) => bob.edit('one', text)))
     await eventually(() => expect(fault.hits).toBe(1))
-    await second.core().messages.reconnect()
+    await bob.desk.core().messages.reconnect()
     await edits
     await eventually(() => expect(alice.texts()).toEqual(bob.texts()))
   },
@@ -260,12 +267,8 @@ it.each(KINDS)(
   'keeps away what was deleted from a group of the kind "%s", also after a restart',
   async (kind) => {
     const net = await openNetwork()
-    const [{ desk: first }, { desk: second }] = [await signedIn(net), await signedIn(net)]
-    const alice = await found(first, kind)
-    const bob = await join(alice, second, kind)
-    const account = first.data().accountDid
-    const unheard = net.faults.on({ deliver: true, group: bob.groupId, account }, 'drop')
-    net.faults.on({ push: true, group: bob.groupId, times: 1 }, 'cut-after-applying')
+    const { alice, bob } = await twoIn(net, kind)
+    const unheard = loseNextAnswer(net, alice)
     alice.write('from Alice')
     await bob.shows('from Alice')
     await eventually(() => expect(alice.rows().at(-1)?.status).toBe('sent')) // the second time
@@ -279,10 +282,10 @@ it.each(KINDS)(
     bob.write('on its way')
     await eventually(() => expect(delay.hits).toBe(1))
     const ids = ['from Alice', 'from Bob', 'on its way'].map(bob.idOf)
-    second.core().messages.deleteMessagesLocal(bob.conversation()?.id ?? '', ids)
+    bob.desk.core().messages.deleteMessagesLocal(bob.conversation()?.id ?? '', ids)
     await alice.shows('from Alice', 'from Bob', 'stays', 'on its way')
 
-    const again = await restart(net, second)
+    const again = await restart(net, bob.desk)
     await connected(again)
     await again.core().messages.syncOffline({ afterCurrent: true })
     expect(memberOf(again, bob.groupId).texts()).toEqual(['stays'])
@@ -293,15 +296,11 @@ it.each(KINDS)(
   'keeps away what was deleted with the chat of a group of the kind "%s", and is sent once more',
   async (kind) => {
     const net = await openNetwork()
-    const [{ desk: first }, { desk: second }] = [await signedIn(net), await signedIn(net)]
-    const alice = await found(first, kind)
-    const bob = await join(alice, second, kind)
-    const account = first.data().accountDid
-    net.faults.on({ deliver: true, group: bob.groupId, account }, 'drop')
-    net.faults.on({ push: true, group: bob.groupId, times: 1 }, 'cut-after-applying')
+    const { alice, bob } = await twoIn(net, kind)
+    loseNextAnswer(net, alice)
     alice.write('deleted')
     await bob.shows('deleted')
-    const { removeConversation, snapshot } = second.core().messages
+    const { removeConversation, snapshot } = bob.desk.core().messages
     removeConversation(bob.conversation()?.id ?? '')
     await eventually(() => expect(snapshot().flatMap(({ messages }) => messages)).toEqual([]))
     await eventually(() => expect(alice.rows().at(-1)?.status).toBe('sent'))

@@ -179,6 +179,13 @@ export async function join(owner: Member, desk: Desk, kind: Kind): Promise<Membe
   return member
 }
 
+/** Alice owns the group, Bob has joined it. */
+export async function twoIn(net: ServiceNetwork, kind: Kind) {
+  const [{ desk: first }, { desk: second }] = await allSignedIn(net, 2)
+  const alice = await found(first, kind)
+  return { alice, bob: await join(alice, second, kind) }
+}
+
 /** Alice owns the group, Bob and Carol have joined it. */
 export async function threeIn(net: ServiceNetwork, kind: Kind) {
   const people = await allSignedIn(net, 3)

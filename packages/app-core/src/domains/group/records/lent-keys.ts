@@ -11,8 +11,8 @@ interface LentKey extends GroupKey {
  */
 export function createLentKeys() {
   const lent = new Map<string, LentKey[]>()
-  const lentIn = (did: string, groupId: string): LentKey[] =>
-    lent.get(`${didKey(did)}/${groupId}`) ?? []
+  const placeOf = (did: string, groupId: string): string => `${didKey(did)}/${groupId}`
+  const lentIn = (did: string, groupId: string) => lent.get(placeOf(did, groupId)) ?? []
 
   return {
     /** Answers how many members have given this key by now. */
@@ -23,7 +23,7 @@ export function createLentKeys() {
       const known = keys.find(isSame)
       const { givers } = known ?? { givers: new Set<string>() }
       givers.add(didKey(giver))
-      if (!known) lent.set(`${didKey(did)}/${groupId}`, [...keys, { epoch, key, givers }])
+      if (!known) lent.set(placeOf(did, groupId), [...keys, { epoch, key, givers }])
       return givers.size
     },
 
@@ -33,7 +33,6 @@ export function createLentKeys() {
         .filter((each) => each.epoch === epoch)
         .map(({ key }) => key),
 
-    forgetLentKeys: (did: string, groupId: string): void =>
-      void lent.delete(`${didKey(did)}/${groupId}`),
+    forgetLentKeys: (did: string, groupId: string): void => void lent.delete(placeOf(did, groupId)),
   }
 }
