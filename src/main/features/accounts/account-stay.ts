@@ -164,9 +164,11 @@ export function createAccountStay(ports: AccountStayPorts) {
 
   async function acting(work: () => Promise<void>): Promise<void> {
     isActing = true
-    await work().finally(() => {
+    try {
+      await work()
+    } finally {
       isActing = false
-    })
+    }
   }
 
   async function run(requestId: string, command: AccountsCommand): Promise<void> {

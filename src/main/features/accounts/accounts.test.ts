@@ -305,6 +305,8 @@ it('adds an account by its phone, once the user gives up what is still being sen
   await settings.run({ action: 'cancel' })
   await eventually(() => expect(phases.at(-1)).toBe('idle'))
   expect([(await settings.view()).dialog, desk.account()]).toEqual([{ kind: 'none' }, alice.did])
+  // An answer that comes too late is refused, and nothing after it.
+  expect(await settings.run({ action: 'confirm' })).toEqual(refusal('ERR_INVALID_STATE'))
   stop()
 
   await scan(desk, carol)
