@@ -1,7 +1,8 @@
 import { readFile } from 'node:fs/promises'
+import { isDeepStrictEqual } from 'node:util'
 import { DesktopStorageError } from './errors.ts'
 import { formatMap, parseMap } from './map-text.ts'
-import { assertDirectory, inspectFile, replaceFile } from './safe-file.ts'
+import { assertDirectory, flushDirectoryOf, inspectFile, replaceFile } from './safe-file.ts'
 
 export interface Codec {
   /** Throws while the store may not be used. */
@@ -45,8 +46,12 @@ export function createMapFile(path: string) {
       return known.map
     },
 
+    /** What the file holds already is not written again: that works on a full disk too. */
     async save({ codec }: Access, map: StringMap): Promise<void> {
       codec.check()
+      if (known && isDeepStrictEqual([...known.map], [...map])) {
+        return flushDirectoryOf(path) // whoever wrote it may have been stopped before that
+      }
       const stamp = await replaceFile(path, codec.encode(formatMap(map)))
       known = { codec, stamp, map }
     },

@@ -62,6 +62,11 @@ async function flushed(path: string, flags: 'wx' | 'r', bytes?: Uint8Array): Pro
   }
 }
 
+/** Without this, a power failure may bring back the file that the last one has replaced. */
+export async function flushDirectoryOf(path: string): Promise<void> {
+  if (!isWindows) await flushed(dirname(path), 'r')
+}
+
 /**
  * Answers the stamp of the new file once it is on the disk. A failure or a crash leaves the old file
  * or the new one, never a mixture.
@@ -72,7 +77,7 @@ export async function replaceFile(path: string, bytes: Uint8Array): Promise<stri
     const stamp = stampOf(await flushed(temporary, 'wx', bytes))
     inspectFile(path)
     await rename(temporary, path)
-    if (!isWindows) await flushed(dirname(path), 'r')
+    await flushDirectoryOf(path)
     return stamp
   } catch (error) {
     await rm(temporary, { force: true }).catch(() => {

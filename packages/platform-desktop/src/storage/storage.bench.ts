@@ -26,6 +26,9 @@ export default async function bench(): Promise<BenchRow[]> {
   await Promise.all(keys.map((key) => secrets.set(key, value)))
   const [read, written] = [keys.slice(0, 14), keys.slice(0, 6)]
   const entries = keys.map((key) => [key, value])
+  let writes = 0
+  /** Never what is there: that would not be written again. */
+  const write = (key: string) => secrets.set(key, `${writes++}`.padEnd(value.length, value))
 
   function rewrite(): void {
     const temporary = join(directory, 'bare.tmp')
@@ -41,7 +44,7 @@ export default async function bench(): Promise<BenchRow[]> {
       target: 1.5,
       async run() {
         for (const key of read) await secrets.get(key)
-        for (const key of written) await secrets.set(key, value)
+        for (const key of written) await write(key)
       },
       floor: () => written.forEach(rewrite),
     }),
@@ -51,7 +54,7 @@ export default async function bench(): Promise<BenchRow[]> {
       target: 1.5,
       async run() {
         await Promise.all(read.map(secrets.get))
-        await Promise.all(written.map((key) => secrets.set(key, value)))
+        await Promise.all(written.map(write))
       },
       floor: rewrite,
     }),

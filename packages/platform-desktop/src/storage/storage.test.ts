@@ -106,6 +106,20 @@ describe('preferences', () => {
     expect(await one.getString('a')).toBe('from outside')
   })
 
+  it('write nothing where the file would stay as it is', async () => {
+    const preferences = createDesktopPreferences(directory)
+    await preferences.setString('a', '1')
+    await preferences.setString('b', '2')
+    const before = await stat(file, { bigint: true })
+    await preferences.setString('a', '1')
+    await Promise.all([preferences.remove('unknown'), preferences.removeMany(['unknown'])])
+    await createDesktopPreferences(directory).setString('b', '2')
+    expect(await stat(file, { bigint: true })).toMatchObject({ ino: before.ino })
+
+    await Promise.all([preferences.remove('a'), preferences.setString('a', '1')])
+    expect(await stored()).toEqual(Object.entries({ b: '2', a: '1' }))
+  })
+
   it('finish what was asked before they closed, and take nothing afterwards', async () => {
     const preferences = createDesktopPreferences(directory)
     const before = preferences.setString('a', 'b')

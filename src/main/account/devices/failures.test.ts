@@ -147,14 +147,15 @@ it.each([
   ['device.session.current', 'ERR_DESKTOP_DEVICE_STORAGE'],
   ['auth.identity.v1', 'ERR_IDENTITY_PERSIST'],
   ['auth.accounts.v1', 'ERR_IDENTITY_PERSIST'],
-])('shows the welcome page when %s can be neither written nor put back', async (key, code) => {
+])('stays with its account, also after a restart, when %s cannot be written', async (key, code) => {
+  const known = listedSigners(net, alice)
   await expect(addBobWithout(key)).rejects.toMatchObject({ code })
-  expect([program.identity.owner.ready, program.account()]).toEqual([true, null])
+  expect([program.identity.owner.ready, program.account()]).toEqual([true, alice.did])
 
   broken = undefined
-  const known = listedSigners(net, alice)
-  await program.enroll(alice)
-  expect([(await deviceInUse()).signerPub]).toEqual(known)
+  await program.stop()
+  program = await startProgram(net, createMachine(program))
+  expect([program.account(), (await deviceInUse()).signerPub]).toEqual([alice.did, ...known])
 })
 
 it('keeps the saved accounts through a sign-in that could not read them', async () => {

@@ -9,31 +9,39 @@ export const createDisk = () => ({
   secrets: new Map<string, string>(),
 })
 
-export const secretsOn = ({ secrets }: Pick<Disk, 'secrets'>, { read, write }: Life) => ({
-  get: (key: string) => read(async () => secrets.get(key) ?? null),
-  set: (key: string, text: string) => write(key, async () => void secrets.set(key, text)),
-  remove: (key: string) => write(key, async () => void secrets.delete(key)),
-  keysWithPrefix: (prefix: string) =>
-    read(async () => [...secrets.keys()].filter((key) => key.startsWith(prefix))),
-  removeByPrefixes: (prefixes: readonly string[]) =>
-    write(prefixes.join(), async () => {
-      for (const key of secrets.keys()) {
-        if (prefixes.some((prefix) => key.startsWith(prefix))) secrets.delete(key)
-      }
-    }),
-})
+/** As with the program's own files, only what changes them counts as a write. */
+function textsOn(texts: Map<string, string>, { read, write }: Life) {
+  function removeAll(what: string, isMeant: (key: string) => boolean): Promise<void> {
+    const remove = async () => {
+      for (const key of texts.keys()) if (isMeant(key)) texts.delete(key)
+    }
+    return texts.keys().some(isMeant) ? write(what, remove) : read(remove)
+  }
 
-export const preferencesOn = (
+  return {
+    get: (key: string) => read(async () => texts.get(key) ?? null),
+    set(key: string, text: string): Promise<void> {
+      const put = async () => void texts.set(key, text)
+      return texts.get(key) === text ? read(put) : write(key, put)
+    },
+    remove: (key: string) => removeAll(key, (other) => other === key),
+    keysWithPrefix: (prefix: string) =>
+      read(async () => [...texts.keys()].filter((key) => key.startsWith(prefix))),
+    removeMany: (keys: readonly string[]) => removeAll(keys.join(), (key) => keys.includes(key)),
+    removeByPrefixes: (prefixes: readonly string[]) =>
+      removeAll(prefixes.join(), (key) => prefixes.some((prefix) => key.startsWith(prefix))),
+  }
+}
+
+export function secretsOn({ secrets }: Pick<Disk, 'secrets'>, life: Life) {
+  const { removeMany: _, ...secretTexts } = textsOn(secrets, life)
+  return secretTexts
+}
+
+export function preferencesOn(
   { preferences }: Pick<Disk, 'preferences'>,
-  { read, write }: Life,
-): PreferencePort => ({
-  getString: (key) => read(async () => preferences.get(key) ?? null),
-  setString: (key, text) => write(key, async () => void preferences.set(key, text)),
-  remove: (key) => write(key, async () => void preferences.delete(key)),
-  keysWithPrefix: (prefix) =>
-    read(async () => [...preferences.keys()].filter((key) => key.startsWith(prefix))),
-  removeMany: (keys) =>
-    write(keys.join(), async () => {
-      for (const key of keys) preferences.delete(key)
-    }),
-})
+  life: Life,
+): PreferencePort {
+  const { get, set, remove, keysWithPrefix, removeMany } = textsOn(preferences, life)
+  return { getString: get, setString: set, remove, keysWithPrefix, removeMany }
+}
