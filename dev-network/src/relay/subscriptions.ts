@@ -66,6 +66,9 @@ export function createSubscriptions(isLost: (account: string, topic: string) => 
       }
     },
 
+    hears: (topic: string): boolean =>
+      [...subscribers.values()].some(({ topics }) => topics.has(topic)),
+
     forget(): void {
       for (const { topics } of subscribers.values()) topics.clear()
     },

@@ -66,6 +66,9 @@ export async function startWakuRelay({ port, privateKey, push, isLost }: WakuRel
     /** Queues the message for everyone who subscribed its topic here. */
     deliver: subscriptions.deliver,
 
+    /** Whether somebody has subscribed the topic here. */
+    hears: subscriptions.hears,
+
     /** As after a restart that the clients did not notice. */
     forgetSubscriptions: subscriptions.forget,
 

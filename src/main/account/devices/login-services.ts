@@ -36,6 +36,8 @@ export interface LoginServicesOptions
   readonly config: DesktopServices
   readonly network: NetworkPorts
   readonly attachConversations: AttachConversations
+  /** Called before an account signs in. */
+  replaceDamagedDatabase(did: string): Promise<void>
   /** A restored account leaves the network alone until this has settled. */
   readonly firstScreen?: Promise<void>
   /** Of a program that shares its process with another one, as tests do. */
@@ -87,6 +89,7 @@ export function createLoginServices(options: LoginServicesOptions) {
     accounts,
     device,
     storage: deviceStorage,
+    replaceDamagedDatabase: options.replaceDamagedDatabase,
   })
   const source = createLoginSource({
     accounts,
@@ -97,7 +100,7 @@ export function createLoginServices(options: LoginServicesOptions) {
     attachConversations,
     firstScreen: options.firstScreen,
     serverTimeNow: clock.serverTimeNow,
-    transport: relays.transport,
+    accountTransport: relays.accountTransport,
   })
 
   async function canKeepSecrets(): Promise<boolean> {

@@ -29,12 +29,12 @@ export interface LoginSourcePorts {
   readonly attachConversations: AttachConversations
   readonly firstScreen?: Promise<void>
   readonly serverTimeNow: () => number
-  transport(): Promise<WakuTransport>
+  accountTransport(): WakuTransport
 }
 
 /** Hands the desktop identity the saved account at the start, and what each account's core needs. */
 export function createLoginSource(ports: LoginSourcePorts): LoginSource {
-  const { accounts, device, storage, config, log, attachConversations, transport } = ports
+  const { accounts, device, storage, config, log, attachConversations } = ports
   const { context, refreshWalletCreationChain } = accounts
 
   function followWallet(core: AppCore, lifecycle?: AppLifecyclePort): void {
@@ -62,8 +62,6 @@ export function createLoginSource(ports: LoginSourcePorts): LoginSource {
         throw new DesktopSessionError('ERR_PAIR_SAVED_SESSION')
       }
       signal.throwIfAborted()
-      const shared = await transport()
-      signal.throwIfAborted()
       let release: (() => Promise<void>) | undefined
 
       return {
@@ -72,7 +70,8 @@ export function createLoginSource(ports: LoginSourcePorts): LoginSource {
         async attach(core, lifecycle) {
           refreshDeviceDaily(core, lifecycle, ports)
           if (auth.method === 'wallet') followWallet(core, lifecycle)
-          release = await attachConversations(core, did, session.deviceId, shared)
+          const transport = ports.accountTransport()
+          release = await attachConversations(core, did, session.deviceId, transport)
         },
         close: async () => release?.(),
       }

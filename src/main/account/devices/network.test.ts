@@ -33,7 +33,7 @@ it('says that there is no relay where the services name none', async () => {
   const relays = networkOf({ relaySeedUrl: '', relayRestUrls: [], relayPeer: '' })
 
   await expect(relays.restUrls()).rejects.toThrow('ERR_DESKTOP_RELAY_UNAVAILABLE')
-  await expect(relays.connectedTransport()).rejects.toThrow('ERR_PAIR_RELAY_UNAVAILABLE')
+  await expect(relays.accountTransport().connect()).rejects.toThrow('ERR_PAIR_RELAY_UNAVAILABLE')
 })
 
 /** A host that hangs up on everybody, and counts them. */
@@ -82,11 +82,11 @@ it.each([
   )
   fillDirectory(net, records)
 
-  const { connectedTransport, restUrls } = networkOf(net.services)
+  const { accountTransport, restUrls } = networkOf(net.services)
   const { relayRestUrls } = net.services
   await vi.waitFor(async () => {
     host.count = 0 // a busy machine may take more than one try
-    await connectedTransport()
+    await accountTransport().connect()
     const first = (await restUrls()).slice(0, 2)
     expect(first.some((url) => relayRestUrls.includes(url))).toBe(true)
   }, DEADLINE)
@@ -99,8 +99,8 @@ it('reads no address that would take it a minute', async () => {
   const address = `/ip4/127.0.0.1/tcp/1/p2p/1${'2'.repeat(150_000)}`
   fillDirectory(net, [await relayRecord(relay, [address], REST, relay.key, 1)])
 
-  const { transport, createWaku } = networkOf(net.services)
-  await transport()
+  const { accountTransport, createWaku } = networkOf(net.services)
+  accountTransport()
   const candidates = await createWaku.mock.lastCall?.[0].peers?.()
   expect(candidates?.addresses.map(({ length }) => length < 256)).toEqual([true, true])
 })

@@ -12,6 +12,7 @@ import type { DesktopWakuOptions, WakuTransport } from '@quorl/platform-desktop/
 import type { Relays } from '../../desktop/services/index.ts'
 import { DesktopSessionError } from '../../desktop/session-error.ts'
 import type { DesktopStorage } from '../../desktop/storage/index.ts'
+import { createSharedConnection, type SharedConnection } from './shared-connection.ts'
 
 const WAKU_CLUSTER_ID = 57_180
 const WAKU_SHARD = 0
@@ -62,7 +63,7 @@ export function createRelayNetwork(
   })
   const selection = createRelaySelection({ getRelays, serverTimeNow, httpGetJson })
   const { relaySelector, prewarmRelays, getRelayRestUrlsRanked } = selection
-  let opening: Promise<WakuTransport> | undefined
+  let connection: SharedConnection | undefined
 
   /**
    * Where somebody has filled the directory, the true relays may stand last. Those that answer come
@@ -82,25 +83,25 @@ export function createRelayNetwork(
     return { addresses, preferred: relaySelector.preferredPeerId(relays) }
   }
 
-  async function openTransport(): Promise<WakuTransport> {
-    return createWaku({
-      secureStorage,
-      peers,
-      mayFailOver: (error) => !isPermanentLightPushFailure(classifyLightPushFailure(error)),
-      reportPeerFailure: relaySelector.reportFailure,
-    })
-  }
-
   /** Made at its first use, and the same one ever after. */
-  function transport(): Promise<WakuTransport> {
-    opening ??= openTransport()
-    return opening
+  function shared(): SharedConnection {
+    connection ??= createSharedConnection(
+      createWaku({
+        secureStorage,
+        peers,
+        mayFailOver: (error) => !isPermanentLightPushFailure(classifyLightPushFailure(error)),
+        reportPeerFailure: relaySelector.reportFailure,
+      }),
+      prewarmRelays,
+    )
+    return connection
   }
 
   return {
     directory,
     prewarmRelays,
-    transport,
+    accountTransport: () => shared().forAccount(),
+    pairTransport: () => shared().forListener(),
 
     /** The best one first. */
     async restUrls(): Promise<string[]> {
@@ -109,14 +110,6 @@ export function createRelayNetwork(
       return urls
     },
 
-    async connectedTransport(): Promise<WakuTransport> {
-      const shared = await transport()
-      await shared.connect()
-      return shared
-    },
-
-    async close(): Promise<void> {
-      await (await opening)?.disconnect()
-    },
+    close: async (): Promise<void> => connection?.close(),
   }
 }

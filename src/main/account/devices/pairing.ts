@@ -34,9 +34,8 @@ export interface PairingPorts
   readonly device: DeviceSessionManager
   canKeepSecrets(): Promise<boolean>
   serverTimeNow(): number
-  connectedTransport(): Promise<PairTransport>
-  /** Asks all relays how they are, and so learns what time it is. */
-  prewarmRelays(): void
+  /** Connects as soon as there is a relay, and again after each interruption. */
+  pairTransport(): PairTransport
 }
 
 export interface PairOfferSecrets {
@@ -85,7 +84,7 @@ export function createPairing(
   identity: DesktopIdentity,
   settings?: SettingsAuthorization,
 ): PairLoginDeps {
-  const { accounts, device, activateSession, serverTimeNow, connectedTransport } = ports
+  const { accounts, device, activateSession, serverTimeNow } = ports
   const { owner } = identity
   const offers = createPairSessionManager(ports.deviceLabel)
 
@@ -129,10 +128,8 @@ export function createPairing(
     },
 
     async listen({ channelId }, receive) {
-      // A phone takes no code of a clock that is behind, and before the sign-in nothing else asks.
-      ports.prewarmRelays()
       const receiver = new PairReceiver({
-        sharedTransport: connectedTransport,
+        sharedTransport: async () => ports.pairTransport(),
         temporaryTransport() {
           throw new DesktopSessionError('ERR_PAIR_TRANSPORT_OWNER')
         },

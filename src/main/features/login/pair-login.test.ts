@@ -150,22 +150,15 @@ it('leads to no browser or wallet either where the keys could not be kept', asyn
   await expect(login.leaveForExternal()).rejects.toThrow('ERR_SECURE_STORAGE_UNAVAILABLE')
 })
 
-it('listens again after a failure, but not for a code that nobody sees any more', async () => {
+it('ends a listener that opens only after its code has gone', async () => {
   const listening = Promise.withResolvers<() => Promise<void>>()
-  const listen = vi
-    .fn<PairLoginDeps['listen']>()
-    .mockRejectedValueOnce(new Error('ERR_WAKU_TIMEOUT'))
-    .mockReturnValueOnce(listening.promise)
-  const { login, states } = openPairLogin({ listen })
+  const { login } = openPairLogin({ listen: () => listening.promise })
   const { attemptId } = await login.start()
-  await vi.advanceTimersByTimeAsync(10_000)
-  expect([listen.mock.calls.length, states.at(-1)]).toEqual([2, 'waiting-scan'])
-
   await login.cancel(attemptId)
   const stop = vi.fn(async () => {})
   listening.resolve(stop)
-  await vi.advanceTimersByTimeAsync(LIFETIME_MS)
-  expect([stop.mock.calls.length, listen.mock.calls.length]).toEqual([1, 2])
+  await login.drain()
+  expect(stop).toHaveBeenCalledOnce()
 })
 
 it('gives way to another way of signing in, whatever is waiting for its turn', async () => {

@@ -12,7 +12,6 @@ interface Attempt extends PairOfferSecrets {
   readonly id: string
   readonly controller: AbortController
   expiry?: NodeJS.Timeout
-  retry?: NodeJS.Timeout
   /** Ends its listening, once that has begun. */
   stop?: () => Promise<void>
   isHandled: boolean
@@ -21,7 +20,6 @@ interface Attempt extends PairOfferSecrets {
   work: Promise<void>
 }
 
-const LISTEN_AGAIN_MS = 5_000
 const EXPIRY_CHECK_MS = 1_000
 
 const warn = (event: string, code: string) => console.warn(`[desktop-pair] ${event}`, { code })
@@ -76,7 +74,6 @@ export function createPairLogin(deps: PairLoginDeps) {
   function abandon(attempt: Attempt): Promise<void> {
     attempt.controller.abort()
     clearTimeout(attempt.expiry)
-    clearTimeout(attempt.retry)
     return stopListening(attempt)
   }
 
@@ -105,15 +102,13 @@ export function createPairLogin(deps: PairLoginDeps) {
     else attempt.expiry = setTimeout(watchExpiry, pause, attempt, left - pause)
   }
 
-  /** Tries again after a failure: the code stays on screen, and would be scanned in vain. */
   async function listen(attempt: Attempt): Promise<void> {
     try {
       attempt.stop = await deps.listen(attempt.offer, (message) => receive(attempt, message))
     } catch (error) {
       if (!isCurrent(attempt)) return
-      if (!attempt.retry) tellCause(error)
+      tellCause(error)
       warn('listener_unavailable', 'ERR_PAIR_CONNECTION')
-      attempt.retry = setTimeout(() => void listen(attempt), LISTEN_AGAIN_MS)
     }
     if (!isCurrent(attempt)) await stopListening(attempt)
   }
