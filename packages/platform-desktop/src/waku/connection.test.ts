@@ -119,6 +119,27 @@ describe('towards its relay, the node', () => {
     },
   )
 
+  it.each(['yamux', 'mplex'] as const)(
+    'sends a request without waiting for the word that the relay knows such: %s',
+    async (muxer) => {
+      const relay = await startScriptedRelay(muxer)
+      const gate = await relay.gated()
+      gate.open()
+      const { connection, started } = setUp({ peer: gate.address })
+      await started
+      await connection.subscribe('a', true)
+      const release = gate.holdAnswers()
+      const publishing = connection.publish('a', PAYLOAD, {})
+      await eventually(() => expect(relay.pushRequests()).toHaveLength(1))
+      release()
+      await publishing
+
+      await relay.takesNoPushes()
+      await expect(connection.publish('a', PAYLOAD, {})).rejects.toThrow()
+      await connection.subscribe('b', true)
+    },
+  )
+
   it('takes the messages of its own network only', async () => {
     const { relay, got, lost } = await atOneRelay()
     const withoutMessage = Buffer.from(`\x12\x12${PUBSUB_TOPIC}`)

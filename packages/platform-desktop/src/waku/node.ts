@@ -7,6 +7,7 @@ import { LengthPrefixedDecoder, lpStream } from '@libp2p/utils'
 import { yamux } from '@libp2p/yamux'
 import { messageOf } from '@quorl/app-core/lib'
 import { createLibp2p, type Libp2p, type Libp2pOptions } from 'libp2p'
+import { assertAgreed, namesFor, withEarlyNames } from './early-names.ts'
 import { DesktopTransportError } from './errors.ts'
 import { MAX_FRAME, METADATA, METADATA_ANSWER } from './frames.ts'
 
@@ -26,7 +27,9 @@ export async function createNode(privateKey: Libp2pOptions['privateKey']): Promi
     start: false,
     privateKey,
     transports: [tcp()],
-    streamMuxers: [yamux(), mplex({ disconnectThreshold: NEW_STREAMS_PER_SECOND })],
+    streamMuxers: [yamux(), mplex({ disconnectThreshold: NEW_STREAMS_PER_SECOND })].map(
+      withEarlyNames,
+    ),
     connectionEncrypters: [noise()],
     connectionManager: {
       maxConnections: MAX_CONNECTIONS,
@@ -68,9 +71,15 @@ export async function exchange(
 ): Promise<Uint8Array> {
   let stream: Stream | undefined
   try {
-    stream = await connection.newStream(protocol, { signal, maxOutboundStreams: MAX_STREAMS })
+    stream = await connection.newStream(protocol, {
+      signal,
+      maxOutboundStreams: MAX_STREAMS,
+      negotiateFully: false,
+    })
     const frames = lpStream(stream, { maxDataLength: MAX_FRAME })
-    await frames.write(request, { signal })
+    const names = namesFor(protocol)
+    await frames.writeV([...names, request], { signal })
+    for (const name of names) assertAgreed(name, (await frames.read({ signal })).subarray())
     const answer = (await frames.read({ signal })).slice()
     closeStream(stream, signal)
     return answer

@@ -1,5 +1,6 @@
 import { once } from 'node:events'
 import { type AddressInfo, connect, createServer } from 'node:net'
+import { pipeline } from 'node:stream/promises'
 import { generateKeyPair } from '@libp2p/crypto/keys'
 import { lpStream } from '@libp2p/utils'
 import { onTestFinished } from 'vitest'
@@ -26,14 +27,28 @@ export const pushOf = (text: string, pubsubTopic = wire.PUBSUB_TOPIC) =>
     message: { contentTopic: 'a', payload: Buffer.from(text) },
   })
 
-/** Leads to the port, but holds every connection back until it is opened. */
+const PIECE = 7
+
+/** Leads to the port, but holds every connection back until it is opened. The answers come in pieces. */
 async function startGate(port: string) {
   const opened = Promise.withResolvers<void>()
+  let answering = Promise.resolve()
+
+  async function* inPieces(answers: AsyncIterable<Uint8Array>) {
+    for await (const chunk of answers) {
+      for (let at = 0; at < chunk.length; at += PIECE) {
+        await answering
+        yield chunk.subarray(at, at + PIECE)
+      }
+    }
+  }
+
   const server = createServer(async (client) => {
     client.on('error', () => {})
     await opened.promise
     const relay = connect(Number(port), '127.0.0.1').on('error', () => client.destroy())
-    client.pipe(relay).pipe(client)
+    client.pipe(relay)
+    pipeline(relay, inPieces, client).catch(() => {}) // either side has hung up
   })
   await once(server.listen(0, '127.0.0.1'), 'listening')
   onTestFinished(() => {
@@ -41,7 +56,17 @@ async function startGate(port: string) {
     server.close()
   })
   const { port: ownPort } = server.address() as AddressInfo
-  return { port: ownPort, reached: once(server, 'connection'), open: opened.resolve }
+  return {
+    port: ownPort,
+    reached: once(server, 'connection'),
+    open: opened.resolve,
+    /** From now until the function given back is called. */
+    holdAnswers() {
+      const { promise, resolve } = Promise.withResolvers<void>()
+      answering = promise
+      return resolve
+    },
+  }
 }
 
 /** A real libp2p node that says what the test tells it to, also what no sound relay would. */
@@ -86,6 +111,7 @@ export async function startScriptedRelay(muxer: keyof typeof MUXERS = 'yamux') {
     filterRequests: () => asked.filter.map((bytes) => decode(wire.FILTER_REQUEST, bytes)),
     pushRequests: () => asked.push.map((bytes) => decode(wire.PUSH_RPC, bytes).request),
     clients: () => node.getConnections().length,
+    takesNoPushes: () => node.unhandle(wire.LIGHT_PUSH),
 
     async askMetadata() {
       const frames = lpStream(await openStream(wire.METADATA))
