@@ -34,6 +34,7 @@ function started({ isHeld = false, firstScreen = Promise.resolve(), parts = [] }
   const phases = listeners<[AppState]>()
   const events = listeners<[SystemLifecycleEvent]>()
   const health = listeners<[boolean]>()
+  const heard = listeners<[]>()
   const core = offlineCore({ state: () => world.phase, onChange: phases.add })
   const work = createAccountTransferWork()
   const runtime = {
@@ -51,13 +52,14 @@ function started({ isHeld = false, firstScreen = Promise.resolve(), parts = [] }
     afterAccountLoaded: vi.fn(async () => {}),
     sendHeldReadReceipts() {},
     stopReadReceipts() {},
-    outbox: { resume: vi.fn(async () => {}), stop() {} },
+    outbox: { resume: vi.fn(async () => {}), sendCutOff: vi.fn(async () => {}), stop() {} },
   }
   const transport = {
     get state() {
       return world.waku
     },
     onFilterHealth: health.add,
+    onRealtimeRecovered: heard.add,
     publish: async () => {},
   } as unknown as WakuTransport
   const data = {
@@ -120,6 +122,7 @@ function started({ isHeld = false, firstScreen = Promise.resolve(), parts = [] }
     privacy,
     events,
     health,
+    heard,
     enter,
   }
 }
@@ -215,6 +218,19 @@ describe('the connection', () => {
     expect(
       [reconnect, refreshRealtimeIfLost, syncOffline].map(({ mock }) => mock.calls.length),
     ).toEqual([reconnects, 1 - reconnects, 1])
+  })
+
+  it('lets waiting texts leave as soon as the account hears, once its messages pass', async () => {
+    const { texts, heard, privacy, loading } = started({ isHeld: true })
+    const { sendCutOff } = texts.outbox
+    loading.resolve()
+    await settled()
+    heard.emit()
+    expect(sendCutOff).not.toHaveBeenCalled()
+    privacy.resolve()
+    await settled()
+    heard.emit()
+    expect(sendCutOff).toHaveBeenCalledOnce()
   })
 
   it('is made anew when it is lost while nobody looks at the window', async () => {

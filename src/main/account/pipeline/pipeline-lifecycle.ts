@@ -53,7 +53,7 @@ export interface PipelineLifecyclePorts {
     TextMessages,
     'afterAccountLoaded' | 'sendHeldReadReceipts' | 'stopReadReceipts'
   > & {
-    readonly outbox: Pick<TextMessages['outbox'], 'resume' | 'stop'>
+    readonly outbox: Pick<TextMessages['outbox'], 'resume' | 'sendCutOff' | 'stop'>
   }
   readonly work: AccountTransferWork
   readonly runtime: Pick<
@@ -258,6 +258,10 @@ export function createPipelineLifecycle(ports: PipelineLifecyclePorts) {
     // Also while nobody looks: texts that wait, and receipts, have no other way out.
     transport.onFilterHealth(() => {
       if (core.state === 'started' && transport.state === 'reconnecting') reconnectAndPull()
+    }),
+    // The account's own topic is the first: whoever answers is heard. The start itself looks later.
+    transport.onRealtimeRecovered(() => {
+      if (isAdmitted) void texts.outbox.sendCutOff()
     }),
   ]
   runtime.setRealtimeNeeded(() => !isStopped && core.appState() === 'active')

@@ -2,7 +2,7 @@ import { beforeEach, expect, it, onTestFinished, vi } from 'vitest'
 import { createOutboxDao } from '../../../../../../persistence/src/dao/index.ts'
 import type { DesktopDatabase } from '../../../../../../persistence/src/database/index.ts'
 import { currentDatabase, dbWrite } from '../../../../../../persistence/src/testing/database.ts'
-import { createOutbox, decodeOutboxPayload, type OutboxMessage } from './index.ts'
+import { createOutbox, decodeOutboxPayload, type Outbox, type OutboxMessage } from './index.ts'
 
 const START = Date.UTC(2026, 0, 1)
 const MINUTE = 60_000
@@ -106,7 +106,10 @@ it('tries a text again and again under its first number, and then says that it f
   expect(await db.getAllAsync('SELECT * FROM outbox')).toEqual([])
 })
 
-it('tries a text once there is a connection again, at the cost of none of its attempts', async () => {
+it.each([
+  ['when it looks', () => vi.advanceTimersByTimeAsync(60_000)],
+  ['when it is told', (outbox: Outbox) => outbox.sendCutOff()],
+])('tries a text again %s, at the cost of none of its attempts', async (_, comeBack) => {
   const db = await currentDatabase()
   const { outbox, here, sends, send } = run(db, [])
   await outbox.resume()
@@ -117,7 +120,7 @@ it('tries a text once there is a connection again, at the cost of none of its at
   const ownAttempts = sends.length
 
   here.connected = true
-  await vi.advanceTimersByTimeAsync(60_000)
+  await comeBack(outbox)
   expect(sends.slice(ownAttempts)).toHaveLength(1)
   const own = { retry: ownAttempts + 1, next_at: START + 380_000 }
   expect(await db.getAllAsync('SELECT * FROM outbox')).toMatchObject([own])

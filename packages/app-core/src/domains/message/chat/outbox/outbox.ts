@@ -213,6 +213,11 @@ export function createOutbox<Db, Message extends OutboxMessage>({
     fail,
     tick,
 
+    /** For whoever knows that something can be reached again: the next tick may be seconds away. */
+    async sendCutOff(): Promise<void> {
+      if (cutOff.size > 0) await tick()
+    },
+
     /**
      * No text overtakes an earlier one of its conversation: completes when those have left or were
      * given up, and fails while they cannot leave. Nothing for a text that is known to be the first.
