@@ -109,6 +109,11 @@ export const createDraftMentions = (handle: () => MentionHandle | undefined): Dr
     return current ? encodeDraftMentions(command, current) : []
   },
   frame: (text, saved) => frameDraftMentions(text, saved, handle()),
+  moved: (saved, by) =>
+    saved.map((entry) => {
+      const [did, start, end] = asList(parseJson(entry))
+      return entryOf(String(did), { start: Number(start) + by, end: Number(end) + by })
+    }),
 })
 
 /** What the page's language calls all members. */

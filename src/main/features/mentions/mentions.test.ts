@@ -36,6 +36,11 @@ it('keeps whom a draft names from one lease to the next, and leaves out who is g
   })
   expect(saved).toEqual([JSON.stringify([BOB, 1, 5]), JSON.stringify([CAROL, 7, 13])])
 
+  expect(mentions.moved(saved, 3)).toEqual([
+    JSON.stringify([BOB, 4, 8]),
+    JSON.stringify([CAROL, 10, 16]),
+  ])
+
   handle = lease('2', { '@carol': CAROL })
   expect(parseMention(mentions.frame(text, ['damaged', '[1,2,3]', ...saved]))).toEqual({
     text,

@@ -125,6 +125,40 @@ describe('the composer', () => {
     await eventually(async () => expect(await last.view()).toMatchObject(view))
   })
 
+  it.each([
+    { user: 'goes on', isThere: true, leaves: false },
+    { user: 'goes on, but it is gone', isThere: false, leaves: false },
+    { user: 'leaves', isThere: true, leaves: true },
+    { user: 'leaves, but it is gone', isThere: false, leaves: true },
+  ])('looks for what an answer is about while the user $user', async ({ isThere, leaves }) => {
+    const { net, desk, peer, chat, ids } = await alone(40)
+    const [messageId] = ids
+    await chat.run({ action: 'begin-reply', messageId })
+    await chat.run({ action: 'set-text', text: 'yes' })
+    if (!isThere) await chat.run({ action: 'delete-local', messageId })
+    const next = await restart(net, desk)
+    const before = await openOnly(next)
+
+    void before.run({ action: 'submit-composer' })
+    void before.run({ action: 'set-text', text: ' and' })
+    expect(await composerOf(before)).toEqual({ mode: 'text', text: ' and' })
+    if (leaves) before.thread.close()
+    else if (isThere) void before.run({ action: 'submit-composer' })
+
+    const after = leaves ? await chatWith(next, peer) : before
+    const answer = { body: { text: 'yes' }, reply: { messageId, summary: 'text 1' } }
+    const expected = isThere
+      ? { composer: { mode: 'text', text: leaves ? ' and' : '' } }
+      : { composer: { mode: 'reply', text: 'yes and', target: { available: false } } }
+    await eventually(async () => {
+      expect(await after.view()).toMatchObject(expected)
+      const sent = (await after.rows()).filter(({ fromMe }) => fromMe)
+      expect(sent).toMatchObject(
+        isThere ? [answer, { body: { text: 'and' } }].slice(0, leaves ? 1 : 2) : [],
+      )
+    })
+  })
+
   it('quotes the beginning of what it answers, and nothing that was deleted', async () => {
     const { desk, peer, chat } = await alone(0)
     const messageId = receive(desk, peer, 1, 'x'.repeat(70))

@@ -115,8 +115,12 @@ export function openThread<Snapshot, Command extends { readonly action: string }
     kind.maySend(open)
   }
 
-  function allowed(row: ChatMessage | undefined, action?: MessageAction): ChatMessage {
-    if (!row || !kind.isShown(row, readConversation().conversation)) {
+  function allowed(
+    row: ChatMessage | undefined,
+    action?: MessageAction,
+    { conversation } = readConversation(),
+  ): ChatMessage {
+    if (!row || !kind.isShown(row, conversation)) {
       throw new DesktopSessionError('ERR_MESSAGE_NOT_FOUND')
     }
     if (action && !describeMessage(row).actions.includes(action)) {
@@ -131,11 +135,12 @@ export function openThread<Snapshot, Command extends { readonly action: string }
   }
 
   async function findMessage(messageId: string, action?: MessageAction): Promise<ChatMessage> {
+    const open = readConversation()
     const loaded = loadedMessage(messageId)
-    if (loaded) return allowed(loaded, action)
+    if (loaded) return allowed(loaded, action, open)
     const stored = await data.messages.findStoredRows(scope.conversationId, [messageId])
     const row = stored.find(({ id }) => id === messageId)
-    return allowed(row, action)
+    return allowed(row, action, open)
   }
 
   function run<A extends keyof CommandOf>(command: CommandOf[A], requestId: string) {

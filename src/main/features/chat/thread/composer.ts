@@ -1,7 +1,11 @@
-import { makeDraft, restoreDraft } from '@quorl/app-core/domains/conversation'
+import {
+  type ConversationDraft,
+  makeDraft,
+  restoreDraft,
+} from '@quorl/app-core/domains/conversation'
 import { type ChatMessage, frameReply, type Quote, rowOf } from '@quorl/app-core/domains/message'
 import { parseMention } from '@quorl/app-core/domains/message/chat/wire'
-import { exceedsChatTextLimit } from '@quorl/app-core/lib'
+import { createSerialQueue, exceedsChatTextLimit } from '@quorl/app-core/lib'
 import {
   type ComposerView,
   type EditDraft,
@@ -39,13 +43,21 @@ const DIGEST_LENGTH = 60
 const EMPTY: Input = { text: '', mentions: [] }
 const EDITING: EditProgress = { status: 'editing' }
 
+/** Also where what it answers has got another id. */
+const isSame = (a?: ConversationDraft, b?: ConversationDraft): boolean =>
+  a?.text === b?.text && a?.updatedAt === b?.updatedAt
+
 /** What the user is writing: a text, an answer, or another wording of an earlier message. */
 export const createComposer: CreateThreadFeature = (thread) => {
   const { readConversation, getMessage, findMessage, authorOf, senderOf, mentions } = thread
-  const { actions, maySend, notify } = thread
+  const { actions, assertCurrent, maySend, notify } = thread
   const { prefs, serverTimeNow } = thread.data
   /** Blanks are no draft: they stay here, with what they answer. */
   let emptyInput = EMPTY
+  /** A draft that was entered and waits for what it answers. It stays stored until it has left. */
+  let entered: ConversationDraft | undefined
+  let waiting = 0
+  const inTurn = createSerialQueue()
   /** What the draft answers, where that stands above the loaded rows. */
   let above: Above | undefined
   let edit: EditText | undefined
@@ -54,13 +66,13 @@ export const createComposer: CreateThreadFeature = (thread) => {
 
   function input({ sessionId } = readConversation()): Input {
     const { draft } = prefs.getPref(sessionId)
-    return draft ? restoreDraft(draft) : emptyInput
+    return draft && !isSame(draft, entered) ? restoreDraft(draft) : emptyInput
   }
 
-  function save({ text, ...context }: Input): void {
+  function save({ text, ...context }: Input, { sessionId } = readConversation()): void {
     const draft = makeDraft(text, { now: serverTimeNow(), ...context })
     emptyInput = draft ? EMPTY : { ...context, text, mentions: [] }
-    prefs.setDraft(readConversation().sessionId, draft)
+    prefs.setDraft(sessionId, draft)
   }
 
   function assertNotSaving(): void {
@@ -117,8 +129,9 @@ export const createComposer: CreateThreadFeature = (thread) => {
 
   /** An anonymous quote is made anew: what stood there before is not looked at. */
   async function withNewQuote(text: string, { id }: Quote): Promise<string> {
+    const open = readConversation()
     const row = await findMessage(id).catch(() => undefined)
-    return frameReply(text, quoteFor(row, id, readConversation()))
+    return frameReply(text, quoteFor(row, id, open))
   }
 
   function submitEdit(messageId: string, text: string): Promise<void> | undefined {
@@ -132,39 +145,80 @@ export const createComposer: CreateThreadFeature = (thread) => {
     startEdit(undefined)
   }
 
-  function send(requestId: string, { text, mentions: saved }: Input, answered?: ChatMessage): void {
-    const open = readConversation()
-    const { conversation } = open
-    let wire = mentions?.frame(text, saved) ?? text.trim()
-    if (answered) {
-      // An answer is plain text, with those whom it names as others know them.
-      const words = parseMention(wire)?.text ?? wire
-      wire = frameReply(words.trim(), quoteFor(answered, answered.id, open))
-    }
-    actions().sendText(conversation.id, wire)
-    const isAdded = readConversation().conversation.messages !== conversation.messages
-    if (isAdded) lastComposerSendRequestId = requestId
-    save(EMPTY)
+  /** What leaves. An answer is plain text, with those whom it names as others know them. */
+  function wordsOf({ text, mentions: saved, replyToMessageId }: Input): string {
+    const wire = mentions?.frame(text, saved) ?? text.trim()
+    return replyToMessageId ? (parseMention(wire)?.text ?? wire).trim() : wire
   }
 
-  /** `found`: what is answered, once it was looked for by this id. Its own may be another by now. */
-  function submit(
+  function send(
     requestId: string,
-    found?: { readonly id: string; readonly row: ChatMessage },
-  ): void | Promise<void> {
+    words: string,
+    open: OpenConversation,
+    answered?: ChatMessage,
+  ): void {
+    const { id } = open.conversation
+    const rows = () => thread.core.messages.getConversation(id)?.messages
+    const before = rows()
+    const wire = answered ? frameReply(words, quoteFor(answered, answered.id, open)) : words
+    actions().sendText(id, wire)
+    if (rows() !== before) lastComposerSendRequestId = requestId
+  }
+
+  /** Puts it in front of what was written since. */
+  function giveBack(draft: Input, open: OpenConversation): void {
+    const since = input(open)
+    const moved = mentions?.moved(since.mentions, draft.text.length) ?? []
+    const back = {
+      text: draft.text + since.text,
+      mentions: [...draft.mentions, ...moved],
+      replyToMessageId: since.replyToMessageId ?? draft.replyToMessageId,
+    }
+    save(back, open)
+  }
+
+  /** Sends the draft as it is now, whatever the user writes or opens until its turn has come. */
+  async function sendInTurn(
+    requestId: string,
+    draft: Input,
+    open: OpenConversation,
+  ): Promise<void> {
+    const { sessionId } = open
+    const { replyToMessageId: id } = draft
+    const words = wordsOf(draft)
+    const stored = prefs.getPref(sessionId).draft
+    entered = stored
+    waiting++
+    try {
+      await inTurn(async () => {
+        const answered = id ? await findMessage(id, 'reply') : undefined
+        assertCurrent()
+        maySend()
+        send(requestId, words, open, answered)
+        if (isSame(prefs.getPref(sessionId).draft, stored)) prefs.setDraft(sessionId, undefined)
+      })
+    } catch (error) {
+      giveBack(draft, open)
+      if (entered === stored) entered = undefined
+      throw error
+    } finally {
+      waiting--
+    }
+  }
+
+  function submit(requestId: string): void | Promise<void> {
     maySend()
-    const draft = input()
+    const open = readConversation()
+    const draft = input(open)
     const { text } = edit ?? draft
     if (text.trim() === '') throw new DesktopSessionError('ERR_EMPTY_TEXT')
     if (exceedsChatTextLimit(text)) throw new DesktopSessionError('ERR_MESSAGE_TOO_LONG')
     if (edit) return submitEdit(edit.messageId, text.trim())
     const { replyToMessageId: id } = draft
-    if (!id) return send(requestId, draft)
-    if (id === found?.id) return send(requestId, draft, found.row)
-    const { conversation } = readConversation()
-    const isAbove = !rowOf(conversation, id) && conversation.hasMore
-    if (!isAbove) return send(requestId, draft, getMessage(id, 'reply'))
-    return findMessage(id, 'reply').then((row) => submit(requestId, { id, row }))
+    const isAbove = id && !rowOf(open.conversation, id) && open.conversation.hasMore
+    if (isAbove || waiting > 0) return sendInTurn(requestId, draft, open)
+    send(requestId, wordsOf(draft), open, id ? getMessage(id, 'reply') : undefined)
+    save(EMPTY)
   }
 
   function view(open: OpenConversation): ComposerView {

@@ -203,6 +203,7 @@ it('keeps with a draft whom it names, and sends that with the text alone', async
           text,
           saved.map((did) => ({ did, start: 0, end: 2 })),
         ),
+      moved: (saved) => saved,
     },
     translate(command) {
       if (command.action !== 'set-text') return command

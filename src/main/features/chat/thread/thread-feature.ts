@@ -37,6 +37,8 @@ export interface DraftMentions {
   encode(command: CommandOf['set-group-text']): readonly string[]
   /** The message that leaves: with its mentions, or else a plain text. */
   frame(text: string, saved: readonly string[]): string
+  /** As they are once something of that length stands in front of the text. */
+  moved(saved: readonly string[], by: number): readonly string[]
 }
 
 /** What a feature may ask of the thread that it belongs to. */
@@ -48,7 +50,7 @@ export interface ThreadPorts extends Surroundings {
    * before it left: go on with the row's.
    */
   getMessage(messageId: string, action?: MessageAction): ChatMessage
-  /** The same for one that may stand above the loaded ones. */
+  /** The same for one that may stand above the loaded ones, also when the thread ends meanwhile. */
   findMessage(messageId: string, action?: MessageAction): Promise<ChatMessage>
   /** Also for a message that is gone. */
   authorOf(row: ChatMessage | undefined, open: OpenConversation): string
