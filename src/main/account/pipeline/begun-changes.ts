@@ -33,14 +33,20 @@ function isSettled(row: ChatMessage | undefined, { kind, value, begunAt }: Begun
   return Boolean(row.reactions?.me?.includes(value)) === (kind === 'add')
 }
 
+/** Refused, or there is nobody left who could read it: trying again would change nothing. */
+const FINAL = ['ERR_FORBIDDEN', 'ERR_NO_DEVICES'] as const
+
 /** Neither this program nor the relay has refused it, so it may leave in a while. */
 const isCutOff = (error: unknown): boolean =>
-  !hasCode(error, 'ERR_FORBIDDEN', 'ERR_GROUP_MUTED', 'ERR_GROUP_KEY_MISSING') &&
+  !hasCode(error, ...FINAL, 'ERR_GROUP_MUTED', 'ERR_GROUP_KEY_MISSING') &&
   classifyLightPushFailure(error) === 'unknown'
 
 export interface BegunChangesPorts {
-  readonly core: Pick<AppCore, 'messages'>
-  readonly data: Pick<ConversationData, 'database' | 'messages' | 'serverTimeNow'>
+  readonly core: { readonly messages: Pick<AppCore['messages'], 'getConversation'> }
+  readonly data: Pick<ConversationData, 'serverTimeNow'> & {
+    readonly database: Pick<ConversationData['database'], 'dbWrite' | 'getAccountDb'>
+    readonly messages: Pick<ConversationData['messages'], 'findStoredRows' | 'flushWrites'>
+  }
   /** Answers when everything is here that was sent before; below 0 where it was not fetched. */
   syncOffline(): Promise<number>
 }
@@ -125,7 +131,7 @@ export function createBegunChanges(
       await forgetOnceStored(change)
     } catch (error) {
       console.warn('[chat] begun change not made again:', messageOf(error))
-      if (hasCode(error, 'ERR_FORBIDDEN')) await forget(change)
+      if (hasCode(error, ...FINAL)) await forget(change)
       if (isCutOff(error)) throw error
     }
   }
@@ -142,7 +148,13 @@ export function createBegunChanges(
       const left = (await earlier()).filter((change) => changes.includes(change))
       if (left.length === 0) return
       if ((await syncOffline()) < 0) throw new DesktopSessionError('ERR_OFFLINE')
-      for (const change of left) if (!isStopped) await makeAgain(change)
+      const failed = new Map<string, unknown>()
+      for (const change of left) {
+        if (isStopped) return
+        if (failed.has(change.messageId)) continue // a later one must not leave before it
+        await makeAgain(change).catch((error) => failed.set(change.messageId, error))
+      }
+      for (const error of failed.values()) throw error
     }),
 
     stop(): void {

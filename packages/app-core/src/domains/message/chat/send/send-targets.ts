@@ -1,6 +1,6 @@
 import type { PreKeyBundle } from '@quorl/crypto-app-sdk'
 import type { AccountGateway, PrekeyGateway } from '../../../../gateways/index.ts'
-import { b64ToHex, didKey } from '../../../../lib/index.ts'
+import { AppCoreError, b64ToHex, didKey } from '../../../../lib/index.ts'
 import { SessionStoreUnavailable } from '../session/index.ts'
 import { CALL_GROUP_MSG_TYPE, CALL_MSG_TYPE } from '../wire/index.ts'
 import type { Outgoing } from './outgoing.ts'
@@ -59,7 +59,7 @@ export async function findTargets(
   ])
   if (peers.length > 0) return [...peers, ...own]
   if (isReceipt || isToSelf) return []
-  throw new Error('对端无可用设备(未注册/全吊销)')
+  throw new AppCoreError('ERR_NO_DEVICES', '对端无可用设备(未注册/全吊销)')
 }
 
 /** Asks only for accounts with a device that has no session yet: each answer uses up prekeys. */
