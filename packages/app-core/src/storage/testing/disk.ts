@@ -15,7 +15,7 @@ function textsOn(texts: Map<string, string>, { read, write }: Life) {
     const remove = async () => {
       for (const key of texts.keys()) if (isMeant(key)) texts.delete(key)
     }
-    return texts.keys().some(isMeant) ? write(what, remove) : read(remove)
+    return [...texts.keys()].some(isMeant) ? write(what, remove) : read(remove)
   }
 
   return {
