@@ -134,12 +134,14 @@ export function createMachine(options: MachineOptions = {}) {
   function createSqlDriver(): DesktopSqlDriver {
     const files = createDesktopSqlDriver({ directory: disk.databases })
     return {
+      ...files,
       open: (name) =>
         read(async () => {
           const db = await files.open(name)
           databases.add(db)
           return living(db)
         }),
+      setAside: (name) => write('rows', () => files.setAside(name)),
       remove: (name) => write('rows', () => files.remove(name)),
     }
   }

@@ -22,3 +22,4 @@ export {
   type PendingInboundMessage,
 } from './pending-inbound.ts'
 export { createReceiptExclusionDao } from './receipt-exclusion.ts'
+export { tryOut } from './try-out.ts'

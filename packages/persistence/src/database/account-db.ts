@@ -24,6 +24,10 @@ export interface AccountDb {
     did: string,
     operation: (db: DesktopDatabase) => Promise<T>,
   ): Promise<T | null>
+  /** For a file that is damaged: the account begins with an empty one, under the same key. */
+  setAsideAccountDb(did: string): Promise<void>
+  /** As the driver's. */
+  readThroughAccountDb(did: string): Promise<boolean>
   deleteAccountDb(did: string): Promise<void>
 }
 
@@ -123,8 +127,17 @@ export function createAccountDb(ports: AccountDbPorts): AccountDb {
     }
   }
 
+  async function withClosedFile(did: string, work: (account: string) => Promise<void>) {
+    const account = accountId(did)
+    const isCurrent = (opening ?? current)?.account === account
+    if (isCurrent) opening = undefined
+    await (isCurrent ? depart : inTurn)(async () => {
+      if (current?.account === account) await dbWrite(closeCurrent)
+      await work(account)
+    })
+  }
+
   async function erase(account: string): Promise<void> {
-    if (current?.account === account) await dbWrite(closeCurrent)
     try {
       await driver.remove(fileOf(account))
     } catch (error) {
@@ -175,11 +188,11 @@ export function createAccountDb(ports: AccountDbPorts): AccountDb {
       )
     },
 
-    async deleteAccountDb(did) {
-      const account = accountId(did)
-      const isCurrent = (opening ?? current)?.account === account
-      if (isCurrent) opening = undefined
-      await (isCurrent ? depart : inTurn)(() => erase(account))
-    },
+    setAsideAccountDb: (did) =>
+      withClosedFile(did, (account) => driver.setAside(fileOf(account))),
+
+    readThroughAccountDb: (did) => driver.readThrough(fileOf(accountId(did))),
+
+    deleteAccountDb: (did) => withClosedFile(did, erase),
   }
 }

@@ -28,5 +28,13 @@ export interface DesktopDatabase {
 export interface DesktopSqlDriver {
   /** Until its raw key has been given, the database refuses everything else. */
   open(fileName: string): Promise<DesktopDatabase>
+  /**
+   * Answers whether there is such a file. Fails where the disk fails to read it, which an open database
+   * would take for damage.
+   */
+  readThrough(fileName: string): Promise<boolean>
+  /** Keeps a file that is damaged beside the new one that takes its name. */
+  setAside(fileName: string): Promise<void>
+  /** With all that was set aside for it. */
   remove(fileName: string): Promise<void>
 }

@@ -1,9 +1,18 @@
-import { linkSync, readdirSync, readFileSync, statSync, symlinkSync } from 'node:fs'
+import {
+  linkSync,
+  readdirSync,
+  readFileSync,
+  statSync,
+  symlinkSync,
+  truncateSync,
+  writeFileSync,
+} from 'node:fs'
 import { join } from 'node:path'
 import type { DesktopDatabase } from '@quorl/persistence/database'
 import { describe, expect, it, onTestFinished, vi } from 'vitest'
 import { temporaryDirectory } from '../../../persistence/src/testing/database.ts'
 import { createDesktopSqlDriver } from './driver.ts'
+import { isDamaged } from './errors.ts'
 
 const KEY = 'a1'.repeat(32)
 const keying = (key: string) => `PRAGMA key = "x'${key}'"`
@@ -85,6 +94,45 @@ describe('files', () => {
     await again.execAsync(keying(KEY.toUpperCase()))
     expect(await textsOf(again)).toEqual(['in the clear'])
     await again.closeAsync()
+  })
+})
+
+describe('a damaged file', () => {
+  it.each<[string, (file: string) => void, string?]>([
+    ['begins with something else', (file) => writeFileSync(file, 'x'.repeat(4096))],
+    ['has lost its end', (file) => truncateSync(file, 4096)],
+    ['has a key that is gone', () => {}, 'b2'.repeat(32)],
+  ])('is known by its failure where it %s', async (_, damage, key = KEY) => {
+    const { directory, driver } = scene()
+    const db = await driver.open('a.db')
+    await db.execAsync(keying(KEY))
+    await db.execAsync('CREATE TABLE note (text TEXT)')
+    await db.closeAsync()
+    damage(join(directory, 'a.db'))
+    const refused = await (await driver.open('a.db')).execAsync(keying(key)).catch((error) => error)
+    expect(isDamaged(refused)).toBe(true)
+  })
+
+  it('is kept beside the new one, with all earlier ones, until that is removed', async () => {
+    const { directory, driver } = scene()
+    const left = () =>
+      readdirSync(directory).map((name) => [name, readFileSync(join(directory, name), 'utf8')])
+    const other = ['ab.db', 'other']
+    for (const text of ['first', 'second']) {
+      for (const name of ['a.db', 'a.db-wal', 'ab.db']) {
+        writeFileSync(join(directory, name), name === 'ab.db' ? 'other' : text)
+      }
+      await driver.setAside('a.db')
+    }
+    expect(left()).toEqual([
+      ['a-damaged-1.db', 'first'],
+      ['a-damaged-1.db-wal', 'first'],
+      ['a-damaged-2.db', 'second'],
+      ['a-damaged-2.db-wal', 'second'],
+      other,
+    ])
+    await driver.remove('a.db')
+    expect(left()).toEqual([other])
   })
 })
 

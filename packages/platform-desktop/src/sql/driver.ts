@@ -1,5 +1,16 @@
-import { chmodSync, lstatSync, mkdirSync, realpathSync, rmSync } from 'node:fs'
+import {
+  chmodSync,
+  createReadStream,
+  existsSync,
+  lstatSync,
+  mkdirSync,
+  readdirSync,
+  realpathSync,
+  renameSync,
+  rmSync,
+} from 'node:fs'
 import { join } from 'node:path'
+import { finished } from 'node:stream/promises'
 import type { DesktopSqlDriver } from '@quorl/persistence/database'
 import Database from 'better-sqlite3-multiple-ciphers'
 import { selectCipher } from './cipher.ts'
@@ -8,6 +19,9 @@ import { DesktopDatabaseError, loggedCode } from './errors.ts'
 
 const FILE_NAME = /^[A-Za-z0-9][A-Za-z0-9_-]{0,180}\.db$/
 const COMPANIONS = ['', '-wal', '-shm', '-journal']
+
+/** How the files begin that were moved aside for this one. */
+const keptPrefix = (fileName: string) => fileName.replace(/\.db$/, '-damaged-')
 
 /** 16 MB */
 const MAX_LOG_PAGES = 4096
@@ -65,8 +79,26 @@ export function createDesktopSqlDriver(options: DesktopSqlDriverOptions): Deskto
       }
     },
 
+    async readThrough(fileName) {
+      const found = pathsOf(fileName).filter((path) => existsSync(path))
+      for (const path of found) await finished(createReadStream(path).resume())
+      return found.length > 0
+    },
+
+    async setAside(fileName) {
+      const paths = pathsOf(fileName)
+      let number = 1
+      const kept = () => pathsOf(`${keptPrefix(fileName)}${number}.db`)
+      while (kept().some((path) => existsSync(path))) number++
+      const names = kept()
+      // The database last: its companions would be lost to a new one that found them here.
+      for (const at of [3, 2, 1, 0]) if (existsSync(paths[at])) renameSync(paths[at], names[at])
+    },
+
     async remove(fileName) {
-      for (const path of pathsOf(fileName)) rmSync(path, { force: true })
+      const kept = readdirSync(root).filter((name) => name.startsWith(keptPrefix(fileName)))
+      const paths = [...pathsOf(fileName), ...kept.map((name) => join(root, name))]
+      for (const path of paths) rmSync(path, { force: true })
     },
   }
 }

@@ -16,16 +16,11 @@ import {
   messageOf,
 } from '@quorl/app-core/lib'
 import { createChatDao, createConvPrefDao, createOutboxDao, cursorOf } from '@quorl/persistence/dao'
-import {
-  createAccountDb,
-  type DesktopDatabase,
-  type DesktopSqlDriver,
-  type KeyStore,
-} from '@quorl/persistence/database'
-import { runMigrations } from '@quorl/persistence/migrations'
+import type { DesktopDatabase, DesktopSqlDriver, KeyStore } from '@quorl/persistence/database'
 import type { SystemLifecycleEvent } from '@quorl/platform-desktop/lifecycle'
 import { isDiskFull, tellCause } from '../../desktop/log/index.ts'
 import { DesktopSessionError } from '../../desktop/session-error.ts'
+import { createAccountDatabase } from './account-database.ts'
 import type { InstalledServices } from './installed.ts'
 import { observed } from './observed-driver.ts'
 
@@ -105,12 +100,7 @@ export function createConversationData(core: AppCore, options: ConversationDataO
     else listeners.emit()
   }
 
-  const database = createAccountDb({
-    driver: observed(driver, noteFailure),
-    keyStore: secureStorage,
-    accountId: didKey,
-    migrate: (db) => runMigrations(db, { searchableText }),
-  })
+  const database = createAccountDatabase(observed(driver, noteFailure), secureStorage)
   const { dbWrite, getAccountDb } = database
   const chats = createChatDao({
     dbWrite,

@@ -1,6 +1,7 @@
 /** What the program has of the signed-in account, with or without a network. */
 
 export { type AccountData, requireParts } from './account-data.ts'
+export { createAccountDatabase } from './account-database.ts'
 export type { ContactDirectory } from './contact-directory.ts'
 export {
   type ConversationData,

@@ -17,7 +17,7 @@ export function observed(
     }
 
   return {
-    remove: driver.remove,
+    ...driver,
     open: telling(async (name) => {
       const db = await driver.open(name)
       return {

@@ -56,6 +56,15 @@ export const keysIn = async (
   prefixes: readonly string[],
 ): Promise<string[]> => (await Promise.all(prefixes.map(store.keysWithPrefix))).flat()
 
+/** By the keys that are there, whether the database can still be opened or not. */
+export async function groupIdsOf(
+  secrets: Pick<Kv, 'keysWithPrefix'>,
+  did: string,
+): Promise<string[]> {
+  const keys = await keysIn(secrets, ownedBy(did, GROUP_SECRETS))
+  return [...new Set(keys.map((key) => key.slice(key.lastIndexOf('.') + 1)))]
+}
+
 /** How far the account has read its conversations. */
 export const pullKeys = (kv: Kv, did: string): Promise<string[]> =>
   keysIn(

@@ -18,6 +18,7 @@ export interface ActivationPorts {
   readonly accounts: DesktopAccountLifecycle
   readonly device: DeviceSessionManager
   readonly storage: DeviceStorage
+  replaceDamagedDatabase(did: string): Promise<void>
 }
 
 /** An account that has proved itself, in an attempt that can still be given up. */
@@ -38,7 +39,9 @@ export type ActivationOutcome = 'switched' | 'refreshed-current'
 type Undo = () => Promise<void>
 
 /** Leads from one account to another. What fails on the way leaves everything as it was before. */
-export function createActivation({ accounts, device, storage }: ActivationPorts) {
+export function createActivation(ports: ActivationPorts) {
+  const { accounts, device, storage, replaceDamagedDatabase } = ports
+
   async function takeIntoUse(did: string): Promise<void> {
     if (await device.activateDeviceSession(did)) return
     throw new DesktopSessionError('ERR_IDENTITY_DEVICE_SESSION')
@@ -99,6 +102,7 @@ export function createActivation({ accounts, device, storage }: ActivationPorts)
         await takeDevice()
         // Undone before the device: no account is ever signed in whose device is gone.
         undo.unshift(await accounts.beforeLogin(did))
+        await replaceDamagedDatabase(did)
         signal.throwIfAborted()
         await accounts.login(saved)
         return did

@@ -17,6 +17,7 @@ import { DesktopSessionError } from '../../desktop/session-error.ts'
 import {
   conversationKeys,
   GROUP_SECRETS,
+  groupIdsOf,
   keysIn,
   ownedBy,
   PREFERENCES,
@@ -125,11 +126,7 @@ export function createDesktopAccountCleanup(ports: AccountCleanupPorts) {
   return {
     /** What the core's removal does here, within `run` alone. */
     hooks: {
-      /** By the keys that are there, whether the database can still be opened or not. */
-      listGroupIds: step(async (did) => {
-        const keys = await keysIn(secureStorage, ownedBy(did, GROUP_SECRETS))
-        return [...new Set(keys.map((key) => key.slice(key.lastIndexOf('.') + 1)))]
-      }),
+      listGroupIds: step((did) => groupIdsOf(secureStorage, did)),
       secrets: {
         clearGroupKeyRing: clearGroups,
         clearGk: clearGroups,

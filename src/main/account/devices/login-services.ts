@@ -18,6 +18,7 @@ import type { DesktopIdentity } from '../identity/index.ts'
 import { createDesktopAccountLifecycle } from './accounts.ts'
 import { createActivation, type VerifiedLogin } from './activation.ts'
 import type { AccountCleanupPorts } from './cleanup.ts'
+import { replaceDamagedDatabase } from './damaged-database.ts'
 import { createDeviceStorage } from './device-storage.ts'
 import { createInstallation, createInstalledDevice } from './installation.ts'
 import { type AttachConversations, createLoginSource } from './login-source.ts'
@@ -36,8 +37,6 @@ export interface LoginServicesOptions
   readonly config: DesktopServices
   readonly network: NetworkPorts
   readonly attachConversations: AttachConversations
-  /** Called before an account signs in. */
-  replaceDamagedDatabase(did: string): Promise<void>
   /** A restored account leaves the network alone until this has settled. */
   readonly firstScreen?: Promise<void>
   /** Of a program that shares its process with another one, as tests do. */
@@ -89,7 +88,7 @@ export function createLoginServices(options: LoginServicesOptions) {
     accounts,
     device,
     storage: deviceStorage,
-    replaceDamagedDatabase: options.replaceDamagedDatabase,
+    replaceDamagedDatabase: (did) => replaceDamagedDatabase(did, { ...options, kv, secureStorage }),
   })
   const source = createLoginSource({
     accounts,
