@@ -1,7 +1,7 @@
 import { writeFileSync } from 'node:fs'
 import { parseMedia } from '@quorl/app-core/domains/message'
 import { expect, it, vi } from 'vitest'
-import { eventually, refused } from './chats.ts'
+import { type Chat, eventually, refused } from './chats.ts'
 import { choosing, photo } from './chosen-files.ts'
 import type { Desk } from './desk.ts'
 
@@ -16,6 +16,24 @@ function media(desk: Desk) {
       ? [{ frame, what: [frame.name ?? frame.items?.length ?? frame.mediaType, frame.caption] }]
       : []
   })
+}
+
+const namesIn = (desk: Desk) => media(desk).map(({ what: [name] }) => name)
+
+/** Of the files that are taken over for sending, this one waits. */
+function holdCopy(desk: Desk, nth: number) {
+  const { attachmentMedia } = desk.data()
+  const { stage } = attachmentMedia
+  const { promise: copying, resolve: noteCopy } = Promise.withResolvers<void>()
+  const { promise: end, resolve: goOn } = Promise.withResolvers<void>()
+  const held = vi.spyOn(attachmentMedia, 'stage').mockImplementation(async (asset, source) => {
+    if (held.mock.calls.length === nth) {
+      noteCopy()
+      await end
+    }
+    return stage(asset, source)
+  })
+  return { copying, goOn }
 }
 
 it('sends twelve pictures, a film and a document in their order, with the caption on the first', async () => {
@@ -61,38 +79,58 @@ it('sends none of the files when one has changed since it was chosen', async () 
   expect(media(alice.desk)).toEqual([])
 })
 
-it.each([1, 2, 3])('leaves out what a cancel during file %i finds outside the chat', async (at) => {
-  const { net, chat, alice, bob, make, choose, draft } = await choosing()
-  const names = ['a.txt', 'b.txt', 'c.txt']
-  const inChat = names.slice(0, at)
-  const silence = Promise.withResolvers<void>()
-  let uploads = 0
-  net.faults.on(
-    { path: 'PUT /objects/' },
-    {
-      async *bytes(body) {
-        if (++uploads === at) await silence.promise
-        yield* body
+it.each<[string, (chat: Chat) => unknown]>([
+  ['the dialog', (chat) => chat.run({ action: 'close-attachments' })],
+  ['the chat', (chat) => chat.thread.close()],
+])(
+  'shows all files at once, and sends them in their order, though %s is closed',
+  async (_, close) => {
+    const { net, chat, alice, bob, make, choose } = await choosing()
+    const line = Promise.withResolvers<void>()
+    const held = net.faults.on(
+      { path: 'PUT /objects/' },
+      {
+        async *bytes(body) {
+          await line.promise
+          yield* body
+        },
       },
-    },
-  )
-  const sent = (desk: Desk) => media(desk).map(({ what: [name] }) => name)
+    )
+    const names = Array.from({ length: 30 }, (_, at) => `${at}.txt`)
+    for (const name of names) make(name, name)
+    await choose()
+    void chat.run({ action: 'submit-attachments' })
+    close(chat)
 
-  for (const name of names) make(name, name)
-  await choose()
-  const submitted = chat.run({ action: 'submit-attachments' })
-  await eventually(() => expect([uploads, sent(alice.desk)]).toEqual([at, inChat]))
-  expect((await chat.run({ action: 'cancel-attachments' })).ok).toBe(true)
-  expect([await submitted, await draft()]).toMatchObject([{ ok: true }, { status: 'closed' }])
+    await eventually(() => expect(namesIn(alice.desk)).toEqual(names))
+    expect([held.hits, namesIn(bob.desk)]).toEqual([3, []])
+    line.resolve()
+    await eventually(() => expect(namesIn(bob.desk)).toEqual(names))
+  },
+)
 
-  make('d.txt', 'chosen since')
-  await choose()
-  silence.resolve()
-  await eventually(() => expect(sent(bob.desk)).toEqual(inChat))
-  expect(await draft()).toMatchObject({ status: 'confirming', plan: [{}] })
-  await chat.run({ action: 'submit-attachments' })
-  await eventually(() => expect(sent(bob.desk)).toEqual([...inChat, 'd.txt']))
-})
+it.each([1, 2, 3])(
+  'leaves out what a cancel finds outside the chat, from file %i on',
+  async (at) => {
+    const { chat, alice, bob, make, choose, draft } = await choosing()
+    const names = ['a.txt', 'b.txt', 'c.txt']
+    const inChat = names.slice(0, at - 1)
+    const { copying, goOn } = holdCopy(alice.desk, at)
+    for (const name of names) make(name, name)
+    await choose()
+    const submitted = chat.run({ action: 'submit-attachments' })
+    await copying
+    expect((await chat.run({ action: 'cancel-attachments' })).ok).toBe(true)
+
+    make('d.txt', 'chosen since')
+    await choose()
+    goOn()
+    expect(await submitted).toMatchObject({ ok: true })
+    expect(await draft()).toMatchObject({ status: 'confirming', plan: [{}] })
+    await chat.run({ action: 'submit-attachments' })
+    await eventually(() => expect(namesIn(bob.desk)).toEqual([...inChat, 'd.txt']))
+  },
+)
 
 it('goes on with the rest after the disk was full', async () => {
   const { chat, alice, bob, make, choose, draft } = await choosing()

@@ -42,6 +42,7 @@ export const validCommand = variants('action', {
   'stage-attachments': { selectionId: id },
   'set-caption': { text: plainText(0, CAPTION_MAX_LENGTH) },
   'submit-attachments': {},
+  'close-attachments': {},
   'cancel-attachments': {},
   download: { assetId: id, intent: oneOf('open', 'save-as', 'background') },
   'cancel-download': { assetId: id },

@@ -303,6 +303,23 @@ it('goes on with other commands while one takes its time', async () => {
   expect(await submitted).toBe(true)
 })
 
+it('hears how a long command ends, though the chat is closed meanwhile', async () => {
+  const { control, main, errors } = await open()
+  const { promise: end, resolve } = Promise.withResolvers<ErrorCode>()
+  main.refuse = () => end
+  const heard: ErrorCode[] = []
+  const refused = (code: ErrorCode) => heard.push(code) > 0
+  const submitted = control.execute({ action: 'submit-attachments' }, { refused })
+  control.close()
+  await turn()
+  expect(main.isClosed).toBe(false)
+
+  resolve('ERR_DISK_FULL')
+  await submitted
+  await turn()
+  expect([heard, errors, main.isClosed]).toEqual([['ERR_DISK_FULL'], [], true])
+})
+
 it('gives back whom a refused text has named', async () => {
   const { control, main } = await open()
   const bob = { key: 'b', start: 0, end: 4, label: 'Bob' }

@@ -55,7 +55,7 @@ interface ExecuteOptions {
   requestId?: string
   /** The command goes out if this says so. */
   isWanted?: Promise<boolean>
-  /** Tells whether it sees to the refusal itself. */
+  /** Tells whether it sees to the refusal itself. It hears of it also once the chat is closed. */
   refused?: (code: ErrorCode) => boolean
 }
 
@@ -123,6 +123,8 @@ export function createThread(
   let active: Handle | undefined
   let observation: { close(): void } | undefined
   let lastCommand = Promise.resolve(true)
+  /** Until then the handle stays: whoever is gone from it gets no answer. */
+  let allAnswered: Promise<unknown> = lastCommand
   /** Whether the main process has taken the text that was typed last. */
   let isTextTaken = Promise.resolve(true)
   let isSavingEdit = false
@@ -156,8 +158,8 @@ export function createThread(
     }
     if (answer.ok) return true // also to a user who has left: what they sent waits for their text
     watched.delete(requestId)
-    if (handle !== active) return false
-    if (!refused?.(answer.error.code)) refuse(answer.error.code, command.action)
+    const isSeenTo = refused?.(answer.error.code)
+    if (!isSeenTo && handle === active) refuse(answer.error.code, command.action)
     return false
   }
 
@@ -174,6 +176,7 @@ export function createThread(
     const turn = Promise.all([isWanted ?? true, lastCommand, shown])
     const answer = turn.then(([wanted]) => wanted && send(handle, requestId, command, options))
     lastCommand = isAnsweredAtEnd(command) ? turn.then(() => true) : answer
+    allAnswered = Promise.all([allAnswered, answer])
     return answer
   }
 
@@ -227,7 +230,7 @@ export function createThread(
     if (!handle) return
     active = undefined
     observation?.close()
-    void lastCommand.then(() => handle.close())
+    void allAnswered.then(() => handle.close())
     if (view.get().visible) void api.setVisibleConversation(null, session)
   }
 

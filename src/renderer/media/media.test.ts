@@ -2,10 +2,12 @@ import { writeFileSync } from 'node:fs'
 import { fileURLToPath } from 'node:url'
 import { expect, it, onTestFinished } from 'vitest'
 import type { ChatAsset, ChatMessageView, ThreadSnapshot } from '../../bridge/chat/index.ts'
+import type { ErrorCode } from '../../bridge/index.ts'
 import { browserForTests } from '../testing/browser-for-tests.ts'
 import { fakeMessage } from '../testing/fake-chat.ts'
 import { openChat } from '../testing/open-chat.ts'
 import { ACCOUNT } from '../testing/open-page.ts'
+import { followToasts } from '../testing/toasts.ts'
 
 const browser = browserForTests()
 
@@ -201,14 +203,19 @@ it('offers a file to be saved and found as soon as it is stored, even if it coul
 
 type Attachments = ThreadSnapshot['attachments']
 
+/** One file of that selection, as the user is about to send it. */
+function draftOf(selectionId: string, changes = {}): Attachments {
+  const facts = { name: 'a.txt', bytes: 5, mime: 'text/plain', sendAs: 'file' } as const
+  const items = [{ id: selectionId, token: selectionId, ...facts }]
+  const selection = { selectionId, source: 'drop', items, rejected: [] } as const
+  const plan = [{ id: selectionId, kind: 'file', attachmentIds: [selectionId] }] as const
+  return { status: 'confirming', selection, caption: '', plan, ...changes }
+}
+
 it('sends the caption before the files, only if it was changed, and both again if they are refused', async () => {
   const { page, change, asked } = await open()
   const send = page.getByRole('dialog').getByRole('button', { name: '发送' })
-  const item = { id: '1', token: '1', name: 'a.txt', bytes: 5, mime: 'text/plain', sendAs: 'file' }
-  const selection = { selectionId: '1', source: 'drop', items: [item], rejected: [] } as const
-  const plan = [{ id: '1', kind: 'file', attachmentIds: ['1'] }] as const
-  const draft = { status: 'confirming', selection, caption: '', plan }
-  await change({ attachments: draft as unknown as Attachments })
+  await change({ attachments: draftOf('1') })
   const caption = page.getByRole('textbox', { name: '添加说明' })
   await caption.fill('x'.repeat(1001))
   const text = 'x'.repeat(1000)
@@ -224,16 +231,54 @@ it('sends the caption before the files, only if it was changed, and both again i
 
   // Nothing in the draft says that they were refused, and they may be sent later.
   await told
-  await change({ attachments: { ...draft, caption: text } as unknown as Attachments })
+  await change({ attachments: draftOf('1', { caption: text }) })
   await caption.press('Enter')
   expect(await asked(1)).toEqual([submit])
 
-  // The dialog stays until they have left, also where the control that had the focus can't keep it.
+  // The program takes the dialog away, also where the control that had the focus can't keep it.
   await caption.focus()
-  await change({ attachments: { ...draft, status: 'submitting' } as unknown as Attachments })
+  await change({ attachments: draftOf('1', { status: 'submitting' }) })
   await page.waitForFunction(() => document.activeElement === document.body)
   for (let count = 0; count < 3; count++) await page.keyboard.press('Escape')
   expect(await page.getByRole('dialog').count()).toBe(1)
+  const close = { action: 'close-attachments' }
+  expect(await asked(3)).toEqual([close, close, close])
+  await page.getByRole('dialog').getByRole('button', { name: '取消' }).click()
+  expect(await asked(1)).toEqual([{ action: 'cancel-attachments' }])
+})
+
+it('tells of files that could not be sent where their dialog is gone', async () => {
+  const { page, change } = await open()
+  const told = await followToasts(page)
+  /** Sends a file, and gives what ends that with a failure. */
+  async function send(selectionId: string) {
+    const end = await page.evaluateHandle(() => {
+      const { promise, resolve } = Promise.withResolvers<ErrorCode>()
+      program.chat.thread().refuse = ({ action }) =>
+        action === 'submit-attachments' ? promise : undefined
+      return { resolve }
+    })
+    await change({ attachments: draftOf(selectionId) })
+    await page.getByRole('dialog').getByRole('button', { name: '发送' }).click()
+    return (code: ErrorCode) => end.evaluate(({ resolve }, code) => resolve(code), code)
+  }
+
+  const failClosed = await send('1')
+  await change({ attachments: { status: 'closed' } })
+  await failClosed('ERR_FILE_UNAVAILABLE')
+  await told('文件已更改或无法读取，请重新选择。')
+
+  const failBehindOthers = await send('2')
+  await change({ attachments: draftOf('3') })
+  await failBehindOthers('ERR_FILE_TOO_LARGE')
+  await told('文件超过 100 MiB，无法发送。')
+
+  const failInOtherChat = await send('4')
+  await change({ attachments: { status: 'closed' } })
+  await page.getByRole('button', { name: /李雷/ }).click()
+  await page.locator('.chat-header').getByText('李雷').waitFor()
+  await failInOtherChat('ERR_DISK_FULL')
+  await told('磁盘空间不足，无法保存待发送附件。')
 })
 
 it('covers the chat only while files are dragged over it, whatever changes below them', async () => {

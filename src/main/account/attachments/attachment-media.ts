@@ -17,7 +17,7 @@ import type { ChatFileAsset } from '../../../bridge/chat/index.ts'
 import { DesktopSessionError } from '../../desktop/session-error.ts'
 import { createMediaCache } from './media-cache.ts'
 import { createReceiving, type MediaKind, type ObtainOptions } from './receiving.ts'
-import { put } from './requests.ts'
+import { put, UPLOAD_PART } from './requests.ts'
 import { createSending, type SendSource } from './sending.ts'
 import { createThumbnails, type MediaThumbnail } from './thumbnails.ts'
 import {
@@ -72,8 +72,6 @@ export interface AttachmentMediaPorts {
   /** The address at which this one object may be stored or fetched. It is never logged. */
   presignMedia(key: string, method: 'put' | 'get'): Promise<string>
 }
-
-const UPLOAD_PART = 256 * 1024
 
 function* parts(bytes: Uint8Array): Generator<Uint8Array> {
   for (let at = 0; at < bytes.length; at += UPLOAD_PART) yield bytes.subarray(at, at + UPLOAD_PART)

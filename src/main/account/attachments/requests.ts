@@ -17,6 +17,9 @@ const KEEP_ALIVE_MS = 10_000
 /** No probes are sent while sent data waits for its acknowledgement. */
 const STALL_MS = 5 * 60_000
 
+/** Each part tells that the upload moves: also a slow line carries one in a few seconds. */
+export const UPLOAD_PART = 64 * 1024
+
 const isSuccess = (status: number): boolean => status >= 200 && status < 300
 
 /** The reason may stand in the cause of a cause, and its text may name the address. */

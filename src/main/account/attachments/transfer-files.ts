@@ -20,7 +20,7 @@ import type {
   TransferFile,
   TransferWorkspace,
 } from '@quorl/app-core/domains/message/media'
-import { download, put } from './requests.ts'
+import { download, put, UPLOAD_PART } from './requests.ts'
 
 const PRIVATE = { flag: 'wx', mode: 0o600 } as const
 
@@ -126,7 +126,7 @@ export function createAttachmentTransfer(ports: NativeTransferPorts): NativeTran
     removeTransferTemp: ({ uri }) => rmSync(uri, { force: true }),
     readTransferBytes: ({ uri }) => readFileSync(uri),
     upload: (url, { uri, size }, watch) =>
-      put(url, createReadStream(uri, { highWaterMark: 1024 * 1024 }), size, watch),
+      put(url, createReadStream(uri, { highWaterMark: UPLOAD_PART }), size, watch),
     download: (url, { uri }, maxBytes, watch) => download(fetch, url, uri, maxBytes, watch),
   }
 }

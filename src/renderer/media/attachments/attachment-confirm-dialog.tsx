@@ -13,8 +13,10 @@ interface AttachmentConfirmDialogProps {
   caption: string
   feedback?: ReactNode
   onCaptionChange: (text: string) => void
+  /** Sends no more of them. */
   onCancel: () => void
-  /** Completes once they have left, or can't. */
+  onClose: () => void
+  /** Completes once they are in the chat, or can't be. */
   onSubmit: () => Promise<void>
   onRestoreFocus: () => void
 }
@@ -27,6 +29,7 @@ export function AttachmentConfirmDialog({
   feedback,
   onCaptionChange,
   onCancel,
+  onClose,
   onSubmit,
   onRestoreFocus,
 }: AttachmentConfirmDialogProps) {
@@ -60,7 +63,7 @@ export function AttachmentConfirmDialog({
       initialFocus="input"
       secondary={{ label: t('取消'), onPress: onCancel }}
       primary={{ label: t('发送'), disabled: isBusy || !canSubmit, onPress: () => void submit() }}
-      onClose={onCancel}
+      onClose={onClose}
     >
       {feedback && (
         <p role="status" className="attachment-feedback">

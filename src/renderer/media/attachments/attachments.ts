@@ -94,9 +94,13 @@ export function createAttachments({ thread, place }: OpenChat, files: ChatFilesC
     return draft.status === 'closed' ? '' : draft.caption
   }
 
-  /** The draft tells what went wrong on the way. It knows nothing of what was not even begun. */
-  function tellRefusal(code: ErrorCode): boolean {
-    if (draftOf().status === 'confirming') onNotice(attachmentErrorMessage(code))
+  /** The dialog tells what went wrong on the way, as long as it shows these files. */
+  const tellRefusal = (selectionId: string) => (code: ErrorCode) => {
+    const draft = draftOf()
+    const isOnTheWay = draft.status === 'submitting' || draft.status === 'failed'
+    const isTold = !isClosed && isOnTheWay && draft.selection.selectionId === selectionId
+    // Nobody knows what became of them where the chat itself is over.
+    if (!isTold && code !== 'ERR_STALE_SESSION') onNotice(attachmentErrorMessage(code))
     return true
   }
 
@@ -120,12 +124,17 @@ export function createAttachments({ thread, place }: OpenChat, files: ChatFilesC
       const draft = draftOf()
       if (draft.status === 'closed') return
       const text = captionOf(draft)
+      const refused = tellRefusal(draft.selection.selectionId)
       const isKnown = text === draft.caption
-      if (isKnown || (await thread.execute({ action: 'set-caption', text }))) {
-        await thread.execute({ action: 'submit-attachments' }, { refused: tellRefusal })
-      }
+      // Both go out now: the chat may be closed before the first is answered.
+      const isWanted = isKnown
+        ? undefined
+        : thread.execute({ action: 'set-caption', text }, { refused })
+      await thread.execute({ action: 'submit-attachments' }, { isWanted, refused })
     },
 
+    /** What is being sent goes on. */
+    leave: () => void thread.execute({ action: 'close-attachments' }),
     cancel: () => void thread.execute({ action: 'cancel-attachments' }),
     restore: () => thread.requestFocus(),
 

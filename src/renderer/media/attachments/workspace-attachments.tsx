@@ -44,6 +44,7 @@ export function AttachmentDialog({ chat, attachments }: InChat) {
       feedback={feedbackOf(draft)}
       onCaptionChange={attachments.setCaption}
       onCancel={attachments.cancel}
+      onClose={attachments.leave}
       onSubmit={attachments.submit}
       onRestoreFocus={attachments.restore}
     />

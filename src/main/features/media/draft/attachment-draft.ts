@@ -1,24 +1,16 @@
 import { FILE_MAX_BYTES } from '@quorl/app-core/domains/message'
+import { createKeyedQueue } from '@quorl/app-core/lib'
 import type { AttachmentDraft, ChatFileSelection } from '../../../../bridge/chat/index.ts'
-import type { ErrorCode } from '../../../../bridge/index.ts'
 import type { AttachmentMedia } from '../../../account/attachments/index.ts'
 import { DesktopSessionError } from '../../../desktop/session-error.ts'
 import type { CreateThreadFeature } from '../../chat/index.ts'
-import type { ChatFiles, SendLease } from '../files/chat-files.ts'
+import type { ChatFiles } from '../files/chat-files.ts'
 import { planAttachments } from './plan.ts'
-import { createGroupSender, type LeasedFiles } from './send-group.ts'
+import { createFileSender, type SentFiles } from './send-files.ts'
 
-type DraftFiles = Pick<ChatFiles, 'claimSelection' | 'release' | 'releaseSend' | 'retainForSend'> &
-  LeasedFiles
+type DraftFiles = Pick<ChatFiles, 'claimSelection' | 'release'> & SentFiles
 
 const CLOSED: AttachmentDraft = { status: 'closed' }
-const FULL: readonly unknown[] = ['ENOSPC', 'EDQUOT', 'ERR_MEDIA_STORAGE_FULL']
-
-function failureOf(error: unknown): ErrorCode {
-  const { code } = Object(error)
-  if (FULL.includes(code)) return 'ERR_DISK_FULL'
-  return /^ERR_[A-Z_]+$/.test(code) ? code : 'ERR_SEND_FAILED'
-}
 
 const isTooLarge = ({ sendAs, bytes }: ChatFileSelection['items'][number]): boolean =>
   sendAs === 'image' && bytes > FILE_MAX_BYTES
@@ -38,12 +30,13 @@ function sendable(selection: ChatFileSelection): ChatFileSelection {
 }
 
 /** The files that the user is about to send: they choose, caption, and send or leave it. */
-export const createChatAttachments =
-  (files: DraftFiles): CreateThreadFeature =>
-  (thread) => {
+export function createChatAttachments(files: DraftFiles): CreateThreadFeature {
+  const inTurn = createKeyedQueue()
+
+  return (thread) => {
     const { data, scope, window, notify } = thread
-    const { session } = scope
-    const { send, whenSettled } = createGroupSender(thread, files)
+    const { session, conversationId } = scope
+    const sendAll = createFileSender(thread, files)
     let draft: AttachmentDraft = CLOSED
     let isOver = false
     /** Aborted when the user wants to send no more of the files. */
@@ -69,6 +62,8 @@ export const createChatAttachments =
     }
 
     function stage(selectionId: string): void {
+      // While these were being chosen, others may have come back.
+      if (draft.status === 'failed') close()
       if (isOver || draft.status !== 'closed') throw new DesktopSessionError('ERR_BUSY')
       const claimed = files.claimSelection(window.id, session, selectionId)
       const selection = sendable(claimed)
@@ -81,49 +76,30 @@ export const createChatAttachments =
       throw new DesktopSessionError(code ?? 'ERR_EMPTY_SELECTION')
     }
 
+    /** What is being sent goes on. */
     function close(): void {
-      if (draft.status === 'closed') return
-      void release(draft.selection)
+      if (draft.status === 'confirming' || draft.status === 'failed') void release(draft.selection)
       draft = CLOSED
     }
 
+    /** Whether the dialog shows these files, or nothing. */
+    const isFreeFor = (submitted: AttachmentDraft): boolean =>
+      !isOver && (draft === submitted || draft.status === 'closed')
+
     async function submit(media: AttachmentMedia): Promise<void> {
       const { selection, plan, caption } = staged()
-      draft = { status: 'submitting', selection, plan, caption }
+      const submitted: AttachmentDraft = { status: 'submitting', selection, plan, caption }
+      draft = submitted
       notify()
       sending = new AbortController()
       const { signal: cancelled } = sending
-      const signal = AbortSignal.any([media.work.signal(), cancelled])
-      const sent = new Set<string>()
-      const waiting = new Set(selection.items.map(({ id }) => id))
-      /** What has begun goes on when the chat is closed, and nothing else. */
-      function assertOpen(): void {
-        cancelled.throwIfAborted()
-        if (isOver && sent.size === 0) throw new DesktopSessionError('ERR_STALE_SESSION')
-      }
-      let lease: SendLease | undefined
-      try {
-        const { selectionId } = selection
-        lease = await files.retainForSend(window.id, session, selectionId, waiting)
-        assertOpen()
-        for (const group of plan) {
-          const uri = await send(media, lease, group, assertOpen)
-          for (const id of group.attachmentIds) sent.add(id)
-          if (group !== plan.at(-1)) await whenSettled(uri, signal)
-        }
-        if (!cancelled.aborted) draft = CLOSED
-        await release(selection)
-      } catch (error) {
-        if (cancelled.aborted) {
-          await release(selection)
-          return // by now the draft may be another one
-        }
-        const code = failureOf(error)
-        console.warn('[desktop-attachments] submit_failed', { code, admitted: sent.size })
-        if (isOver) await release(selection)
-        else {
-          const items = selection.items.filter(({ id }) => !sent.has(id))
-          const words = sent.size === 0 ? caption : ''
+      const failed = await inTurn(conversationId, () => sendAll(media, selection, plan, cancelled))
+      if (failed && !cancelled.aborted) {
+        const { unsent: items, code } = failed
+        const admitted = selection.items.length - items.length
+        console.warn('[desktop-attachments] submit_failed', { code, admitted })
+        if (isFreeFor(submitted)) {
+          const words = admitted === 0 ? caption : ''
           draft = {
             status: 'failed',
             selection: { ...selection, items },
@@ -131,17 +107,13 @@ export const createChatAttachments =
             plan: planAttachments(items, words),
             error: { code },
           }
-        }
-        throw new DesktopSessionError(code)
-      } finally {
-        if (lease) {
-          await files.releaseSend(lease.leaseId).catch((error) => {
-            const code = failureOf(error)
-            console.warn('[desktop-attachments] lease_release_failed', { code })
-          })
-        }
+        } else await release(selection)
         notify()
+        throw new DesktopSessionError(code)
       }
+      if (draft === submitted) draft = CLOSED
+      await release(selection)
+      notify()
     }
 
     return {
@@ -150,12 +122,11 @@ export const createChatAttachments =
       commands: {
         'stage-attachments': ({ selectionId }) => stage(selectionId),
         'set-caption': ({ text }) => confirm(staged().selection, text),
+        'close-attachments': close,
 
         'cancel-attachments'() {
-          if (draft.status === 'submitting') {
-            sending.abort()
-            draft = CLOSED
-          } else close()
+          if (draft.status === 'submitting') sending.abort()
+          close()
         },
 
         'submit-attachments'() {
@@ -168,7 +139,8 @@ export const createChatAttachments =
 
       close() {
         isOver = true
-        if (draft.status !== 'submitting') close()
+        close()
       },
     }
   }
+}

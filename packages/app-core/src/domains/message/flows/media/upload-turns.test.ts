@@ -6,24 +6,27 @@ function chat() {
   vi.useFakeTimers()
   onTestFinished(() => void vi.useRealTimers())
   const inTurn = createUploadTurns()
-  const { signal } = new AbortController()
+  const begun: string[] = []
   const left: string[] = []
 
   function send(name: string) {
     const { promise, resolve: finish, reject } = Promise.withResolvers<void>()
+    const task = new AbortController()
     let noteProgress = () => {}
     const sent = inTurn({
       chat: 'c',
-      signal,
+      signal: task.signal,
       upload(note) {
+        begun.push(name)
         noteProgress = note
         return promise
       },
       leave: async () => void left.push(name),
     }).catch(() => {})
-    return { sent, finish, fail: () => reject(new Error('refused')), move: () => noteProgress() }
+    const fail = () => reject(new Error('refused'))
+    return { sent, finish, fail, stop: () => task.abort(), move: () => noteProgress() }
   }
-  return { left, send }
+  return { begun, left, send }
 }
 
 it('lets files leave in the order in which they were sent, however long one takes', async () => {
@@ -49,4 +52,19 @@ it.each(['fails', 'stands still'])('holds up nobody with an upload that %s', asy
   else await vi.advanceTimersByTimeAsync(15_000)
   await picture.sent
   expect(left).toEqual(['picture'])
+})
+
+it('uploads a few at a time, and gives the place of one that stands still to the next', async () => {
+  const { begun, send } = chat()
+  const [a, b, , d] = ['a', 'b', 'c', 'd', 'e', 'f'].map(send)
+  d.stop()
+  await d.sent
+  const counts: number[] = []
+  for (let seconds = 0; seconds <= 30; seconds += 5) {
+    for (const moving of [a, b]) moving.move()
+    counts.push(begun.length)
+    await vi.advanceTimersByTimeAsync(5000)
+  }
+  expect(counts).toEqual([3, 3, 3, 4, 4, 4, 5])
+  expect(begun).toEqual(['a', 'b', 'c', 'e', 'f'])
 })

@@ -1,5 +1,7 @@
 import { orAborted } from '../../../../lib/index.ts'
 
+const UPLOADS_AT_A_TIME = 3
+
 /** An upload that has not moved for so long holds up nobody any more. */
 const STALLED_MS = 15_000
 
@@ -11,25 +13,52 @@ interface Upload {
   leave(): Promise<void>
 }
 
-/** Files are uploaded beside each other, and leave in the order in which they were sent. */
+/** The uploads of one chat: those that still hold up others, and what lets the next ones begin. */
+interface Turns {
+  going: number
+  readonly waiting: (() => void)[]
+  last: Promise<unknown>
+}
+
+/** Completes when the upload may begin. It keeps its place until it is `over`. */
+async function begin(turns: Turns, over: Promise<void>): Promise<void> {
+  if (turns.going < UPLOADS_AT_A_TIME) turns.going++
+  else {
+    const { promise, resolve } = Promise.withResolvers<void>()
+    turns.waiting.push(resolve)
+    await promise
+  }
+  void over.then(() => {
+    const next = turns.waiting.shift()
+    if (next) next()
+    else turns.going--
+  })
+}
+
+/** Files are uploaded a few at a time, and leave in the order in which they were sent. */
 export function createUploadTurns() {
-  const last = new Map<string, Promise<unknown>>()
+  const chats = new Map<string, Turns>()
 
   return async ({ chat, signal, upload, leave }: Upload): Promise<void> => {
-    const before = last.get(chat) ?? Promise.resolve()
+    const turns = chats.get(chat) ?? { going: 0, waiting: [], last: Promise.resolve() }
+    chats.set(chat, turns)
+    const before = turns.last
     const { promise: over, resolve: end } = Promise.withResolvers<void>()
     const all = Promise.all([before, over])
-    last.set(chat, all)
+    turns.last = all
     void all.then(() => {
-      if (last.get(chat) === all) last.delete(chat)
+      if (turns.last === all) chats.delete(chat)
     })
 
-    let timer = setTimeout(end, STALLED_MS)
+    let timer: ReturnType<typeof setTimeout> | undefined
+    function noteProgress(): void {
+      clearTimeout(timer)
+      timer = setTimeout(end, STALLED_MS)
+    }
     try {
-      await upload(() => {
-        clearTimeout(timer)
-        timer = setTimeout(end, STALLED_MS)
-      })
+      await orAborted(signal, begin(turns, over))
+      noteProgress()
+      await upload(noteProgress)
       clearTimeout(timer)
       await orAborted(signal, before)
       const leaving = leave()
