@@ -124,8 +124,10 @@ export {
 } from './seeds/index.ts'
 export {
   type Bundle,
+  forgetMissing,
   type InitMessage,
   initRatchet,
+  isMissing,
   MAX_SKIP,
   openEnvelope,
   type RatchetHeader,
@@ -134,6 +136,7 @@ export {
   type RatchetSession,
   ratchetDecrypt,
   ratchetEncrypt,
+  roomOfMissing,
   sealEnvelope,
   x3dhInitiate,
   x3dhRespond,

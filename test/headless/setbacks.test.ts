@@ -1,8 +1,13 @@
 import { randomUUID } from 'node:crypto'
 import { frameMedia } from '@quorl/app-core/domains/message'
-import { asList, asRecord, bytesToB64 } from '@quorl/app-core/lib'
+import { asList, asRecord, bytesToB64, utf8 } from '@quorl/app-core/lib'
+import { ratchetEncrypt } from '@quorl/crypto-app-sdk'
 import type { PushAction, RequestAction, ServiceNetwork } from '@quorl/dev-network'
 import { expect, it, onTestFinished } from 'vitest'
+import {
+  deserializeSession,
+  serializeSession,
+} from '../../packages/app-core/src/domains/message/chat/session/stored-session.ts'
 import {
   afterLostSessions,
   aliceAndBob,
@@ -82,6 +87,28 @@ it('brings all texts of a week away, and the reactions in between when they are 
   await talk(alice, back)
   expect(handshakes(net)).toBe(1)
 }, 600_000)
+
+it('reads what the stores still have after many weeks away, and what comes then', async () => {
+  const { net, alice, bob } = await aliceAndBob()
+  alice.write(bob.did, 'hello')
+  await areAll(alice, bob, 'delivered', ['hello'])
+  await Promise.all([alice.stop(), bob.stop()])
+  const { secrets } = alice.disk
+  for (const [key, text] of [...secrets].filter(([key]) => key.startsWith('dr.session.'))) {
+    const session = deserializeSession(text)
+    for (let i = 0; i < 5000; i++) ratchetEncrypt(session, utf8('a text that is forgotten'))
+    secrets.set(key, serializeSession(session))
+  }
+
+  const writer = await comeBack(net, alice)
+  const texts = ['hello', 'where are you', 'answer me']
+  for (const text of texts.slice(1)) writer.write(bob.did, text)
+  await eventually(async () => expect(await writer.waiting()).toBe(0))
+  const back = await comeBack(net, bob)
+  await arrive(back, writer, texts)
+  await talk(writer, back)
+  expect(handshakes(net)).toBe(1)
+})
 
 it('finds together when both write first at the same moment', async () => {
   const { net, alice, bob } = await aliceAndBob()

@@ -167,10 +167,10 @@ it('keeps few keys for what strangers have not sent, and all for those the user 
   const chat = await chatWith(desk, friend.did)
   await shows(chat, '1000', '1999')
   await answer(chat, 'I know you')
-  const strangers = Array.from({ length: 6 }, () => writeRarely())
+  const strangers = Array.from({ length: 12 }, () => writeRarely())
   for (const stranger of strangers) await shows(await chatWith(desk, stranger.did), '1000', '1999')
-  expect(waitingKeys(desk)).toBeLessThan(14_500)
-  expect(waitingKeys(desk)).toBeGreaterThan(11_000)
+  expect(waitingKeys(desk)).toBeLessThan(12_000)
+  expect(waitingKeys(desk)).toBeGreaterThan(10_000)
 
   own.publish(own.late)
   await shows(ownChat, '6', '1000', '1999')

@@ -22,7 +22,7 @@ export interface Bundle {
 }
 
 /**
- * Nobody signs the wraps, so anybody can add some that cost a thousand chain steps each. All
+ * Nobody signs the wraps, so anybody can add some that cost thousands of chain steps each. All
  * together may cost as much as this many steps, some 0.2 s: enough for 1,600 devices, or for 48
  * that are all a thousand messages ahead.
  */
@@ -64,9 +64,13 @@ export function openEnvelope(
   if (!verifyPayloadSig(grant.signerPub, body, sigSigner)) {
     throw new CryptoError('INVALID_INPUT', '发送方 sig_signer 校验失败。')
   }
+  // The cheapest first: those of devices that are far ahead would use up the steps.
+  const wraps = bundle.wraps
+    .map((wrap) => ({ ...wrap, cost: STEPS_PER_WRAP + stepsTo(session, wrap.header) }))
+    .sort((a, b) => a.cost - b.cost)
   let steps = 0
-  for (const { header, ct } of bundle.wraps) {
-    steps += STEPS_PER_WRAP + stepsTo(session, header)
+  for (const { header, ct, cost } of wraps) {
+    steps += cost
     if (steps > MAX_STEPS) break
     const wrap = attempt(() => tryMessage(session, header, ct))
     if (!wrap) continue

@@ -7,5 +7,12 @@ export {
   ratchetEncrypt,
 } from './ratchet.ts'
 export type { RatchetHeader } from './ratchet-keys.ts'
-export { initRatchet, type RatchetInit, type RatchetSession } from './ratchet-session.ts'
+export {
+  forgetMissing,
+  initRatchet,
+  isMissing,
+  type RatchetInit,
+  type RatchetSession,
+  roomOfMissing,
+} from './ratchet-session.ts'
 export { type InitMessage, x3dhInitiate, x3dhRespond } from './x3dh.ts'

@@ -4,7 +4,8 @@ import {
   type KeyPair,
   x25519SharedSecret,
 } from '../primitives/index.ts'
-import { kdfRk } from './ratchet-keys.ts'
+import { type ChainGap, gapOf } from './chain-gaps.ts'
+import { kdfRk, type RatchetHeader } from './ratchet-keys.ts'
 
 /** What this device shares with one device of a peer. Its owner runs one operation on it at a time. */
 export interface RatchetSession {
@@ -19,9 +20,25 @@ export interface RatchetSession {
   pn: number
   /** The keys of messages still on their way, by `skippedKey`, the oldest first. */
   skipped: Map<string, Uint8Array>
+  /** Where more are on their way than have a key of their own, the oldest first. */
+  gaps?: ChainGap[]
 }
 
 export const skippedKey = (dhPub: string, n: number): string => `${dhPub}:${n}`
+
+/** Whether the message was passed over, and may still come. */
+export const isMissing = ({ skipped, gaps = [] }: RatchetSession, header: RatchetHeader): boolean =>
+  skipped.has(skippedKey(header.dhPub, header.n)) || gapOf(gaps, header) !== undefined
+
+/** How much room is taken by what opens the messages that are missing, in keys. */
+export const roomOfMissing = ({ skipped, gaps = [] }: RatchetSession): number =>
+  skipped.size + 2 * gaps.length
+
+/** None of the messages that are missing will open any more. */
+export function forgetMissing(session: RatchetSession): void {
+  session.skipped.clear()
+  session.gaps = undefined
+}
 
 export type RatchetInit =
   /** `peerDhPub` is the peer's signed prekey. */

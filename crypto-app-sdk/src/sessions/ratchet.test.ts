@@ -8,7 +8,8 @@ import {
 } from '../primitives/index.ts'
 import { failure } from '../testing/failure.ts'
 import { MAX_SKIP, type RatchetMessage, ratchetDecrypt, ratchetEncrypt } from './ratchet.ts'
-import { initRatchet, type RatchetSession } from './ratchet-session.ts'
+import { nextChainKey } from './ratchet-keys.ts'
+import { initRatchet, type RatchetSession, roomOfMissing } from './ratchet-session.ts'
 
 const text = (session: RatchetSession, { header, ct }: RatchetMessage) =>
   bytesToUtf8(ratchetDecrypt(session, header, ct))
@@ -106,9 +107,15 @@ describe('two sessions', () => {
     expect(() => text(alice, { ...message, header })).toThrow('接收链未建立。')
   })
 
-  it('bridge a gap of a thousand messages, not of more', () => {
+  /** Messages that nobody will ever see. */
+  function lose(session: RatchetSession, count: number): void {
+    for (let i = 0; i < count && session.cks; i++) session.cks = nextChainKey(session.cks)
+    session.ns += count
+  }
+
+  it('bridge a gap of some weeks, not of more', () => {
     text(bob, send(alice, 'first'))
-    for (let i = 0; i < MAX_SKIP; i++) send(alice, 'lost')
+    lose(alice, MAX_SKIP)
     const reachable = send(alice, 'reachable')
     const beyond = send(alice, 'beyond')
 
@@ -117,16 +124,41 @@ describe('two sessions', () => {
     expect(text(bob, beyond)).toBe('beyond')
   })
 
-  it('forget the oldest keys once there are too many', () => {
-    const lost = send(alice, 'lost')
-    for (let turn = 0; turn < 3; turn++) {
-      for (let i = 0; i < MAX_SKIP - 1; i++) send(alice, 'lost')
+  it.each<[string, (n: number) => number]>([
+    ['the newest first', (n) => -n],
+    ['one chat after another', (n) => n % 7],
+    ['chats of long talks one after another', (n) => Math.floor(n / 100) % 7],
+  ])('open each message of a long absence once: %s', (_, order) => {
+    text(bob, send(alice, 'hello'))
+    text(alice, send(bob, 'hi'))
+    const write = (count: number) => Array.from({ length: count }, (_, n) => send(alice, `${n}`))
+    const missed = write(1200)
+    text(bob, send(alice, 'came live'))
+    text(alice, send(bob, 'here for a moment'))
+    missed.push(...write(1200))
+
+    const arriving = [...missed.keys()].sort((a, b) => order(a) - order(b) || a - b)
+    for (const at of arriving) {
+      text(bob, missed[at])
+      if (at % 100 === 0) {
+        expect(() => text(bob, missed[at])).toThrow(failure('DECRYPT_FAILED'))
+      }
+    }
+    expect([bob.skipped.size, bob.gaps]).toEqual([0, []])
+  })
+
+  it('forget the oldest messages once too many are missing', () => {
+    const lost: RatchetMessage[] = []
+    for (let turn = 0; turn <= 501; turn++) {
+      if (turn === 0) lose(alice, 999)
+      lost.push(send(alice, `${turn}`))
       text(bob, send(alice, 'next'))
       text(alice, send(bob, 'turn'))
     }
-    expect(bob.skipped.size).toBe(2000)
-    expect(() => text(bob, lost)).toThrow()
+    expect(() => text(bob, lost[1])).toThrow()
+    expect([2, 501].map((turn) => text(bob, lost[turn]))).toEqual(['2', '501'])
     expect(text(bob, send(alice, 'still there'))).toBe('still there')
+    expect(roomOfMissing(bob)).toBeLessThan(2001)
   })
 
   it.each<[string, (message: RatchetMessage) => RatchetMessage]>([

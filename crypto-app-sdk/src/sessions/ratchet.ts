@@ -5,6 +5,7 @@ import {
   hexToBytes,
   x25519SharedSecret,
 } from '../primitives/index.ts'
+import { gapOf, keyIn, noteArrived, noteMissing } from './chain-gaps.ts'
 import {
   decryptWith,
   encryptWith,
@@ -15,11 +16,11 @@ import {
 } from './ratchet-keys.ts'
 import { type RatchetSession, skippedKey } from './ratchet-session.ts'
 
-/** How far a message may be ahead of its chain. */
-export const MAX_SKIP = 1000
+/** How far a message may be ahead of its chain: as after some weeks away from an active friend. */
+export const MAX_SKIP = 25_000
 
-/** What one message can leave behind at most; beyond it, the oldest keys go. */
-const MAX_SKIPPED_KEYS = 2 * MAX_SKIP
+/** So many messages on their way have a key of their own. */
+const MAX_SKIPPED_KEYS = 1000
 
 export interface RatchetMessage {
   header: RatchetHeader
@@ -62,6 +63,13 @@ export function tryMessage(
     return { plaintext, accept: () => session.skipped.delete(place) }
   }
 
+  const gaps = session.gaps ?? []
+  const gap = gapOf(gaps, header)
+  if (gap) {
+    const plaintext = decryptWith(keyIn(gap, header.n), ct, header)
+    return { plaintext, accept: () => noteArrived(gaps, gap, header.n) }
+  }
+
   const turn = header.dhPub === session.dhr ? undefined : receiveTurn(session, header)
   const start = turn ? 0 : session.nr
   const ck = turn ? turn.ck : session.ckr
@@ -82,7 +90,11 @@ export function tryMessage(
 }
 
 /** How many chain steps `tryMessage` takes to reach a message. */
-export function stepsTo(session: RatchetSession, { dhPub, n }: RatchetHeader): number {
+export function stepsTo(session: RatchetSession, header: RatchetHeader): number {
+  const { dhPub, n } = header
+  const gap = gapOf(session.gaps ?? [], header)
+  if (gap) return n - gap.start
+  if (session.skipped.has(skippedKey(dhPub, n))) return 0
   const steps = dhPub === session.dhr ? n - session.nr : n
   return steps > MAX_SKIP ? 0 : Math.max(0, steps)
 }
@@ -101,19 +113,22 @@ function chainKeys(ck: Uint8Array, from: number, until: number): Uint8Array[] {
   return keys
 }
 
-/** Keeps the keys of the messages before the last one. */
+/** Keeps what opens the messages before the last one. */
 function keepSkipped(
-  { skipped }: RatchetSession,
+  session: RatchetSession,
   dhPub: string,
   from: number,
   keys: readonly Uint8Array[],
 ): void {
-  for (const [i, ck] of keys.slice(0, -1).entries()) {
-    skipped.set(skippedKey(dhPub, from + i), messageKey(ck))
+  const { skipped } = session
+  const passed = keys.slice(0, -1)
+  if (skipped.size + passed.length > MAX_SKIPPED_KEYS) {
+    session.gaps ??= []
+    noteMissing(session.gaps, dhPub, from, passed)
+    return
   }
-  for (const oldest of skipped.keys()) {
-    if (skipped.size <= MAX_SKIPPED_KEYS) break
-    skipped.delete(oldest)
+  for (const [i, ck] of passed.entries()) {
+    skipped.set(skippedKey(dhPub, from + i), messageKey(ck))
   }
 }
 

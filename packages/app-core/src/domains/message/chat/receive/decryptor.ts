@@ -1,3 +1,4 @@
+import { roomOfMissing } from '@quorl/crypto-app-sdk'
 import { bytesToHex, coreLog, messageOf } from '../../../../lib/index.ts'
 import { hasWrapForDevice } from '../wire/index.ts'
 import type { DecryptorDeps } from './decryptor-deps.ts'
@@ -42,7 +43,7 @@ export async function prepareDecryptor(
     if (!accountIk) throw new OpenFailure('no-ik', '取不到对端 account-IK,跳过')
     const device = devices.get(deviceKeyOf(message))
     if (!device) throw new OpenFailure('storage', '会话存储暂不可读,本批不解')
-    if (device.session) timing.noteSkipped(device.session.skipped.size)
+    if (device.session) timing.noteSkipped(roomOfMissing(device.session))
     const opened = decryptEnvelope(device, message, accountIk, deps)
     if (device.highWater !== 'unavailable') {
       device.highWater = Math.max(device.highWater, message.seq)

@@ -45,7 +45,7 @@ interface Unopened {
   readonly failReason: FailReason
 }
 
-/** A ratchet jumps a thousand messages at most, so nothing out of turn may come near that. */
+/** Each jump leaves keys behind, so nothing out of turn may be far ahead. */
 const BYPASS_MAX_LOOKAHEAD = 200
 
 /**

@@ -2,6 +2,7 @@ import {
   type Bundle,
   type InitMessage,
   initRatchet,
+  isMissing,
   openEnvelope,
   type RatchetHeader,
   type RatchetSession,
@@ -99,16 +100,28 @@ function use(device: PeerDevice, session: RatchetSession, id: string | undefined
 }
 
 /** The first message under a new ratchet key says how many were sealed under the last one. */
-const endsChainEarly = ({ dhr, nr, skipped }: RatchetSession, { dhPub, pn, n }: RatchetHeader) =>
-  dhr !== null && dhPub !== dhr && pn > nr && !skipped.has(`${dhPub}:${n}`)
+const endsChainEarly = (session: RatchetSession, header: RatchetHeader): boolean =>
+  session.dhr !== null &&
+  header.dhPub !== session.dhr &&
+  header.pn > session.nr &&
+  !isMissing(session, header)
 
-/** Those first that know the ratchet key of the message. */
+/** Others need thousands of steps to find out that a message is not theirs. */
+const expects = (session: RatchetSession, header: RatchetHeader): boolean =>
+  session.dhr === header.dhPub || isMissing(session, header)
+
 function likeliestFirst({ archived }: PeerDevice, header: RatchetHeader | null) {
   if (!header) return archived
-  const { dhPub, n } = header
-  const knows = ({ s }: ArchivedSession) => s.dhr === dhPub || s.skipped.has(`${dhPub}:${n}`)
-  return [...archived.filter(knows), ...archived.filter((entry) => !knows(entry))]
+  const isLikely = ({ s }: ArchivedSession) => expects(s, header)
+  return [...archived.filter(isLikely), ...archived.filter((entry) => !isLikely(entry))]
 }
+
+/** The message belongs to an earlier session than the one in use. */
+const isOfArchived = ({ session, archived }: PeerDevice, header: RatchetHeader | null): boolean =>
+  header !== null &&
+  session !== null &&
+  !expects(session, header) &&
+  archived.some(({ s }) => expects(s, header))
 
 /**
  * A receipt never opens a session of its own accord. Where one does, the peer has given up what this
@@ -141,7 +154,7 @@ export function decryptEnvelope(
   const attempt = attemptsAt(bundle, accountIk)
   const header = drHeaderForDevice(message.bundle, keys.deviceId)
   const followsGap = session !== null && header !== null && endsChainEarly(session, header)
-  const plaintext = session && attempt(session)
+  const plaintext = session && !isOfArchived(device, header) && attempt(session)
   if (plaintext) {
     device.changed.add('session')
     settleHandshake(device)

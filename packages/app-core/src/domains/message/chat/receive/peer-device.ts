@@ -1,4 +1,4 @@
-import type { RatchetSession } from '@quorl/crypto-app-sdk'
+import { type RatchetSession, roomOfMissing } from '@quorl/crypto-app-sdk'
 import { bytesToHex } from '../../../../lib/index.ts'
 import {
   type ArchivedSession,
@@ -31,7 +31,10 @@ export interface PeerDevice {
 export const waitingKeysOf = (of: PeerDevice): WaitingKeys => ({
   peer: of.accountHex,
   device: of.deviceHex,
-  keys: of.archived.reduce((sum, { s }) => sum + s.skipped.size, of.session?.skipped.size ?? 0),
+  keys: of.archived.reduce(
+    (sum, { s }) => sum + roomOfMissing(s),
+    of.session ? roomOfMissing(of.session) : 0,
+  ),
 })
 
 const ratchetKeyOf = ({ dhs }: RatchetSession): string => bytesToHex(dhs.publicKey)

@@ -29,9 +29,14 @@ beforeEach(() => {
   store = createSessionStore(deps, IK)
 })
 
-it('keeps sessions in the form that earlier versions can read', async () => {
-  const key = (digit: string) => digit.repeat(64)
-  const text = `{"dhs":{"secretKey":"${key('1')}","publicKey":"${key('2')}"},"dhr":"${key('3')}","rk":"${key('4')}","cks":null,"ckr":"${key('5')}","ns":6,"nr":7,"pn":8,"skipped":[["${key('9')}:2","${key('a')}"],["${key('9')}:1","${key('b')}"]]}`
+const key = (digit: string) => digit.repeat(64)
+const GAP = `{"dhPub":"${key('9')}","start":3,"ck":"${key('c')}","missing":"${key('0')}"}`
+
+it.each([
+  ['', ''],
+  [', which overlook where much is missing', `,"gaps":[${GAP}]`],
+])('keeps sessions in the form that earlier versions can read%s', async (_, more) => {
+  const text = `{"dhs":{"secretKey":"${key('1')}","publicKey":"${key('2')}"},"dhr":"${key('3')}","rk":"${key('4')}","cks":null,"ckr":"${key('5')}","ns":6,"nr":7,"pn":8,"skipped":[["${key('9')}:2","${key('a')}"],["${key('9')}:1","${key('b')}"]]${more}}`
   storage.secrets.set(`dr.session.v1.${PLACE}`, text)
 
   const session = await store.loadSession(PEER, DEVICE)

@@ -25,7 +25,7 @@ export interface PendingInit extends InitMessage {
   readonly sessionDh?: string
 }
 
-const toStored = ({ dhs, dhr, rk, cks, ckr, ns, nr, pn, skipped }: RatchetSession) => ({
+const toStored = ({ dhs, dhr, rk, cks, ckr, ns, nr, pn, skipped, gaps }: RatchetSession) => ({
   dhs: { secretKey: bytesToHex(dhs.secretKey), publicKey: bytesToHex(dhs.publicKey) },
   dhr,
   rk: bytesToHex(rk),
@@ -35,6 +35,12 @@ const toStored = ({ dhs, dhr, rk, cks, ckr, ns, nr, pn, skipped }: RatchetSessio
   nr,
   pn,
   skipped: Array.from(skipped, ([place, key]) => [place, bytesToHex(key)]),
+  gaps: gaps?.map(({ dhPub, start, ck, missing }) => ({
+    dhPub,
+    start,
+    ck: bytesToHex(ck),
+    missing: bytesToHex(missing),
+  })),
 })
 
 /** The value of each hex digit, by its character code. */
@@ -59,9 +65,19 @@ function countFrom(value: unknown): number {
   throw new TypeError('a number is damaged')
 }
 
+function gapFrom(value: unknown) {
+  const { dhPub, start, ck, missing } = asRecord(value)
+  return {
+    dhPub: asText(dhPub),
+    start: countFrom(start),
+    ck: keyFrom(ck),
+    missing: keyFrom(missing), // as long as a key
+  }
+}
+
 /** Fails on what `toStored` would not have given: a session with a wrong key opens nothing. */
 function fromStored(value: unknown): RatchetSession {
-  const { dhs, dhr, rk, cks, ckr, ns, nr, pn, skipped } = asRecord(value)
+  const { dhs, dhr, rk, cks, ckr, ns, nr, pn, skipped, gaps } = asRecord(value)
   const { secretKey, publicKey } = asRecord(dhs)
   return {
     dhs: { secretKey: keyFrom(secretKey), publicKey: keyFrom(publicKey) },
@@ -78,6 +94,7 @@ function fromStored(value: unknown): RatchetSession {
         return [asText(place), keyFrom(key)]
       }),
     ),
+    gaps: gaps === undefined ? gaps : asList(gaps).map(gapFrom),
   }
 }
 

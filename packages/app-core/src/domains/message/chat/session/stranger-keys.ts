@@ -1,4 +1,4 @@
-import type { RatchetSession } from '@quorl/crypto-app-sdk'
+import { forgetMissing, type RatchetSession } from '@quorl/crypto-app-sdk'
 import { asList, asNumber, asText, messageOf } from '../../../../lib/index.ts'
 import type { Kv } from '../../../../storage/index.ts'
 import type { SessionArchive } from './stored-session.ts'
@@ -41,9 +41,11 @@ export function createStrangerKeys({ kv, name, ...sessions }: StrangerKeysPorts)
       sessions.loadSession(peer, device),
       sessions.loadArchive(peer, device),
     ])
-    for (const each of [session, ...archive.entries.map(({ s }) => s)]) each?.skipped.clear()
+    for (const { s } of archive.entries) forgetMissing(s)
     await sessions.saveArchive(peer, device, archive)
-    if (session) await sessions.saveSession(peer, device, session)
+    if (!session) return
+    forgetMissing(session)
+    await sessions.saveSession(peer, device, session)
   }
 
   async function onlyStrangers(
