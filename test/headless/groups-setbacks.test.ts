@@ -310,6 +310,34 @@ it.each(KINDS)(
 )
 
 it.each([
+  ['group', '/v1/groups/get'],
+  ['privacy', '/v1/privacy-groups/members/check'],
+] as const)(
+  'lets nothing leave whose chat in a group of the kind "%s" is deleted while it waits',
+  async (kind, path) => {
+    const net = await openNetwork()
+    const { alice, bob: earlier } = await twoIn(net, kind)
+    const desk = await restart(net, earlier.desk) // its first text has to ask the group's store
+    await connected(desk)
+    const bob = memberOf(desk, earlier.groupId)
+    const { removeConversation, snapshot } = desk.core().messages
+    const before = () => removeConversation(bob.conversation()?.id ?? '')
+    const asked = net.faults.on({ path }, { before })
+    bob.write('deleted')
+    await eventually(() => expect(asked.hits).toBeGreaterThan(0))
+    asked.lift()
+    alice.write('stays')
+    await bob.shows('stays')
+    bob.write('the answer')
+    await alice.shows('stays', 'the answer')
+    expect(snapshot().flatMap(({ messages }) => messages.map(({ text }) => text))).toEqual([
+      'stays',
+      'the answer',
+    ])
+  },
+)
+
+it.each([
   ['everybody', false, 0],
   ['one member', true, 0],
   ['everybody by an older program', false, PERMANENT_UNTIL],

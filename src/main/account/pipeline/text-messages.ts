@@ -109,6 +109,7 @@ export function createTextMessages(
     deleteMessage,
     sender: () => (isPrivacyKnown() ? senders.text : null),
     groupSender: ports.groupSender,
+    isBeingDeleted: timeline.isBeingDeleted,
   }
   const { queue, outbox, resends } = createTextOutbox(state, data, {
     ...delivery,

@@ -92,6 +92,7 @@ export function createConversationTimeline<Db>(
 
   return {
     ...removal,
+    isBeingDeleted,
     migrateLegacyPrefs,
     applyRemoteWatermark,
     refreshAccountConvPrefs,

@@ -36,6 +36,10 @@ export function createRemoval<Db>(state: MessageState, ports: RemovalPorts<Db>) 
   const deleting = new Map<string, number>()
   let catchUp: CatchUp | null = null
 
+  /** With what was written then. */
+  const isBeingDeleted = (convId: string, writtenAt = 0): boolean =>
+    writtenAt < (deleting.get(convId) ?? 0)
+
   async function advanceCursorPastLatest(conversation: Conversation): Promise<void> {
     try {
       await catchUp?.(conversation)
@@ -82,7 +86,7 @@ export function createRemoval<Db>(state: MessageState, ports: RemovalPorts<Db>) 
 
   return {
     advanceCursorPastLatest,
-    isBeingDeleted: (convId: string): boolean => deleting.has(convId),
+    isBeingDeleted,
 
     /**
      * Where the store is silent a catch-up takes long. What is written meanwhile does not go with the
@@ -90,8 +94,8 @@ export function createRemoval<Db>(state: MessageState, ports: RemovalPorts<Db>) 
      */
     makeRoom(conversation: Conversation | undefined, writtenAt: number): void {
       if (!conversation) return
-      const deletedAt = deleting.get(conversation.id)
-      if (deletedAt !== undefined && writtenAt >= deletedAt) takeOff(conversation.id)
+      const { id } = conversation
+      if (deleting.has(id) && !isBeingDeleted(id, writtenAt)) takeOff(id)
     },
 
     setCatchUpBeforeDelete(next: CatchUp | null): void {

@@ -13,7 +13,7 @@ import {
 import { type MessageId, MSG_TYPE } from '../../../lib/proto/index.ts'
 import type { DeviceSession } from '../../identity/device/index.ts'
 import type { SentMessage, TextSendOptions } from '../../message/chat/runtime/index.ts'
-import { type PublishPort, SentFailure } from '../../message/chat/send/index.ts'
+import { assertWanted, type PublishPort, SentFailure } from '../../message/chat/send/index.ts'
 import {
   encodeEnvelope,
   type LinkPreview,
@@ -147,11 +147,12 @@ export function createGroupSenders(ports: GroupTrafficPorts, refreshGroupSubs: (
   async function sendGroup(
     groupId: string,
     text: string,
-    options?: TextSendOptions,
+    options: TextSendOptions = {},
   ): Promise<SentMessage> {
     const now = started()
     await ports.awaitNewcomers(groupId, 'normal')
     await ports.shutOutRemoved(groupId, 'normal')
+    assertWanted(options)
     return publishInGroup(now, groupId, text, options)
   }
 
@@ -163,6 +164,7 @@ export function createGroupSenders(ports: GroupTrafficPorts, refreshGroupSubs: (
     const now = started()
     await ports.awaitNewcomers(groupId, 'privacy')
     const { gk, key } = await identityFor(now, groupId, '发送')
+    assertWanted(options)
     const send = await privacySend(now, groupId, gk, options)
     await publishText(now, send, options, () => wire.publishPrivacyGroupMessage(send, key, text))
     console.log(`[relay-service] ✓ 隐私群消息已发 group=${groupId.slice(0, 8)} seq=${send.seq}`)

@@ -1,5 +1,5 @@
 import { ServiceError } from '../../../gateways/index.ts'
-import { asRecord, coreLog, type HlcValue, messageOf } from '../../../lib/index.ts'
+import { AppCoreError, asRecord, coreLog, type HlcValue, messageOf } from '../../../lib/index.ts'
 import type { TextSendOptions } from '../chat/runtime/index.ts'
 import { frameReply, parseReply } from '../frames/index.ts'
 import {
@@ -47,6 +47,8 @@ export interface DeliveryPorts {
   /** Nothing while the engine or the privacy preferences are not ready. */
   sender(): TextSender | null | undefined
   groupSender(privacy: boolean): TextSender | null | undefined
+  /** Whether a row goes with its conversation, which may take a while. */
+  isBeingDeleted(convId: string, writtenAt: number): boolean
   outbox: TextOutbox
 }
 
@@ -181,6 +183,10 @@ export function createDelivery(state: MessageState, ports: DeliveryPorts) {
     const label = groupId ? '[group]' : '[chat]'
     const start = performance.now()
     const ms = () => Math.round(performance.now() - start)
+    function latest(): ChatMessage | undefined {
+      const row = rowOf(conversationOf(state, conversation.id), id)
+      return row && !ports.isBeingDeleted(conversation.id, row.ts) ? row : undefined
+    }
 
     const send = groupId ? ports.groupSender(kind === 'privacy') : ports.sender()
     if (!send) {
@@ -192,13 +198,11 @@ export function createDelivery(state: MessageState, ports: DeliveryPorts) {
     try {
       const turn = outbox.turnOf(conversation.id, id)
       if (turn !== undefined) await turn
-      const row = rowOf(conversationOf(state, conversation.id), id)
-      if (!row) {
-        outbox.done(id) // deleted while it waited
-        return {}
-      }
+      const row = latest()
+      if (!row) throw new AppCoreError('ERR_MESSAGE_DELETED', 'it waited for its turn')
       const { text } = row // what it answers may have another id by now
       const ack = await send(groupId ?? did, text, {
+        isWanted: () => latest() !== undefined,
         reuseSeq,
         rememberSeq: (seq) => outbox.rememberSeq(id, seq),
         noteClock: (hlc) => keepAboveAnswers(conversation.id, id, hlc),
@@ -208,6 +212,10 @@ export function createDelivery(state: MessageState, ports: DeliveryPorts) {
       outbox.done(id, written)
       return { sent }
     } catch (failure) {
+      if (!latest()) {
+        outbox.done(id) // deleted on its way
+        return {}
+      }
       const reason = failureReason(failure)
       console.warn(`${label} 发送失败:`, reason)
       coreLog().trace('tx.fail', { id, ms: ms(), err: reason.slice(0, 160), ...trace })

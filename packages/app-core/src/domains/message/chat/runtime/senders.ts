@@ -17,7 +17,10 @@ export interface SentMessage {
   readonly deviceHex: string
 }
 
-export type TextSendOptions = Pick<SendOptions, 'reuseSeq' | 'rememberSeq' | 'noteClock'>
+export type TextSendOptions = Pick<
+  SendOptions,
+  'isWanted' | 'noteClock' | 'rememberSeq' | 'reuseSeq'
+>
 
 export interface ConversationRef {
   readonly did?: string

@@ -1,6 +1,6 @@
 /** How messages leave: numbered, sealed for every device that may read them, and published. */
 export { type ConversationClocks, createConversationClocks } from './conversation-clocks.ts'
-export type { PublishPort, SendOptions } from './outgoing.ts'
+export { assertWanted, type PublishPort, type SendOptions } from './outgoing.ts'
 export {
   createPlaintextSender,
   type PlaintextSender,

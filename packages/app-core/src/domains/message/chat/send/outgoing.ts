@@ -1,4 +1,4 @@
-import type { HlcValue } from '../../../../lib/index.ts'
+import { AppCoreError, type HlcValue } from '../../../../lib/index.ts'
 import type { DeviceSession } from '../../../identity/device/index.ts'
 import type { SessionStore } from '../session/index.ts'
 import type { MessageHeader } from './outbound-message.ts'
@@ -9,6 +9,8 @@ export interface SendOptions extends MessageHeader {
   readonly forceInit?: boolean
   /** The number that an earlier attempt at the same message took. */
   readonly reuseSeq?: number
+  /** Asked last before the message takes its number: whoever deletes it while it waits sends nothing. */
+  isWanted?(): boolean
   /** Runs with the message's number before anything of it leaves, and fails the send if it fails. */
   rememberSeq?(seq: number): Promise<void>
   /** Is told the clock that the message leaves with, before anybody can answer it. */
@@ -17,6 +19,10 @@ export interface SendOptions extends MessageHeader {
   captureEnvelope?(content: Uint8Array): void
   /** With `captureEnvelope`: the one device to seal for, if it has a session. */
   readonly onlyDeviceHex?: string
+}
+
+export function assertWanted({ isWanted }: Pick<SendOptions, 'isWanted'>): void {
+  if (isWanted?.() === false) throw new AppCoreError('ERR_MESSAGE_DELETED', 'nothing was sent')
 }
 
 /** The network as a sender needs it. */

@@ -134,6 +134,13 @@ describe('a number', () => {
     expect(await alice.send(bob.did, utf8('next'))).toBe(3)
   })
 
+  it('is not taken by a message that was deleted while it waited', async () => {
+    const { alice, bob } = await aliceAndBob()
+    const deleted = alice.send(bob.did, utf8('deleted'), { isWanted: () => false })
+    await expect(deleted).rejects.toThrow('ERR_MESSAGE_DELETED')
+    expect(await alice.send(bob.did, utf8('next'))).toBe(1)
+  })
+
   it('is remembered before anything leaves', async () => {
     const { alice, bob } = await aliceAndBob()
     const rememberSeq = vi.fn(async () => expect(alice.published).toEqual([]))

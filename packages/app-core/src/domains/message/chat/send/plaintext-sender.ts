@@ -14,7 +14,7 @@ import { createSessionStore, type SessionLock, sendLockPriority } from '../sessi
 import { isAnyCallMessageType } from '../wire/index.ts'
 import type { ConversationClocks } from './conversation-clocks.ts'
 import { encodeOutbound } from './outbound-message.ts'
-import type { Outgoing, PublishPort, SendOptions } from './outgoing.ts'
+import { assertWanted, type Outgoing, type PublishPort, type SendOptions } from './outgoing.ts'
 import { type SealedContent, sealForTargets } from './sealing.ts'
 import { findTargets, type Prekeys, readPrekeys, type TargetPorts } from './send-targets.ts'
 import { type SendTracePorts, traceSend } from './send-trace.ts'
@@ -163,6 +163,7 @@ export function createPlaintextSender(ports: PlaintextSenderPorts) {
       async () => {
         trace('lock_acquired')
         checkCurrent(outgoing)
+        assertWanted(options) // a number that is taken and never comes would hold up the next message
         // Sealing uses up keys, and a peer that misses a thousand of them can open nothing more.
         if (!captureEnvelope && transport.state !== 'connected') {
           throw new AppCoreError('ERR_WAKU_NOT_CONNECTED', 'nothing was sealed')

@@ -25,6 +25,7 @@ export function deliveryBy(sender: TextSender) {
     deleteMessage() {},
     sender: () => sender,
     groupSender: () => null,
+    isBeingDeleted: () => false,
   } satisfies DeliveryPorts
   return { clock, state, outbox, ports, rows: () => state.snapshot()[0].messages }
 }
