@@ -30,6 +30,7 @@ export function accountsText(locale: UiLocale) {
     loading: t('加载中…'),
     unavailable: t('暂未开放'),
     failed: t('操作失败'),
+    diskFull: t('存储空间不足，请清理后重试'),
     more: t('更多'),
 
     addIdentity: t('添加身份'),

@@ -1,5 +1,6 @@
 import { expect, it, onTestFinished, vi } from 'vitest'
 import type { AccountsData } from '../../bridge/accounts/index.ts'
+import type { ErrorCode } from '../../bridge/index.ts'
 import { createToasts } from '../product-ui/index.ts'
 import { createFakeBridge } from '../testing/fake-bridge.ts'
 import { createAccounts, type LastAccountRequest } from './accounts.ts'
@@ -32,8 +33,12 @@ async function openAccounts(lastRequest: LastAccountRequest = {}) {
     said: () => toasts.view.get().request?.message,
     forget: toasts.clear,
     /** The main process gives up what it was asked for. */
-    fail(kind: 'switch-failed' | 'remove-failed', requestId: string): AccountsData['notice'] {
-      const notice = { kind, requestId, error: { code: 'ERR_ACCOUNT_ACTION_FAILED' } } as const
+    fail(
+      kind: 'switch-failed' | 'remove-failed',
+      requestId: string,
+      code: ErrorCode = 'ERR_ACCOUNT_ACTION_FAILED',
+    ): AccountsData['notice'] {
+      const notice = { kind, requestId, error: { code } } as const
       change({ dialog: { kind: 'none' }, notice })
       return notice
     },
@@ -56,6 +61,13 @@ it('tells once what has failed, even if another workspace has to', async () => {
   after.forget()
   after.change({ notice })
   expect(after.said()).toBeUndefined()
+})
+
+it('says that the disk is full where that was the reason', async () => {
+  const { switchTo, fail, lastId, said } = await openAccounts()
+  await switchTo(OTHER, 'settings')
+  fail('switch-failed', lastId(), 'ERR_DISK_FULL')
+  expect(said()).toBe('Storage is full. Free up some space and try again')
 })
 
 it('says that an account is removed once it has gone, and not if it stays', async () => {

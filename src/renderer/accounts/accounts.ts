@@ -86,12 +86,13 @@ export function createAccounts(options: AccountsOptions) {
   let removal: string | undefined
   let source: AccountSource = 'settings'
 
-  function tellOfFailure({ kind, requestId }: AccountsNotice): void {
+  function tellOfFailure({ kind, requestId, error }: AccountsNotice): void {
     if (lastRequest.current?.requestId !== requestId) return
     if (lastRequest.current.source === 'settings') options.showList()
     lastRequest.current = undefined
     removal = undefined
-    toasts.show(labels[FAILURES[kind]], requestId)
+    const isFull = error.code === 'ERR_DISK_FULL'
+    toasts.show(isFull ? labels.diskFull : labels[FAILURES[kind]], requestId)
   }
 
   function receive({ identities, dialog, notice }: AccountsData): void {

@@ -188,8 +188,7 @@ export function createAccountDb(ports: AccountDbPorts): AccountDb {
       )
     },
 
-    setAsideAccountDb: (did) =>
-      withClosedFile(did, (account) => driver.setAside(fileOf(account))),
+    setAsideAccountDb: (did) => withClosedFile(did, (account) => driver.setAside(fileOf(account))),
 
     readThroughAccountDb: (did) => driver.readThrough(fileOf(accountId(did))),
 

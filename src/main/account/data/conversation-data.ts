@@ -8,13 +8,7 @@ import {
   parseMedia,
 } from '@quorl/app-core/domains/message'
 import { decodeOutboxPayload } from '@quorl/app-core/domains/message/chat/outbox'
-import {
-  createLaterTries,
-  createListeners,
-  didKey,
-  type ErrorCode,
-  messageOf,
-} from '@quorl/app-core/lib'
+import { createLaterTries, createListeners, type ErrorCode, messageOf } from '@quorl/app-core/lib'
 import { createChatDao, createConvPrefDao, createOutboxDao, cursorOf } from '@quorl/persistence/dao'
 import type { DesktopDatabase, DesktopSqlDriver, KeyStore } from '@quorl/persistence/database'
 import type { SystemLifecycleEvent } from '@quorl/platform-desktop/lifecycle'

@@ -13,6 +13,8 @@ import type { ContactDirectory } from './contact-directory.ts'
 export interface ChatActions {
   /** Adds the row, or fails, before it returns: a caller whose text is refused still has it. */
   sendText(conversationId: string, text: string): void
+  /** The same for somebody's words that go on to others: no page is asked what it looks like. */
+  forwardText(conversationId: string, text: string): void
   /** Like a reaction, it fails where the peer cannot be told. */
   edit(conversationId: string, messageId: string, text: string): Promise<void>
   react(conversationId: string, messageId: string, emoji: string, selected: boolean): Promise<void>

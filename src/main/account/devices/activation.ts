@@ -5,6 +5,7 @@ import {
   isSameDevice,
   sessionAuthorizes,
 } from '@quorl/app-core/domains/identity/device'
+import { createLaterTries } from '@quorl/app-core/lib'
 import { isValidDid } from '@quorl/crypto-app-sdk'
 import { desktopErrorCode } from '../../desktop/log/index.ts'
 import { DesktopSessionError } from '../../desktop/session-error.ts'
@@ -38,6 +39,8 @@ export type ActivationOutcome = 'switched' | 'refreshed-current'
 
 type Undo = () => Promise<void>
 
+const LONGEST_PAUSE_MS = 20_000
+
 /** Leads from one account to another. What fails on the way leaves everything as it was before. */
 export function createActivation(ports: ActivationPorts) {
   const { accounts, device, storage, replaceDamagedDatabase } = ports
@@ -47,25 +50,52 @@ export function createActivation(ports: ActivationPorts) {
     throw new DesktopSessionError('ERR_IDENTITY_DEVICE_SESSION')
   }
 
-  /**
-   * Tries every step, one after the other, and answers the account that comes back. Where a step
-   * fails that is none: the welcome page is better than a program without any core.
-   */
-  async function goBack(account: string | null, steps: readonly Undo[]): Promise<string | null> {
+  /** Tries every step, one after the other, and then takes the account into use again. */
+  async function undoAll(account: string | null, steps: readonly Undo[]): Promise<void> {
     const failures: unknown[] = []
     for (const undo of steps) await undo().catch((error) => failures.push(error))
+    if (failures.length > 0) throw failures[0]
+    if (account !== null) await takeIntoUse(account)
+  }
+
+  /**
+   * Answers the account that comes back. Where a step fails that is none: the welcome page is better
+   * than a program without any core.
+   */
+  async function goBack(
+    account: string | null,
+    steps: readonly Undo[],
+    onFailure = () => {},
+  ): Promise<string | null> {
     try {
-      if (failures.length > 0) throw failures[0]
-      if (account !== null) {
-        await takeIntoUse(account)
-        return account
-      }
+      await undoAll(account, steps)
+      if (account !== null) return account
     } catch (error) {
       const code = desktopErrorCode(error, 'ERR_IDENTITY_PERSIST')
       console.warn('[desktop-accounts] rollback_failed', { code })
+      onFailure()
     }
     await device.deactivateDeviceSession()
     return null
+  }
+
+  /**
+   * A disk that was too full for the change can be too full for the way back. That is then gone once
+   * there is room, unless somebody has signed in.
+   */
+  function goBackInTheEnd(
+    { owner, transition }: DesktopIdentity,
+    account: string | null,
+    steps: readonly Undo[],
+  ): Promise<string | null> {
+    const welcome = { account: null, generation: owner.session().generation }
+    const later = createLaterTries(async () => {
+      if (owner.session().generation !== welcome.generation) return
+      await owner.use(welcome, () => undoAll(account, steps))
+      if (account === null) return
+      await transition({ select: async () => account, rollback: () => goBack(null, []) })
+    }, LONGEST_PAUSE_MS)
+    return goBack(account, steps, () => later.note('', true))
   }
 
   function assertMaySignIn({ owner }: DesktopIdentity, login: VerifiedLogin): void {
@@ -99,15 +129,15 @@ export function createActivation(ports: ActivationPorts) {
     await identity.transition({
       signal,
       async select() {
-        await takeDevice()
         // Undone before the device: no account is ever signed in whose device is gone.
         undo.unshift(await accounts.beforeLogin(did))
+        await takeDevice()
         await replaceDamagedDatabase(did)
         signal.throwIfAborted()
         await accounts.login(saved)
         return did
       },
-      rollback: () => goBack(settings?.origin.account ?? null, undo),
+      rollback: () => goBackInTheEnd(identity, settings?.origin.account ?? null, undo),
     })
   }
 
@@ -158,14 +188,11 @@ export function createActivation(ports: ActivationPorts) {
     },
 
     /** To a saved account, whose device the store has just confirmed. */
-    async switchAccount(
-      { owner, transition }: DesktopIdentity,
-      binding: DeviceBinding,
-    ): Promise<void> {
+    async switchAccount(identity: DesktopIdentity, binding: DeviceBinding): Promise<void> {
       const { did } = binding
-      const { account } = owner.session()
+      const { account } = identity.owner.session()
       const undo: Undo[] = []
-      await transition({
+      await identity.transition({
         deferInvalidation: true,
         async select() {
           undo.push(await accounts.beforeLogin(did))
@@ -173,7 +200,7 @@ export function createActivation(ports: ActivationPorts) {
           if (result !== 'ok') throw new DesktopSessionError('ERR_IDENTITY_SWITCH')
           return did
         },
-        rollback: () => goBack(account, undo),
+        rollback: () => goBackInTheEnd(identity, account, undo),
       })
     },
 

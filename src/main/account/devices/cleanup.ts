@@ -49,7 +49,7 @@ export async function rememberRemovedDevice(kv: Kv, did: string, ikPub: string):
 
 export type AccountCleanup = ReturnType<typeof createDesktopAccountCleanup>
 
-const incomplete = () => new DesktopSessionError('ERR_ACCOUNT_CLEANUP')
+const incomplete = (cause?: unknown) => new DesktopSessionError('ERR_ACCOUNT_CLEANUP', { cause })
 
 /** Removes what this installation has of an account, in the steps of the core's removal. */
 export function createDesktopAccountCleanup(ports: AccountCleanupPorts) {
@@ -57,10 +57,11 @@ export function createDesktopAccountCleanup(ports: AccountCleanupPorts) {
   const { clearTwoFactor } = createTwoFactor(kv)
   const { clearCursorsForDid } = createPullCursors({ chatKv: () => kv })
   let state: 'idle' | 'running' | 'failed' = 'idle'
+  let failure: unknown
   let groupsCleared: Promise<void> | undefined
 
   function assertComplete(): void {
-    if (state !== 'running') throw incomplete()
+    if (state !== 'running') throw incomplete(failure)
   }
 
   /** The core goes on past a step that fails. Here those after it then touch nothing any more. */
@@ -72,6 +73,7 @@ export function createDesktopAccountCleanup(ports: AccountCleanupPorts) {
         return await work(did)
       } catch (error) {
         state = 'failed'
+        failure = error
         tellCause(error)
         throw error
       }
@@ -167,7 +169,7 @@ export function createDesktopAccountCleanup(ports: AccountCleanupPorts) {
         return result
       } catch (error) {
         tellCause(error)
-        throw incomplete()
+        throw incomplete(error)
       } finally {
         state = 'idle'
       }

@@ -1,4 +1,5 @@
 import { createGroupVisibleFrom } from '@quorl/app-core/domains/group'
+import { messageOf } from '@quorl/app-core/lib'
 import type { Kv } from '@quorl/app-core/storage'
 import { tryOut } from '@quorl/persistence/dao'
 import type { DesktopSqlDriver } from '@quorl/persistence/database'
@@ -16,7 +17,7 @@ export interface DamagedDatabasePorts {
 
 /**
  * An account whose database is damaged begins with a new one when it signs in. The old one is kept
- * until the account is removed. Whatever else is wrong with it, the account itself will meet.
+ * until the account is removed. Whatever else is wrong, the account itself will meet.
  */
 export async function replaceDamagedDatabase(
   did: string,
@@ -24,7 +25,19 @@ export async function replaceDamagedDatabase(
 ): Promise<void> {
   const database = createAccountDatabase(createSqlDriver(), secureStorage)
 
-  /** To the new one all groups are new, and those would show nothing from before that moment. */
+  async function hasDamage(): Promise<boolean> {
+    try {
+      if (await database.readThroughAccountDb(did)) await tryOut(await database.openAccountDb(did))
+      return false
+    } catch (error) {
+      if (isDamaged(error)) tellCause(error)
+      return isDamaged(error)
+    } finally {
+      await database.closeAccountDb()
+    }
+  }
+
+  /** All groups are new to the new one, and would show nothing from before that moment. */
   async function keepGroupsOpen(): Promise<void> {
     const { setGroupVisibleFrom } = createGroupVisibleFrom(kv)
     for (const groupId of await groupIdsOf(secureStorage, did)) {
@@ -32,15 +45,12 @@ export async function replaceDamagedDatabase(
     }
   }
 
+  if (!(await hasDamage())) return
   try {
-    if (await database.readThroughAccountDb(did)) await tryOut(await database.openAccountDb(did))
-  } catch (error) {
-    if (!isDamaged(error)) return
-    tellCause(error)
     await keepGroupsOpen()
     await database.setAsideAccountDb(did)
     console.warn('[desktop-accounts] damaged_database_set_aside')
-  } finally {
-    await database.closeAccountDb()
+  } catch (error) {
+    console.warn('[desktop-accounts] damaged_database_stays', messageOf(error))
   }
 }

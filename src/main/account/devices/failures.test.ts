@@ -11,6 +11,7 @@ import { immortal, type Life } from '../../../../packages/app-core/src/storage/t
 import { createMachine } from '../../../../test/headless/machine.ts'
 import { type Program, startProgram } from '../../../../test/headless/program.ts'
 import { overhear } from '../../../../test/headless/secrets.ts'
+import { isDiskFull } from '../../desktop/log/index.ts'
 import type { TransferGuard } from './settings-authorization.ts'
 
 let net: ServiceNetwork
@@ -19,12 +20,20 @@ let bob: PhoneAccount
 /** Writes to keys that begin like this fail: all of them, or the first one. */
 let broken: string | undefined
 let heals: boolean
+/** With the first write to this key, the disk is full. */
+let lastStraw: string | undefined
+let isFull: boolean
 /** Alice is signed in. */
 let program: Program
 
 const life: Life = {
   ...immortal,
   write(key, make) {
+    if (lastStraw && key.startsWith(lastStraw)) isFull = true
+    const needsRoom = !key.startsWith('/') && key !== 'publish'
+    if (isFull && needsRoom) {
+      return Promise.reject(Object.assign(new Error('no room'), { code: 'ENOSPC' }))
+    }
     if (!broken || !key.startsWith(broken)) return make()
     if (heals) broken = undefined
     return Promise.reject(new Error('ENOSPC'))
@@ -37,6 +46,8 @@ beforeEach(async () => {
   bob = net.phone.createAccount()
   broken = undefined
   heals = false
+  lastStraw = undefined
+  isFull = false
   program = await startProgram(net, createMachine({ life }))
   await program.enroll(alice)
 })
@@ -253,6 +264,43 @@ describe('a saved account', () => {
     await program.stop()
     const next = await startProgram(net, createMachine(program))
     expect(next.account()).toBe(bob.did)
+  })
+
+  const signOut = () => program.login.signOut(program.identity)
+  async function switchToAlice(): Promise<void> {
+    const binding = await program.login.accounts.checkSavedDevice(alice.did)
+    if (binding === null || binding === 'unconfirmed') throw new Error('not confirmed')
+    await program.login.switchAccount(program.identity, binding)
+  }
+  function makeRoom(): void {
+    lastStraw = undefined
+    isFull = false
+  }
+
+  it.each<[string, string, () => Promise<unknown>, boolean]>([
+    ['stays signed in', 'auth.session.v1', signOut, true],
+    ['stays signed out', 'device.session.current', signOut, false],
+    ['stays signed in', 'device.session.current', switchToAlice, true],
+  ])('%s at the next start too, as the disk fills up with %s', async (_, key, leave, stays) => {
+    lastStraw = key
+    const failure = await leave().catch((error) => error)
+    expect(isDiskFull(failure)).toBe(true)
+    const expected = stays ? bob.did : null
+    expect(program.account()).toBe(expected)
+
+    await program.stop()
+    makeRoom()
+    const next = await startProgram(net, createMachine(program))
+    expect([next.account(), next.savedAccounts()]).toEqual([expected, [alice.did, bob.did]])
+  })
+
+  it('is back once there is room, where the disk was too full to go on and to return', async () => {
+    lastStraw = 'auth.identity.v1'
+    await expect(switchToAlice()).rejects.toThrow('ERR_IDENTITY_PERSIST')
+    expect(program.account()).toBeNull()
+    makeRoom()
+    await expect.poll(program.account, { timeout: 45_000 }).toBe(bob.did)
+    expect((await deviceInUse()).did).toBe(bob.did)
   })
 
   it('follows an account that has removed this device, even if that cannot be noted', async () => {

@@ -1,3 +1,4 @@
+import { isDeepStrictEqual } from 'node:util'
 import {
   AUTH_ID_KEY,
   AUTH_SESSION_KEY,
@@ -10,9 +11,8 @@ import { DesktopSessionError } from '../../desktop/session-error.ts'
 /** Waits for all of them: a restart has to find what the user has been told. */
 export async function requireWrites(writes: readonly Promise<unknown>[]): Promise<void> {
   const outcomes = await Promise.allSettled(writes)
-  if (outcomes.some(({ status }) => status === 'rejected')) {
-    throw new DesktopSessionError('ERR_IDENTITY_PERSIST')
-  }
+  const failed = outcomes.find((outcome) => outcome.status === 'rejected')
+  if (failed) throw new DesktopSessionError('ERR_IDENTITY_PERSIST', { cause: failed.reason })
 }
 
 /**
@@ -32,8 +32,10 @@ export async function noteSignIn(
   const auth = context.auth()
 
   return async () => {
-    // First: a stop in between must not sign in the account that did not make it.
-    await kv.remove(AUTH_SESSION_KEY)
+    // First: a stop in between must not sign in the account that did not make it. On a full disk,
+    // where nothing has changed, this would be the one write that fails.
+    const isOther = !isDeepStrictEqual(await kv.get(AUTH_ID_KEY), identity)
+    if (isOther || session === null) await kv.remove(AUTH_SESSION_KEY)
     await accounts.flushAccounts().catch(() => {
       console.warn('[desktop-accounts] replacing failed list write')
     })
