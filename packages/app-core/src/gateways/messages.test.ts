@@ -1,6 +1,8 @@
-import { expect, it } from 'vitest'
-import { hexToB64 as b64, hexToBytes as bytes } from '../lib/index.ts'
+import { describe, expect, it, onTestFinished, vi } from 'vitest'
+import { hexToB64 as b64, hexToBytes as bytes, utf8 } from '../lib/index.ts'
+import { createExchange, createLanes } from './http/index.ts'
 import { createMessageGateway, encodeCursor } from './messages.ts'
+import { createStoreTransport } from './store/index.ts'
 import { testNetwork } from './testing/network.ts'
 import { signIn } from './testing/signed-in.ts'
 import { watchWarnings } from './testing/spies.ts'
@@ -24,6 +26,45 @@ it('goes on where the last page ended, with the place as the store gave it', asy
   net.faults.on({ path: '/v1/messages' }, { body: '' })
   const empty = await pullMessages(base, { ...request, limit: 50 })
   expect(empty).toEqual({ messages: [], reachedEnd: false })
+})
+
+describe('a line on which every byte takes some seconds', () => {
+  const BYTE_MS = 15_000
+
+  function gatewayOver(body: Iterable<number>) {
+    vi.useFakeTimers()
+    onTestFinished(() => void vi.useRealTimers())
+    const fetch = vi.fn<typeof globalThis.fetch>(async (_, init) => {
+      const bytes = body[Symbol.iterator]()
+      const drip = new ReadableStream({
+        async pull(line) {
+          const { done, value } = bytes.next()
+          if (done) return line.close()
+          line.enqueue(Uint8Array.of(value))
+          await vi.advanceTimersByTimeAsync(BYTE_MS)
+          init?.signal?.throwIfAborted()
+        },
+      })
+      return new Response(drip)
+    })
+    const { postProto } = createStoreTransport(createExchange({ observeServerDate() {} }, fetch))
+    return createMessageGateway({ postProto, inBackgroundLane: createLanes() })
+  }
+  const answer = utf8('{"messages":[{"id":"ü"}]}')
+  const request = { did: '', deviceId: '', sessionId: '', limit: 50 }
+
+  it('brings a page nevertheless, and nothing else', async () => {
+    const { pullMessages, listReactions } = gatewayOver(answer)
+    expect((await pullMessages('http://store', request)).messages).toEqual([{ id: 'ü' }])
+    const reactions = listReactions('http://store', { targetMsgId: '', addr: '', scope: 's' })
+    await expect(reactions).rejects.toMatchObject({ code: 'ERR_TIMEOUT' })
+  })
+
+  it('keeps nobody waiting for a page without an end', async () => {
+    const { pullMessages } = gatewayOver(Array(10_000).fill(0x20))
+    const page = pullMessages('http://store', request)
+    await expect(page).rejects.toMatchObject({ code: 'ERR_TIMEOUT' })
+  })
 })
 
 it('asks for the reactions to one message', async () => {

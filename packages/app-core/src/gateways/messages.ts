@@ -116,7 +116,10 @@ function parseAckMarks(value: unknown): AckMark[] | undefined {
 export type MessageGateway = ReturnType<typeof createMessageGateway>
 
 /** What a store kept while the device was away. Nobody waits for it, so it leaves room for others. */
-export function createMessageGateway({ postProto, inBackgroundLane }: StorePorts) {
+export function createMessageGateway({
+  postProto,
+  inBackgroundLane,
+}: Pick<StorePorts, 'postProto' | 'inBackgroundLane'>) {
   const warned = new Set<string>()
 
   function parseMsgType(value: unknown): number {
@@ -137,7 +140,7 @@ export function createMessageGateway({ postProto, inBackgroundLane }: StorePorts
   return {
     async pullMessages(base: string, request: PullRequest): Promise<PullReply> {
       const { messages, maxPullIndex, reachedEnd } = await inBackgroundLane(base, () =>
-        postProto(base, '/v1/messages', { ...request }),
+        postProto(base, '/v1/messages', { ...request }, { isLong: true }),
       )
       return {
         messages: asList(messages).map(asRecord),

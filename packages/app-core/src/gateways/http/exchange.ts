@@ -1,9 +1,11 @@
 import { coreTranslate } from '../../lib/index.ts'
-import { ServiceError } from './service-error.ts'
+import { ServiceError, strangeAnswer } from './service-error.ts'
 
 export interface ExchangeOptions {
   /** For the whole exchange, the answer's body included. */
   timeoutMs: number
+  /** Each piece of the body begins the limit anew: a long answer may come over a slow line. */
+  isLong?: boolean
   signal?: AbortSignal
   timeoutText?: string
   /** In place of the process's own. */
@@ -18,6 +20,23 @@ export interface Answer {
   text: string
 }
 
+/** Many times what a full page of messages takes. */
+const LONGEST_TEXT = 64 * 1024 * 1024
+/** Others wait for the end of an answer, also where it only drips. */
+const LONGEST_MS = 10 * 60_000
+
+async function readPieces(response: Response, onPiece: () => void): Promise<string> {
+  const start = performance.now()
+  const decoder = new TextDecoder()
+  let text = ''
+  for await (const piece of response.body ?? []) {
+    if (performance.now() - start < LONGEST_MS) onPiece()
+    text += decoder.decode(piece, { stream: true })
+    if (text.length > LONGEST_TEXT) throw strangeAnswer(response.status)
+  }
+  return text + decoder.decode()
+}
+
 /**
  * One request with its whole answer. Without an answer in time it fails with `ServiceError`; an
  * answer that breaks off passes its own failure on, for then the service may have done its work.
@@ -28,15 +47,21 @@ export async function fetchText(
   options: ExchangeOptions,
 ): Promise<Answer> {
   const { timeoutMs, signal: cancelled, timeoutText = '请求超时', observeResponseClock } = options
-  const { fetch = globalThis.fetch } = options
+  const { fetch = globalThis.fetch, isLong } = options
   const timeout = new AbortController()
-  const timer = setTimeout(() => timeout.abort(), timeoutMs)
+  const begin = () => setTimeout(() => timeout.abort(), timeoutMs)
+  let timer = begin()
+  function beginAnew(): void {
+    clearTimeout(timer)
+    timer = begin()
+  }
   const signal = cancelled ? AbortSignal.any([timeout.signal, cancelled]) : timeout.signal
   let response: Response | undefined
   try {
     response = await fetch(url, { ...init, signal })
     observeResponseClock?.(response)
-    return { status: response.status, ok: response.ok, text: await response.text() }
+    const text = await (isLong ? readPieces(response, beginAnew) : response.text())
+    return { status: response.status, ok: response.ok, text }
   } catch (error) {
     if (signal.aborted) throw new ServiceError('ERR_TIMEOUT', timeoutText)
     if (response) throw error

@@ -2,6 +2,7 @@ import { asRecord, asText, type JsonRecord, messageOf, parseJson, sleep } from '
 import {
   codeOfStatus,
   type Exchange,
+  type ExchangeOptions,
   JSON_HEADERS,
   ServiceError,
   strangeAnswer,
@@ -17,9 +18,8 @@ const RETRY_DELAY_MS = 200
 const BROKEN_CONNECTION =
   /unexpected end of stream|connection (reset|abort|refused|closed)|broken pipe|stream was reset|software caused connection|failed to connect|ECONN(RESET|REFUSED|ABORTED)|EPIPE|other side closed/i
 
-export interface PostOptions {
+export interface PostOptions extends Pick<ExchangeOptions, 'isLong' | 'signal'> {
   timeoutMs?: number
-  signal?: AbortSignal
   /** Off for a request that must not arrive twice. */
   retryNetwork?: boolean
   diagnostic?: PaymentDiagnostic
@@ -42,7 +42,7 @@ export function createStoreTransport(exchange: Exchange) {
 
   /** The same bytes go out again, once, when the connection broke before any answer. */
   async function send(url: string, body: string, options: PostOptions, tell: CallWatch) {
-    const { timeoutMs = TIMEOUT_MS, signal, retryNetwork = true } = options
+    const { timeoutMs = TIMEOUT_MS, isLong, signal, retryNetwork = true } = options
     const init = { method: 'POST', headers: JSON_HEADERS, body }
     for (let attempt = 1; ; attempt++) {
       /** The status of an answer that has begun: the request has arrived then. */
@@ -53,7 +53,7 @@ export function createStoreTransport(exchange: Exchange) {
       }
       tell({ step: 'sent', attempt })
       try {
-        return await exchange(url, init, { timeoutMs, signal, observeResponseClock })
+        return await exchange(url, init, { timeoutMs, isLong, signal, observeResponseClock })
       } catch (error) {
         const broken = begun === undefined && BROKEN_CONNECTION.test(String(error))
         const willRetry = broken && retryNetwork && attempt === 1
