@@ -1,5 +1,6 @@
 import { createStore } from '../state/index.ts'
 import type { ChatPlace } from './chat-place.ts'
+import { createComposerField } from './composer-field.ts'
 import { MessageDeleteDialog } from './message-delete-dialog.tsx'
 import { MessageMenu } from './message-menu.tsx'
 import { MessageTooLongDialog } from './message-too-long-dialog.tsx'
@@ -27,6 +28,7 @@ export function createChat(
   const chat: OpenChat = {
     place,
     thread,
+    field: createComposerField(thread),
     selection,
     bodies,
     parts,

@@ -1,18 +1,19 @@
 import { shellAsset } from '@quorl/ui-shared/assets'
-import { type MouseEvent, type RefObject, useState } from 'react'
+import { type MouseEvent, useState } from 'react'
 import { DesktopMenu, IconButton, type MenuAnchor } from '../product-ui/index.ts'
 import { chatText } from './chat-text.ts'
+import type { ComposerField } from './composer-field.ts'
 import { MessageEmojiPicker } from './message-emoji-picker.tsx'
 
 const MENU_GAP = 8
 
 interface ComposerEmojiProps {
-  input: RefObject<HTMLTextAreaElement | null>
+  field: ComposerField
   disabled: boolean
 }
 
 /** Puts an emoji where the caret is, or was. */
-export function ComposerEmoji({ input, disabled }: ComposerEmojiProps) {
+export function ComposerEmoji({ field, disabled }: ComposerEmojiProps) {
   const [open, setOpen] = useState<{ button: Element; anchor: MenuAnchor }>()
   if (disabled && open) setOpen(undefined)
 
@@ -20,12 +21,6 @@ export function ComposerEmoji({ input, disabled }: ComposerEmojiProps) {
     const { left: x, top } = button.getBoundingClientRect()
     const anchor = { kind: 'point', x, y: top - MENU_GAP, vertical: 'above' } as const
     setOpen(open ? undefined : { button, anchor })
-  }
-
-  function insertEmoji(emoji: string): void {
-    input.current?.focus({ preventScroll: true })
-    // The only way into a text area that it can undo. It goes on like typing.
-    document.execCommand('insertText', false, emoji)
   }
 
   return (
@@ -45,10 +40,10 @@ export function ComposerEmoji({ input, disabled }: ComposerEmojiProps) {
           panel={<MessageEmojiPicker />}
           anchor={open.anchor}
           anchorElement={open.button}
-          onAction={insertEmoji}
+          onAction={(emoji) => field.insert(emoji)}
           onClose={(reason) => {
             setOpen(undefined)
-            if (reason === 'action') input.current?.focus({ preventScroll: true })
+            if (reason === 'action') field.focus()
           }}
         />
       )}

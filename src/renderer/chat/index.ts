@@ -6,7 +6,6 @@ export { formatBubbleTime, t } from './chat-text.ts'
 export { FOLDED_LENGTH } from './foldable-text-body.tsx'
 export { LongText } from './long-text.tsx'
 export {
-  insertMention,
   type MentionQuery,
   mentionLabel,
   mentionSegments,

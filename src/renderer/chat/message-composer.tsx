@@ -1,6 +1,6 @@
 import { PrimaryButton } from '@quorl/ui-shared/components'
 import { R } from '@quorl/ui-shared/theme'
-import { type ChangeEvent, type KeyboardEvent, useRef, useSyncExternalStore } from 'react'
+import { type KeyboardEvent, useSyncExternalStore } from 'react'
 import { inOrder, waitingText, wrapped } from '../product-ui/index.ts'
 import { useStore } from '../state/index.ts'
 import { chatText, t } from './chat-text.ts'
@@ -10,47 +10,35 @@ import { ComposerEmoji } from './composer-emoji.tsx'
 import { composerKeyAction } from './composer-keyboard.ts'
 import type { OpenChat } from './open-chat.ts'
 import { useComposerFocus } from './use-composer-focus.ts'
-import { useComposerText } from './use-composer-text.ts'
 import { useWholeWords } from './use-whole-words.ts'
 import './message-composer.css'
 
 /** Where messages are written. The text is the thread's. */
 export function MessageComposer({ chat }: { chat: OpenChat }) {
-  const { thread, parts } = chat
+  const { thread, field, parts } = chat
   const { draft } = thread
-  const { page, blocks, focusRequest, justOpened } = useStore(thread.view)
+  const { page, blocks, error, focusRequest, justOpened } = useStore(thread.view)
   const writing = useStore(thread.writing)
-  const input = useRef<HTMLTextAreaElement>(null)
+  const { edition } = useStore(field.view)
   const context = composerContext(page)
   const isSaving = context?.isSaving ?? false
-  const isDisabled = !blocks || isSaving || writing.disabled
+  const isClosed = error !== undefined || isSaving || writing.disabled
+  const isDisabled = isClosed || !blocks
   const hasText = useSyncExternalStore(draft.subscribe, () => draft.get().text.trim() !== '')
   const canSubmit = hasText && writing.canSend && !isDisabled
 
-  const { keepCaret } = useComposerText(input, draft)
-  const { writing: wholeWords, pressing } = useWholeWords(input)
-  useComposerFocus(input, { context, isDisabled, focusRequest, justOpened })
-
-  function change({ target, nativeEvent }: ChangeEvent<HTMLTextAreaElement>): void {
-    const { inputType = '' } = nativeEvent as InputEvent
-    if (inputType.startsWith('history')) void thread.restoreText(target.value)
-    else void thread.changeText(target.value)
-  }
+  const { writing: wholeWords, pressing } = useWholeWords(field)
+  useComposerFocus(field, { context, isDisabled: isClosed, focusRequest, justOpened })
 
   function press(event: KeyboardEvent): void {
     const action = composerKeyAction(event.nativeEvent, canSubmit)
     if (action !== 'native') event.preventDefault()
-    if (action === 'submit') submit()
-  }
-
-  function submit(): void {
-    keepCaret()
-    void thread.submit()
+    if (action === 'submit') void thread.submit()
   }
 
   function pressSend(): void {
-    submit()
-    input.current?.focus({ preventScroll: true }) // whoever has sent a message writes the next
+    void thread.submit()
+    field.focus() // whoever has sent a message writes the next
   }
 
   return (
@@ -64,7 +52,7 @@ export function MessageComposer({ chat }: { chat: OpenChat }) {
       )}
       <div className="composer-tools">
         <span {...pressing}>
-          <ComposerEmoji key={context?.key} input={input} disabled={isDisabled} />
+          <ComposerEmoji key={context?.key} field={field} disabled={isDisabled} />
         </span>
         {inOrder(
           parts.map(({ attachmentControl }) => attachmentControl),
@@ -73,13 +61,13 @@ export function MessageComposer({ chat }: { chat: OpenChat }) {
       </div>
       {wrapped(
         <textarea
-          ref={input}
+          key={edition}
+          ref={field.attach}
           rows={1}
           dir="auto"
           placeholder={t('输入消息')}
           aria-label={t('输入消息')}
-          disabled={isDisabled}
-          onChange={change}
+          disabled={isClosed}
           onKeyDown={press}
           {...wholeWords}
         />,

@@ -3,6 +3,7 @@ import type { MessageBody } from '../../bridge/chat/index.ts'
 import type { MenuAnchor, Wrapper } from '../product-ui/index.ts'
 import type { createStore } from '../state/index.ts'
 import type { ChatPlace } from './chat-place.ts'
+import type { ComposerField } from './composer-field.ts'
 import type { Selection } from './selection.ts'
 import type { Thread } from './thread.ts'
 import type { MessageRow } from './thread-page.ts'
@@ -114,6 +115,7 @@ interface Opened {
 export interface OpenChat {
   readonly place: ChatPlace
   readonly thread: Thread
+  readonly field: ComposerField
   readonly selection: Selection
   readonly bodies: MessageBodies
   readonly parts: readonly ChatPart[]

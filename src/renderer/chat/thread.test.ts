@@ -179,6 +179,39 @@ it('closes a chat that opens after the user has left, and marks nothing as read'
   expect([chat.thread().isClosed, chat.visible]).toEqual([true, []])
 })
 
+it('keeps behind the draft what was typed before the chat was open, also if the user has left', async () => {
+  const { control, chat } = start()
+  void control.changeText('ten')
+  void control.submit()
+  control.close()
+  await turn()
+  const main = chat.thread()
+  expect([main.query.get().composer.text, main.isClosed, chat.visible]).toEqual(['ten', true, []])
+})
+
+it('puts a text that came to nothing in front of what its draft does not have yet', async () => {
+  const { control, main, shown } = await open()
+  await control.changeText('yes')
+  const { execute } = main.handle
+  let answered = ''
+  main.handle.execute = async (request) => {
+    if (request.command.action !== 'submit-composer') return execute(request)
+    answered = request.requestId
+    main.change({
+      composer: { mode: 'text', text: '' },
+      operations: { [answered]: { status: 'pending' } },
+    })
+    return { ok: true, value: { outcome: 'accepted', requestId: answered } }
+  }
+  await control.submit()
+  const typed = control.changeText(' and')
+  const failed = { status: 'failed', error: { code: 'ERR_MESSAGE_NOT_FOUND' } } as const
+  main.change({ composer: { mode: 'text', text: 'yes' }, operations: { [answered]: failed } })
+  await typed
+  await turn()
+  expect([shown(), main.query.get().composer.text]).toEqual(['yes and', 'yes and'])
+})
+
 it('shows without a toast that the chat could not be opened', async () => {
   const { control, errors } = start({ refusal: 'ERR_FORBIDDEN' })
   await turn()

@@ -3,7 +3,6 @@ import type { ComposerMention } from '../../bridge/groups/index.ts'
 import type { ErrorCode } from '../../bridge/index.ts'
 import { createStore, observeProductQuery } from '../state/index.ts'
 import type { ChatPlace } from './chat-place.ts'
-import { carryMentions } from './mention-text.ts'
 import { intoBlocks, type MessageBlock } from './message-blocks.ts'
 import { isShownInChat, OUTCOMES, type Outcomes } from './outcomes.ts'
 import {
@@ -42,7 +41,7 @@ export interface Draft {
 
 /** Whether the user may write here. */
 export interface Writing {
-  /** It isn't known yet, so not a key is taken. */
+  /** Nobody can write here, so not a key is taken. */
   readonly disabled: boolean
   readonly canSend: boolean
   /** In place of how to send. */
@@ -57,6 +56,13 @@ interface ExecuteOptions {
   isWanted?: Promise<boolean>
   /** Tells whether it sees to the refusal itself. It hears of it also once the chat is closed. */
   refused?: (code: ErrorCode) => boolean
+  /** It was taken, and came to nothing. */
+  failed?: (page: ThreadPage) => void
+}
+
+interface Watched extends Pick<ExecuteOptions, 'failed'> {
+  readonly action: ChatCommand['action']
+  readonly before?: ThreadPage
 }
 
 const messagesOf = (page?: ThreadPage) =>
@@ -78,6 +84,11 @@ const setText = ({ text, mentions }: Draft): ChatCommand =>
       }
     : { action: 'set-text', text }
 
+const storedIn = (page?: ThreadPage): Draft => ({
+  text: page?.composer.text ?? '',
+  mentions: page?.composerMentions,
+})
+
 function joined(first: Draft, second: Draft): Draft {
   const text = first.text + second.text
   if (!first.mentions && !second.mentions) return { text }
@@ -88,9 +99,6 @@ function joined(first: Draft, second: Draft): Draft {
   }))
   return { text, mentions: [...(first.mentions ?? []), ...later] }
 }
-
-/** Nobody can undo more steps than that. */
-const MOST_WORDINGS = 1000
 
 export type Thread = ReturnType<typeof createThread>
 
@@ -116,9 +124,7 @@ export function createThread(
   /** What the composer shows until a snapshot tells the outcome of that request. */
   let typing: { readonly draft: Draft; readonly requestId: string } | undefined
   /** The requests whose outcome a snapshot has yet to tell, and the chat as they found it. */
-  const watched = new Map<string, { action: ChatCommand['action']; before?: ThreadPage }>()
-  /** Whom the earlier wordings of the draft have named, by their text. */
-  const named = new Map<string, Draft['mentions']>()
+  const watched = new Map<string, Watched>()
   let isClosed = false
   let active: Handle | undefined
   let observation: { close(): void } | undefined
@@ -148,9 +154,9 @@ export function createThread(
     handle: Handle,
     requestId: string,
     command: ChatCommand,
-    { refused }: ExecuteOptions,
+    { refused, failed }: ExecuteOptions,
   ): Promise<boolean> {
-    watched.set(requestId, { action: command.action, before: view.get().page })
+    watched.set(requestId, { action: command.action, before: view.get().page, failed })
     let answer = await handle.execute({ requestId, command })
     if (!answer.ok && answer.error.code === 'ERR_MESSAGES_TRANSPORT' && handle === active) {
       // Under the same id it runs once, even if only the answer was lost.
@@ -182,9 +188,7 @@ export function createThread(
 
   function showTyping(next: typeof typing): void {
     typing = next
-    const { page } = view.get()
-    const stored = { text: page?.composer.text ?? '', mentions: page?.composerMentions }
-    draft.update({ mentions: undefined, ...(typing?.draft ?? stored) })
+    draft.update({ mentions: undefined, ...(typing?.draft ?? storedIn(view.get().page)) })
   }
 
   /** Stops waiting for a request. What a newer one shows is left alone. */
@@ -194,7 +198,7 @@ export function createThread(
   }
 
   function tellOutcomes(page: ThreadPage): void {
-    for (const [requestId, { action, before }] of watched) {
+    for (const [requestId, { action, before, failed: sawFail }] of watched) {
       const operation = page.operations[requestId]
       if (!operation || operation.status === 'pending') continue
       watched.delete(requestId)
@@ -205,6 +209,7 @@ export function createThread(
         continue
       }
       const { code } = operation.error
+      sawFail?.(page)
       if (isShownInChat(code, page)) continue
       if (failed) tell(failed(code))
       else onError(code)
@@ -220,8 +225,11 @@ export function createThread(
       blocks: isSame ? before.blocks : messages && intoBlocks(messages, before.blocks),
       arrival: arrivalIn(page, before.page) ?? before.arrival,
     })
-    showTyping(typing)
+    if (before.page || !typing) showTyping(typing)
+    else if (writing.get().disabled) showTyping(undefined)
+    else void putBefore(storedIn(page))
     tellOutcomes(page)
+    if (isClosed) release()
   }
 
   /** The handle goes last, so that it still takes what was typed a moment ago. */
@@ -249,7 +257,7 @@ export function createThread(
 
   async function open(): Promise<void> {
     const opened = await chat.open(scope)
-    if (isClosed) {
+    if (isClosed && !typing) {
       if (opened.ok) opened.value.close()
       return
     }
@@ -264,26 +272,19 @@ export function createThread(
     if (view.get().visible) await tellVisible()
   }
 
-  function remember({ text, mentions }: Draft): void {
-    named.delete(text)
-    if (mentions) named.set(text, mentions)
-    if (named.size > MOST_WORDINGS) named.delete(named.keys().next().value ?? '')
-  }
-
-  /** Those who were named before an edit, as far as it has left them. */
-  function mentionsIn(text: string): Draft['mentions'] {
-    const { text: before, mentions } = draft.get()
-    const carried = mentions && carryMentions(before, text, mentions)
-    return carried?.length ? carried : undefined
-  }
-
-  async function changeText(text: string, mentions = mentionsIn(text)): Promise<void> {
-    remember(draft.get())
+  /** Until the first snapshot is there, it stays here. */
+  async function changeText(text: string, mentions?: Draft['mentions']): Promise<void> {
     const requestId = crypto.randomUUID()
     const next = { text, mentions }
     showTyping({ draft: next, requestId })
+    if (!view.get().page) return
     isTextTaken = execute(setText(next), { requestId })
     if (!(await isTextTaken)) settle(requestId)
+  }
+
+  function putBefore(first: Draft): Promise<void> {
+    const { text, mentions } = joined(first, draft.get())
+    return changeText(text, mentions)
   }
 
   async function loadOlder(): Promise<void> {
@@ -306,8 +307,6 @@ export function createThread(
     writing,
     execute,
     changeText,
-    /** Undo and redo bring a wording back, with all whom it named. */
-    restoreText: (text: string) => changeText(text, named.get(text)),
     loadOlder,
     /** Outside the program. */
     async openLink(url: string): Promise<void> {
@@ -333,12 +332,18 @@ export function createThread(
 
     async submit(): Promise<void> {
       const sent = draft.get()
-      if (sent.text.trim() === '' || isSavingEdit || !writing.get().canSend) return
+      const { page } = view.get()
+      if (!page || sent.text.trim() === '' || isSavingEdit || !writing.get().canSend) return
       const requestId = crypto.randomUUID()
+      const isEdit = page.composer.mode === 'edit'
+      /** The draft has it back by then, but for what was typed a moment ago. */
+      function failed({ operations }: ThreadPage): void {
+        if (!isEdit && typing && !operations[typing.requestId]) void putBefore(sent)
+      }
       // The main process sends the text that it holds, which must be the one that the user saw.
       const isWanted = typing && isTextTaken
-      const submitted = execute({ action: 'submit-composer' }, { requestId, isWanted })
-      if (view.get().page?.composer.mode === 'edit') {
+      const submitted = execute({ action: 'submit-composer' }, { requestId, isWanted, failed })
+      if (isEdit) {
         isSavingEdit = true
         await submitted
         isSavingEdit = false
@@ -346,9 +351,7 @@ export function createThread(
       }
       // Empty at once: a second Enter finds nothing to send, and the next keys begin a new message.
       showTyping({ draft: { text: '' }, requestId })
-      if ((await submitted) || !active) return
-      const { text, mentions } = joined(sent, draft.get())
-      await changeText(text, mentions)
+      if (!(await submitted) && active) await putBefore(sent)
     },
 
     async retry(messageId: string): Promise<void> {
@@ -377,6 +380,7 @@ export function createThread(
     close(): void {
       isClosed = true
       release()
+      view.update({ visible: false })
     },
   }
 }

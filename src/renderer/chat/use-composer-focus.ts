@@ -1,5 +1,6 @@
-import { type RefObject, useLayoutEffect, useRef } from 'react'
+import { useLayoutEffect, useRef } from 'react'
 import type { ComposerContext } from './composer-context.ts'
+import type { ComposerField } from './composer-field.ts'
 
 interface FocusReasons {
   context?: ComposerContext
@@ -13,7 +14,7 @@ interface FocusReasons {
  * on request. What comes while it is disabled is not made up for, but for the opening of the chat.
  */
 export function useComposerFocus(
-  input: RefObject<HTMLTextAreaElement | null>,
+  field: ComposerField,
   { context, isDisabled, focusRequest, justOpened }: FocusReasons,
 ): void {
   const { key, isEdit = false, isSaving = false } = context ?? {}
@@ -31,10 +32,7 @@ export function useComposerFocus(
     const isSaved = before.isSaving && !isSaving
     const isAsked = justOpened || focusRequest !== before.focusRequest
     if (isDisabled || !(hasNewContext || isSaved || isAsked)) return
-    const element = input.current
-    element?.focus({ preventScroll: true })
-    if (hasNewContext && (isEdit || before.isEdit)) {
-      element?.setSelectionRange(element.value.length, element.value.length)
-    }
-  }, [input, key, isEdit, isSaving, isDisabled, focusRequest, justOpened])
+    field.focus()
+    if (hasNewContext && (isEdit || before.isEdit)) field.toEnd()
+  }, [field, key, isEdit, isSaving, isDisabled, focusRequest, justOpened])
 }

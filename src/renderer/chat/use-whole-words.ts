@@ -1,11 +1,12 @@
-import { type MouseEvent, type PointerEvent, type RefObject, useRef } from 'react'
+import { type MouseEvent, type PointerEvent, useRef } from 'react'
+import type { ComposerField } from './composer-field.ts'
 
 /**
  * Keeps a button from acting on a word that its own press has cut off. An input method puts words
  * together from letters; the engine ends that at a press, letters as they are, before it tells the
  * page of the press.
  */
-export function useWholeWords(input: RefObject<HTMLElement | null>) {
+export function useWholeWords(field: Pick<ComposerField, 'focus'>) {
   const endedAt = useRef(0)
   const isCut = useRef(false)
 
@@ -25,7 +26,7 @@ export function useWholeWords(input: RefObject<HTMLElement | null>) {
         const isByPointer = event.detail > 0
         if (!isByPointer || !isCut.current) return
         event.stopPropagation()
-        input.current?.focus({ preventScroll: true })
+        field.focus()
       },
     },
   }

@@ -48,7 +48,9 @@ export const mediaPart: CreateWorkspacePart = (workspace) => ({
       pane: ({ chat, children }) => (
         <>
           <AttachmentDropZone attachments={attachments}>
-            <AttachmentPasteBoundary attachments={attachments}>{children}</AttachmentPasteBoundary>
+            <AttachmentPasteBoundary chat={chat} attachments={attachments}>
+              {children}
+            </AttachmentPasteBoundary>
           </AttachmentDropZone>
           <AttachmentDialog chat={chat} attachments={attachments} />
         </>

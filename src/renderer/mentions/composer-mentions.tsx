@@ -1,6 +1,5 @@
 import { text, type UiLocale } from '@quorl/ui-shared/i18n'
 import {
-  type FocusEvent,
   type KeyboardEvent,
   type ReactNode,
   type RefObject,
@@ -12,7 +11,7 @@ import {
   useSyncExternalStore,
 } from 'react'
 import type { MentionCandidate } from '../../bridge/groups/index.ts'
-import { insertMention, mentionLabel, type OpenChat, type TextRange } from '../chat/index.ts'
+import { mentionLabel, type OpenChat, type TextRange } from '../chat/index.ts'
 import { useStore } from '../state/index.ts'
 import { GroupMentionMenu, GroupMentionStatus } from './group-mention-menu.tsx'
 import { createMentionChoice } from './mention-choice.ts'
@@ -46,14 +45,14 @@ export function ComposerMentions({
   disabled: isRefused = false,
   children,
 }: ComposerMentionsProps) {
-  const { thread } = chat
-  const { view, writing } = thread
-  const isEditing = useSyncExternalStore(
-    view.subscribe,
-    () => view.get().page?.composer.mode === 'edit',
-  )
-  const { disabled: isUnsure } = useStore(writing)
-  const disabled = isRefused || isEditing || isUnsure
+  const { thread, field } = chat
+  const { view } = thread
+  /** Nobody is known before the chat is there, and another wording of a message names nobody. */
+  const canName = useSyncExternalStore(view.subscribe, () => {
+    const { page } = view.get()
+    return page !== undefined && page.composer.mode !== 'edit'
+  })
+  const disabled = isRefused || !canName
   const [choice] = useState(() => createMentionChoice(thread, search))
   const { trigger, highlighted } = useStore(choice.view)
   const { candidates, insertRequest } = useStore(search.view)
@@ -64,29 +63,9 @@ export function ComposerMentions({
   const listed = choice.listed()
   const active = Math.min(highlighted, listed.length - 1)
 
-  function sync(): void {
-    const area = areaIn(around)
-    const isWriting =
-      !disabled &&
-      area === document.activeElement &&
-      area?.selectionStart === area?.selectionEnd &&
-      area?.value === thread.draft.get().text
-    choice.sync(isWriting ? area?.selectionStart : undefined)
-  }
-
-  function insert(candidate: MentionCandidate, range: TextRange): void {
-    const area = areaIn(around)
-    if (!area) return
-    const { text: before, mentions = [] } = thread.draft.get()
+  function insert(candidate: MentionCandidate, range?: TextRange): void {
     const label = mentionLabel(candidate, text(locale, '所有人'))
-    const next = insertMention(before, mentions, range, { key: candidate.key, label })
-    area.focus({ preventScroll: true })
-    area.setSelectionRange(range.start, range.end)
-    // The only way into a text area that it can undo. What it says of the mentions comes after it.
-    document.execCommand('insertText', false, `${label} `)
-    void thread.changeText(next.text, next.mentions)
-    area.setSelectionRange(next.caret, next.caret)
-    choice.sync()
+    field.mention({ key: candidate.key, label }, range)
   }
 
   function choose(candidate: MentionCandidate | undefined): void {
@@ -108,24 +87,17 @@ export function ComposerMentions({
     event.stopPropagation()
   }
 
-  function leave({ relatedTarget }: FocusEvent): void {
-    if (!relatedTarget?.closest('.composer')) choice.sync()
-  }
-
   useEffect(() => {
     if (!insertRequest || insertRequest.id === handled.current) return
     handled.current = insertRequest.id
-    const area = areaIn(around)
-    if (disabled || !area || area.disabled) return
-    const { length } = area.value
-    const isWriting = area === document.activeElement
-    const { selectionStart: start, selectionEnd: end } = area
-    insert(insertRequest.candidate, isWriting ? { start, end } : { start: length, end: length })
+    if (!disabled) insert(insertRequest.candidate)
   })
 
   useEffect(() => {
-    if (disabled) choice.sync()
-  }, [disabled, choice])
+    const follow = () => choice.sync(disabled ? undefined : field.caret.get().at)
+    follow()
+    return field.caret.subscribe(follow)
+  }, [disabled, choice, field])
 
   useLayoutEffect(() => {
     const area = areaIn(around)
@@ -144,16 +116,8 @@ export function ComposerMentions({
 
   const box = { id: boxId, locale, composer: around }
   return (
-    // biome-ignore lint/a11y/noStaticElementInteractions: it hears what happens to the text area
-    <div
-      ref={around}
-      className="composer-mentions"
-      onChange={sync}
-      onSelect={sync}
-      onBlur={leave}
-      onKeyDownCapture={press}
-    >
-      <MentionMirror draft={thread.draft} around={around} />
+    <div ref={around} className="composer-mentions" onKeyDownCapture={press}>
+      <MentionMirror chat={chat} around={around} />
       {children}
       {isOpen && listed.length > 0 && (
         <GroupMentionMenu
@@ -170,7 +134,7 @@ export function ComposerMentions({
           {...box}
           state={candidates?.status === 'ready' ? 'empty' : (candidates?.status ?? 'loading')}
           onRetry={() => {
-            areaIn(around)?.focus({ preventScroll: true })
+            field.focus()
             search.onRetry()
           }}
         />

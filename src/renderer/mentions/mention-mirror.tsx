@@ -3,7 +3,7 @@ import { mentionSegments, type OpenChat } from '../chat/index.ts'
 import { useStore } from '../state/index.ts'
 
 interface MentionMirrorProps {
-  draft: OpenChat['thread']['draft']
+  chat: OpenChat
   /** What holds the text area. */
   around: RefObject<HTMLElement | null>
 }
@@ -12,8 +12,9 @@ interface MentionMirrorProps {
  * Shows the draft behind its text area, which has only one colour: while somebody is named, the area
  * shows nothing but its caret.
  */
-export function MentionMirror({ draft, around }: MentionMirrorProps) {
-  const { text, mentions = [] } = useStore(draft)
+export function MentionMirror({ chat: { thread, field }, around }: MentionMirrorProps) {
+  const { text, mentions = [] } = useStore(thread.draft)
+  useStore(field.view) // it may be another text area
   const layer = useRef<HTMLDivElement>(null)
   const isColoured = mentions.length > 0
 

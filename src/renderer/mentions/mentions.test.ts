@@ -105,6 +105,20 @@ it('stays closed where Escape closed it, and opens for another "@"', async () =>
   await expect.poll(() => input.inputValue()).toBe('@Lu @Kate ')
 })
 
+it('offers nobody any more once the text was sent', async () => {
+  const { page, input, list, sent } = await open()
+  await page.keyboard.type('mail me @K')
+  await list.waitFor()
+  await page.getByRole('button', { name: '发送', exact: true }).click()
+  await list.waitFor({ state: 'detached' })
+  await page.keyboard.type('now')
+  await page.keyboard.press('Enter')
+  expect(await input.inputValue()).toBe('')
+  await expect
+    .poll(async () => (await sent()).filter(({ action }) => action === 'submit-composer').length)
+    .toBe(2)
+})
+
 it('says that members could not be loaded, and tries again', async () => {
   const { page, list } = await open()
   await page.keyboard.type('@')

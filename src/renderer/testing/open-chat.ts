@@ -12,3 +12,18 @@ export async function openChat(page: Page, messages: readonly ChatMessageView[],
     () => document.querySelectorAll('.message').length >= program.chat.thread().messages().length,
   )
 }
+
+/** Opens chats only once the test says so, and each with this draft. */
+export const holdChats = (page: Page, text = '') =>
+  page.evaluateHandle((text) => {
+    const { promise, resolve } = Promise.withResolvers<undefined>()
+    const { client, thread } = program.chat
+    const { open } = client
+    client.open = async (scope) => {
+      await promise
+      const opened = await open(scope)
+      thread(scope.conversationId).change({ composer: { mode: 'text', text } })
+      return opened
+    }
+    return { open: () => resolve(undefined) }
+  }, text)

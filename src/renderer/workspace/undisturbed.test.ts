@@ -3,7 +3,7 @@ import { expect, it, onTestFinished } from 'vitest'
 import { browserForTests } from '../testing/browser-for-tests.ts'
 import { fakeHistory, fakeMessage } from '../testing/fake-chat.ts'
 import { keyboardOf } from '../testing/keyboard.ts'
-import { openChat } from '../testing/open-chat.ts'
+import { holdChats, openChat } from '../testing/open-chat.ts'
 import { ACCOUNT } from '../testing/open-page.ts'
 
 const browser = browserForTests()
@@ -56,16 +56,6 @@ it.each<[string, (page: Page) => Promise<void>]>([
   await opened.waitFor({ state: 'detached' })
 })
 
-/** Opens chats only once the test says so. */
-const hold = (page: Page) =>
-  page.evaluateHandle(() => {
-    const { promise, resolve } = Promise.withResolvers<undefined>()
-    const { client } = program.chat
-    const { open } = client
-    client.open = (scope) => promise.then(() => open(scope))
-    return { open: () => resolve(undefined) }
-  })
-
 it.each<[string, (page: Page) => Promise<void>]>([
   ['a click', (page) => row(page, '李雷').click()],
   ['Enter', (page) => row(page, '李雷').press('Enter')],
@@ -77,16 +67,21 @@ it.each<[string, (page: Page) => Promise<void>]>([
       await button(page, '发消息').click()
     },
   ],
-])('lets the user write as soon as a chat is there: by %s', async (_, act) => {
+])('lets the user write before a chat is there: by %s', async (_, act) => {
   const page = await open()
-  const chats = await hold(page)
+  const chats = await holdChats(page, 'It is ')
   await act(page)
   const { focused } = keyboardOf(page)
   const composer = page.getByRole('textbox', { name: '输入消息' })
-  await composer.waitFor()
-  expect(await composer.isDisabled()).toBe(true)
-  await chats.evaluate(({ open }) => open())
   await expect.poll(focused).toBe('输入消息')
+  await page.keyboard.type('ten')
+  await page.keyboard.press('Enter')
+  await page.keyboard.press('ArrowLeft')
+  expect(await composer.inputValue()).toBe('ten')
+  await chats.evaluate(({ open }) => open())
+  await expect.poll(() => composer.inputValue()).toBe('It is ten')
+  await page.keyboard.type('e')
+  expect(await composer.inputValue()).toBe('It is teen')
 
   // Also whoever comes back to it.
   await row(page, '李雷').click()
@@ -95,10 +90,24 @@ it.each<[string, (page: Page) => Promise<void>]>([
 
 it('leaves the focus where the user has gone while a chat was loading', async () => {
   const page = await open()
-  const chats = await hold(page)
+  const chats = await holdChats(page)
   await row(page, '李雷').click()
   await page.getByRole('textbox', { name: '搜索' }).focus()
   await chats.evaluate(({ open }) => open())
-  await page.locator('.composer textarea:enabled').waitFor()
+  await page.locator('.message').last().waitFor()
   expect(await keyboardOf(page).focused()).toBe('搜索')
+})
+
+it.each([
+  ['the offer of a contact', '新朋友'],
+  ['an announcement', '徒步'],
+])('lets the user write on once %s is closed', async (_, name) => {
+  const page = await open()
+  await row(page, name).click()
+  await page.keyboard.type('on my ')
+  const strip = page.locator('.chat-banner')
+  await strip.getByRole('button').last().click()
+  await strip.waitFor({ state: 'detached' })
+  await page.keyboard.type('way')
+  await expect.poll(() => page.locator('.composer textarea').inputValue()).toBe('on my way')
 })

@@ -1,6 +1,6 @@
 import { NotoTypography } from '@quorl/ui-shared/components'
 import { DESKTOP_CHAT_TEXT, text } from '@quorl/ui-shared/i18n'
-import { type ComponentType, type ReactNode, useEffect } from 'react'
+import { type ComponentProps, type ComponentType, type ReactNode, useEffect } from 'react'
 import { ChatHeader, type OpenChat } from '../../chat/index.ts'
 import { WORKSPACE_LOCALE } from '../../product-ui/index.ts'
 import { createStore, latest, type Store, useController, useStore } from '../../state/index.ts'
@@ -30,8 +30,8 @@ function openChatProfile(workspace: OpenWorkspace, { place, thread }: OpenChat):
     api: bridge.desktopContacts.profile,
     session: place.session,
     conversation: place.conversation,
-    onInputPending: (isPending) =>
-      thread.writing.update({ disabled: isPending, canSend: !isPending }),
+    onInputPending: (isPending, disabled) =>
+      thread.writing.update({ disabled, canSend: !isPending }),
     onNotice,
     onError,
     onOpened(conversationId, person) {
@@ -98,7 +98,7 @@ function Banner({ workspace, chat, profile }: InChat) {
   return visible && <WorkspaceStrangerBanner workspace={workspace} chat={chat} profile={profile} />
 }
 
-function WorkspaceStrangerBanner({ workspace, chat: { place }, profile }: InChat) {
+function WorkspaceStrangerBanner({ workspace, chat: { place, thread }, profile }: InChat) {
   const control = useController(() =>
     createStrangerBanner({
       api: workspace.bridge.desktopContacts.banner,
@@ -110,17 +110,25 @@ function WorkspaceStrangerBanner({ workspace, chat: { place }, profile }: InChat
   const { window } = useStore(workspace.view)
   const isInForeground = Boolean(window?.focused && window.visible && !window.minimized)
   useEffect(() => control?.setForeground(isInForeground), [control, isInForeground])
-  return control && <FollowedBanner control={control} onOpen={profile.openProfilePage} />
+  function dismiss(): void {
+    thread.requestFocus() // the button that has it is about to go
+    control?.dismiss()
+  }
+  return (
+    control && (
+      <FollowedBanner control={control} onOpen={profile.openProfilePage} onDismiss={dismiss} />
+    )
+  )
 }
 
-interface FollowedBannerProps {
+interface FollowedBannerProps
+  extends Pick<ComponentProps<typeof StrangerBanner>, 'onOpen' | 'onDismiss'> {
   control: ReturnType<typeof createStrangerBanner>
-  onOpen: (trigger: Element) => void
 }
 
-function FollowedBanner({ control, onOpen }: FollowedBannerProps) {
+function FollowedBanner({ control, ...actions }: FollowedBannerProps) {
   const { data } = useStore(control.view)
-  return data && <StrangerBanner banner={data} onOpen={onOpen} onDismiss={control.dismiss} />
+  return data && <StrangerBanner banner={data} {...actions} />
 }
 
 interface InWorkspace {

@@ -79,9 +79,13 @@ function isMissing({ isDirect, received, snapshot: { profile } }: ChatProfileVie
 const hasFailedToOpen = (view: ChatProfileView): boolean =>
   isMissing(view) && (view.invalidated || view.snapshot.profile.status === 'failed')
 
-/** Whether nobody may write yet, or ever. */
+/** Whether nothing may be sent yet, or ever. */
 const directInputPending = (view: ChatProfileView): boolean =>
   isMissing(view) || view.blocked !== undefined
+
+/** Whether there is nobody to write to, be it until another try. */
+const directInputRefused = (view: ChatProfileView): boolean =>
+  hasFailedToOpen(view) || view.blocked !== undefined
 
 /** What the page in the chat's place shows, if it is there. */
 export function pageOf(view: ChatProfileView): LoadState<ContactProfile> | undefined {
@@ -100,8 +104,8 @@ interface ChatProfileOptions {
   api: ContactsClients['profile']
   session: DesktopSession
   conversation: Pick<ConversationEntry, 'id' | 'kind'>
-  /** Whether nobody may write now. */
-  onInputPending(pending: boolean): void
+  /** Whether nothing may be sent now, and whether it is no use to write either. */
+  onInputPending(pending: boolean, refused: boolean): void
   onNotice(message: string, placement?: 'window'): void
   onError(code: ErrorCode): void
   onOpened(conversationId: string, person?: ContactProfile): void
@@ -129,14 +133,17 @@ export function createChatProfile({
   let target: ContactProfileTarget | undefined
   let control: ContactProfileControl | undefined
   let wasPending = false
+  let wasRefused = false
 
   function change(changes: Partial<ChatProfileView>): void {
     view.update(changes)
     followTarget()
     const isPending = directInputPending(view.get())
-    if (isPending === wasPending) return
+    const isRefused = directInputRefused(view.get())
+    if (isPending === wasPending && isRefused === wasRefused) return
     wasPending = isPending
-    host.onInputPending(isPending)
+    wasRefused = isRefused
+    host.onInputPending(isPending, isRefused)
   }
 
   /** Closing a card in a group also closes the profile. */

@@ -15,11 +15,12 @@ const HINTS: Readonly<Record<Refusal['reason'], TextKey>> = {
   unavailable: '暂不可用',
 }
 
-/** Why nobody can write here now. While its key is on the way, a text can be written already. */
+/** What goes by in a moment. A text can be written already. */
+const PASSING: readonly Refusal['reason'][] = ['loading', 'key-recovering']
+
+/** Why nobody can write here now. */
 export const readOnlyReason = (permission?: SendPermission): Refusal | undefined =>
-  permission && !permission.allowed && permission.reason !== 'key-recovering'
-    ? permission
-    : undefined
+  permission && !permission.allowed && !PASSING.includes(permission.reason) ? permission : undefined
 
 export const refusalText = (refusal: Refusal): string =>
   refusal.reason === 'muted' ? muteNotice(refusal.mute, WORKSPACE_LOCALE) : t(HINTS[refusal.reason])
@@ -33,8 +34,11 @@ export function followPermission({ view, writing }: OpenChat['thread']): () => v
     known = permission
     const canSend = permission?.allowed === true
     const hint = permission && !permission.allowed ? t(HINTS[permission.reason]) : undefined
+    const disabled = readOnlyReason(permission) !== undefined
     const before = writing.get()
-    if (before.canSend !== canSend || before.hint !== hint) writing.update({ canSend, hint })
+    const isSame =
+      before.canSend === canSend && before.hint === hint && before.disabled === disabled
+    if (!isSame) writing.update({ canSend, hint, disabled })
   }
   follow()
   return view.subscribe(follow)

@@ -10,10 +10,9 @@ export function ReadOnlyNotice({
   refusal: NonNullable<ReturnType<typeof readOnlyReason>>
 }) {
   const { reason } = refusal
-  const isPassing = reason === 'loading' || reason === 'unavailable'
   return (
     <div className="read-only-notice">
-      <p role="status" data-passing={isPassing}>
+      <p role="status" data-passing={reason === 'unavailable'}>
         {reason === 'muted' && <Picture {...shellAsset('groupMuteLock')} />}
         <span>{waitingText(refusalText(refusal))}</span>
       </p>

@@ -5,8 +5,15 @@ import { useStore } from '../../state/index.ts'
 import { groupAnnouncementText } from './group-announcement-text.ts'
 import type { GroupNotes } from './group-notes.ts'
 
+interface AnnouncementBannerProps {
+  notes: GroupNotes
+  locale: UiLocale
+  /** It goes, and its button with it. */
+  onClosed: () => void
+}
+
 /** Tells in the chat of an announcement that nobody has read on this device. */
-export function AnnouncementBanner({ notes, locale }: { notes: GroupNotes; locale: UiLocale }) {
+export function AnnouncementBanner({ notes, locale, onClosed }: AnnouncementBannerProps) {
   const { data } = useStore(notes.view)
   if (!data?.banner.visible) return null
   const labels = groupAnnouncementText(locale)
@@ -17,7 +24,10 @@ export function AnnouncementBanner({ notes, locale }: { notes: GroupNotes; local
       closeLabel={labels.dismiss}
       locale={locale}
       onOpen={() => void notes.read('banner')}
-      onClose={notes.dismissBanner}
+      onClose={() => {
+        onClosed()
+        notes.dismissBanner()
+      }}
     />
   )
 }

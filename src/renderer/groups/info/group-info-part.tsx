@@ -222,7 +222,13 @@ export const groupInfoPart: CreateWorkspacePart = (workspace) => {
         }),
       ]
       return {
-        banner: () => <AnnouncementBanner notes={group.notes} locale={workspace.locale} />,
+        banner: () => (
+          <AnnouncementBanner
+            notes={group.notes}
+            locale={workspace.locale}
+            onClosed={chat.thread.requestFocus}
+          />
+        ),
         close() {
           group.close()
           for (const release of releases) release()

@@ -53,23 +53,6 @@ export function AttachmentDialog({ chat, attachments }: InChat) {
 
 const hasFiles = ({ dataTransfer }: DragEvent): boolean => dataTransfer.types.includes('Files')
 
-/** The engine takes a second for a thousand lines, and four times as long for twice as many. */
-const MOST_LINES = 200
-
-/**
- * Inserts at the caret as if it were typed, so that it can be undone. Of a long text only the last
- * line can: the others would hold up the window.
- */
-function insert(input: HTMLTextAreaElement, pasted: string): void {
-  const text = pasted.replace(/\r\n?/g, '\n')
-  const lastLine = text.split('\n', MOST_LINES + 1).length > MOST_LINES ? text.lastIndexOf('\n') : 0
-  if (lastLine > 0) {
-    const { selectionStart, selectionEnd } = input
-    input.setRangeText(text.slice(0, lastLine), selectionStart, selectionEnd, 'end')
-  }
-  document.execCommand('insertText', false, text.slice(lastLine))
-}
-
 /** Whoever copies more has to hear that it is too much. */
 const LONGEST_TEXT = 4 * 1024 * 1024
 
@@ -80,26 +63,16 @@ function copiedText(data: DataTransfer): string | undefined {
   return text && text.length <= LONGEST_TEXT ? text : undefined
 }
 
-/** Puts it where the caret was, unless the user has gone on. */
-function inserter(input: HTMLTextAreaElement): (text: string) => void {
-  const { value, selectionStart, selectionEnd } = input
-  return (text) => {
-    const isSame =
-      input.isConnected &&
-      document.activeElement === input &&
-      input.value === value &&
-      input.selectionStart === selectionStart &&
-      input.selectionEnd === selectionEnd
-    if (isSame) insert(input, text)
-  }
-}
-
 interface AroundChat extends Pick<InChat, 'attachments'> {
   children: ReactNode
 }
 
 /** Takes what is pasted where messages are written: files to send, or else a text. */
-export function AttachmentPasteBoundary({ attachments, children }: AroundChat) {
+export function AttachmentPasteBoundary({
+  chat: { field },
+  attachments,
+  children,
+}: AroundChat & InChat) {
   function paste(event: ClipboardEvent): void {
     const { target } = event
     if (!(target instanceof HTMLTextAreaElement) || document.activeElement !== target) return
@@ -107,8 +80,8 @@ export function AttachmentPasteBoundary({ attachments, children }: AroundChat) {
     event.preventDefault()
     const text = copiedText(event.clipboardData)
     // The program takes a moment to look, and whoever types on by then would lose a text.
-    if (text) insert(target, text)
-    else void attachments.paste(inserter(target))
+    if (text) field.insert(text)
+    else void attachments.paste(field.hold())
   }
 
   return (

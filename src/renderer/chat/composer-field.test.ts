@@ -1,0 +1,81 @@
+import type { Page } from 'playwright-core'
+import { expect, it, onTestFinished } from 'vitest'
+import { browserForTests } from '../testing/browser-for-tests.ts'
+import { fakeHistory } from '../testing/fake-chat.ts'
+import { holdChats, openChat } from '../testing/open-chat.ts'
+import { ACCOUNT } from '../testing/open-page.ts'
+
+const browser = browserForTests()
+
+async function open() {
+  const page = await browser.open('least', { account: ACCOUNT })
+  onTestFinished(() => page.close())
+  const input = page.getByRole('textbox', { name: '输入消息' })
+  const { keyboard } = page
+
+  /** What the field holds after each key. */
+  async function after(...keys: string[]): Promise<string[]> {
+    const texts: string[] = []
+    for (const key of keys) {
+      await keyboard.press(key)
+      texts.push(await input.inputValue())
+    }
+    return texts
+  }
+  return { page, input, keyboard, after }
+}
+
+const edit = (page: Page, text: string) =>
+  page.evaluate((text) => {
+    const editing = {
+      mode: 'edit',
+      status: 'editing',
+      originalText: text,
+      messageId: 'm0',
+    } as const
+    program.chat.thread().change({ composer: { ...editing, text, savedDraft: 'draft' } })
+  }, text)
+
+it.each<[string, string, (page: Page) => Promise<unknown>]>([
+  ['a text that was sent', '', (page) => page.keyboard.press('Enter')],
+  ['a draft that makes room for another wording', 'helo', (page) => edit(page, 'helo')],
+])('undoes what is written since, and never brings back %s', async (_, begins, act) => {
+  const { page, input, keyboard, after } = await open()
+  await openChat(page, fakeHistory(3))
+  await input.focus()
+  await keyboard.type('draft')
+  await act(page)
+  await expect.poll(() => input.inputValue()).toBe(begins)
+
+  await keyboard.type('!')
+  expect(await after('Control+z', 'Control+z', 'Control+Shift+z', 'Control+Shift+z')).toEqual([
+    begins,
+    begins,
+    `${begins}!`,
+    `${begins}!`,
+  ])
+})
+
+it('lets a word be finished that was begun before the draft was there', async () => {
+  const { page, input, keyboard } = await open()
+  const chats = await holdChats(page, '我说')
+  await page.getByRole('button', { name: /韩梅梅/ }).click()
+  const method = await page.context().newCDPSession(page)
+  const compose = (text: string) =>
+    method.send('Input.imeSetComposition', {
+      text,
+      selectionStart: text.length,
+      selectionEnd: text.length,
+    })
+  await compose('ni')
+  await chats.evaluate(({ open }) => open())
+  await page.locator('.message').last().waitFor()
+  await compose('nihao')
+  expect(await input.inputValue()).toBe('nihao')
+  await method.send('Input.insertText', { text: '你好' })
+  await expect.poll(() => input.inputValue()).toBe('我说你好')
+  await keyboard.type('!')
+  await expect
+    .poll(() => page.evaluate(() => program.chat.thread().query.get().composer.text))
+    .toBe('我说你好!')
+})
