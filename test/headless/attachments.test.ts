@@ -180,10 +180,7 @@ it('forwards a picture without a second upload', async () => {
   await eventually(() => expect(mediaRows(bob.desk)).toHaveLength(1))
   const uploads = net.faults.on({ path: 'PUT /objects/' }, 'cut')
   const [{ id }] = mediaRows(bob.desk)
-  await bob.chat.run({ action: 'begin-forward', messageIds: [id] })
-  const targets = await bob.chat.thread.targets({ source: 'recent', query: '', cursor: null })
-  const targetIds = targets.ok ? targets.value.items.map((target) => target.id) : []
-  expect(await bob.chat.run({ action: 'submit-forward', targetIds })).toMatchObject({ ok: true })
+  expect(await bob.chat.forward(id)).toMatchObject({ ok: true })
   await eventually(async () => expect(await received(alice.desk)).toHaveLength(2))
   expect((await received(alice.desk))[1].files).toEqual(photos)
   await eventually(async () =>

@@ -119,6 +119,14 @@ function drive(desk: Desk, thread: ChatThreadHandle) {
       await run({ action: 'set-text', text })
       return run({ action: 'submit-composer' })
     },
+
+    /** To everybody whom the dialog offers at first. */
+    async forward(messageId: string) {
+      await run({ action: 'begin-forward', messageIds: [messageId] })
+      const targets = await thread.targets({ source: 'recent', query: '', cursor: null })
+      const targetIds = targets.ok ? targets.value.items.map(({ id }) => id) : []
+      return run({ action: 'submit-forward', targetIds })
+    },
   }
 }
 

@@ -46,6 +46,23 @@ it('shows the page that a text links to on both sides, and only its writer asks 
   expect(readFileSync(path ?? '')).toEqual(PICTURE)
 })
 
+it('asks no page for the sake of a link that is only sent on', async () => {
+  const title = (text: string) => `<title>${text}</title>`
+  const { alice, bob, asked } = await chatters({ '/one': title('One'), '/two': title('Two') })
+  const showsPreview = (title: string) =>
+    eventually(async () =>
+      expect(await newest(alice.chat)).toMatchObject({ linkPreview: { title } }),
+    )
+  await alice.chat.write('http://a.example/one')
+  await showsPreview('One')
+  const { id = '' } = (await newest(alice.chat)) ?? {}
+  await alice.chat.forward(id)
+  await eventually(async () => expect(await bob.chat.texts()).toHaveLength(3))
+  await alice.chat.write('http://a.example/two')
+  await showsPreview('Two')
+  expect(asked).toEqual(['/one', '/two'])
+})
+
 it('sends links into the private network without following them', async () => {
   const html = `<meta property="og:image" content="http://inner.example/"><title>A</title>`
   const { alice, bob, asked, reached } = await chatters({ '/page': html })

@@ -34,6 +34,7 @@ function chatOf(text: string, { sent = Promise.resolve(), now = (): number => 2 
     findStoredRows: async () => [],
     groupRules: { requireSend: nothing, signPub: () => undefined },
     sendGroupMessage: nothing,
+    sendMessage: nothing,
     sendWritten: nothing,
   }
   const runtime = { reconcileReactions: async () => {} }

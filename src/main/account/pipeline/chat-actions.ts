@@ -29,6 +29,7 @@ export function createChatActions(
     | 'changeInTurn'
     | 'groupRules'
     | 'sendGroupMessage'
+    | 'sendMessage'
     | 'sendWritten'
   > &
     Pick<MessageStorage, 'findStoredRows'>,
@@ -47,13 +48,18 @@ export function createChatActions(
     throw new DesktopSessionError('ERR_FORBIDDEN')
   }
 
-  return {
-    sendText(conversationId, text) {
+  const sendWith =
+    (sendToPeer: (conversationId: string, text: string) => void): ChatActions['sendText'] =>
+    (conversationId, text) => {
       const groupId = messages.getConversation(conversationId)?.groupId
-      if (!groupId) return timeline.sendWritten(conversationId, text)
+      if (!groupId) return sendToPeer(conversationId, text)
       requireSend(groupId)
       timeline.sendGroupMessage(conversationId, text)
-    },
+    }
+
+  return {
+    sendText: sendWith(timeline.sendWritten),
+    forwardText: sendWith(timeline.sendMessage),
 
     async reconcile(conversationId, ids, leave) {
       const conversation = messages.getConversation(conversationId)

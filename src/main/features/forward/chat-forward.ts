@@ -80,7 +80,7 @@ export function createChatForward({ core, data, source, privacySource = false }:
   /** Gives the row that has come of it, if any has. */
   function write(conversationId: string, text: string): string | undefined {
     const before = state.idSequence
-    data.actions.sendText(conversationId, text)
+    data.actions.forwardText(conversationId, text)
     const made = state.idSequence
     if (made === before) return
     return messages
