@@ -93,6 +93,20 @@ it.each(['group', 'privacy'] as const)(
   },
 )
 
+it('has given the others the new key when a removal ends, for an owner who quits at once', async () => {
+  const net = await openNetwork()
+  const { alice, bob, carol } = await threeIn(net, 'group')
+  const hisKeys = await keysOf(bob)
+  const devices = net.faults.on({ path: '/v1/devices' }, { delay: 2000 })
+  await managementOf(alice, 'group').remove(bob)
+  await alice.desk.stop()
+
+  carol.write('he is gone')
+  await eventually(() => expect(carol.rows().at(-1)).toMatchObject({ status: 'sent' }))
+  expect(hisKeys).not.toContain((await keysOf(carol)).at(-1))
+  expect(devices.hits).toBeGreaterThan(0)
+})
+
 it.each(['group', 'privacy'] as const)(
   'has whoever was away write nothing that a removed member can read, in a group of the kind "%s"',
   async (kind) => {

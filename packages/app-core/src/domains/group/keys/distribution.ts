@@ -5,6 +5,7 @@ import {
   createKeyedQueue,
   createLaterTries,
   didKey,
+  mapConcurrent,
   messageOf,
 } from '../../../lib/index.ts'
 import type { DeviceSession } from '../../identity/device/index.ts'
@@ -15,6 +16,7 @@ import type { GroupKeyPorts } from './ports.ts'
 import { joinEpochsOf, type KeyServing, membershipOf } from './serving.ts'
 
 const NOBODY: ReadonlySet<string> = new Set()
+const MEMBERS_AT_ONCE = 16
 
 /** The members as the store has them now, and the keys that were here before it was asked. */
 interface View {
@@ -124,9 +126,8 @@ export function createKeyDistribution(
     }
 
     const paid = new Set<string>()
-    for (const [member, row] of due) {
-      checkAccount(self)
-      if (!ports.connected()) break
+    await mapConcurrent(due, MEMBERS_AT_ONCE, async ([member, row]) => {
+      if (!ports.connected() || !ports.sameAccount(self)) return
       const isNew = owed.has(member) || row.joinedEpoch > view.reach
       // Whoever was there before has the older keys.
       const plan = isNew
@@ -137,7 +138,8 @@ export function createKeyDistribution(
       } catch (error) {
         logFailure(groupId, error)
       }
-    }
+    })
+    checkAccount(self)
     const unpaid = due.map(([member]) => member).filter((member) => !paid.has(member))
     await debts.settle(self.did, groupId, {
       owed: [...owed].filter(

@@ -13,7 +13,7 @@ beforeEach(silence)
 const newGroupId = () => crypto.randomUUID().replaceAll('-', '')
 
 /** The owner has made a group with these people, and each of them has its key. */
-async function makeGroup(owner: Device, ...members: Device[]): Promise<string> {
+async function makeGroup(owner: Device, ...members: Pick<Device, 'did'>[]): Promise<string> {
   const groupId = newGroupId()
   const dids = members.map(({ did }) => did)
   const group = { groupId, ownerDid: owner.did, name: 'walks', memberCap: 500 }
@@ -30,11 +30,15 @@ async function remove(owner: Device, groupId: string, did: string): Promise<void
   await owner.rotateGroupKeyAfterKick(groupId, updatedEpoch, did)
 }
 
-async function add(owner: Device, groupId: string, did: string): Promise<void> {
-  await owner.oweGroupKeys(groupId, [did])
-  const { updatedEpoch } = await owner.updateMembership(groupId, did, 'add', 'member')
-  const known = { active: true, joinedEpoch: updatedEpoch, source: 'owner-add' }
-  await owner.admitMembers(groupId, [{ did, known }])
+async function add(owner: Device, groupId: string, ...dids: string[]): Promise<void> {
+  await owner.oweGroupKeys(groupId, dids)
+  const members: Parameters<Device['admitMembers']>[1][number][] = []
+  for (const did of dids) {
+    const { updatedEpoch } = await owner.updateMembership(groupId, did, 'add', 'member')
+    const known = { active: true, joinedEpoch: updatedEpoch, source: 'owner-add' }
+    members.push({ did, known })
+  }
+  await owner.admitMembers(groupId, members)
 }
 
 const newest = async (device: Device, groupId: string): Promise<string | undefined> =>
@@ -88,6 +92,39 @@ it.each(['before', 'after'] as const)(
     }
   },
 )
+
+it('gives many their keys while the store of one is silent, and a removal waits for all', async () => {
+  const { net, start, silentUntil, sent } = await groupPeople()
+  const alice = start()
+  const [bob, silent, ...others] = Array.from({ length: 20 }, () => net.phone.createAccount())
+  const groupId = await makeGroup(alice, bob, silent, ...others)
+  const answer = Promise.withResolvers<void>()
+  silentUntil.set(didKey(silent.did), answer.promise)
+  const before = sent.length
+  const given = () => sent.slice(before).map(({ to }) => didKey(to))
+
+  let hasEnded = false
+  const removal = remove(alice, groupId, bob.did).then(() => {
+    hasEnded = true
+  })
+  const quick = [alice, ...others].map(({ did }) => didKey(did)).sort()
+  await vi.waitFor(() => expect(given().sort()).toEqual(quick), { timeout: 20_000 })
+  expect(hasEnded).toBe(false)
+  answer.resolve()
+  await removal
+  expect(given().at(-1)).toBe(didKey(silent.did))
+})
+
+it('gives their keys to several who are let in at once', async () => {
+  const { start, quiet } = await groupPeople()
+  const [alice, bob, ...newcomers] = Array.from({ length: 5 }, () => start())
+  const groupId = await makeGroup(alice, bob)
+  await add(alice, groupId, ...newcomers.map(({ did }) => did))
+  await quiet()
+  for (const device of [bob, ...newcomers]) {
+    expect(await reaches(device, groupId, alice)).toBe(true)
+  }
+})
 
 it('gives a key to whoever comes after somebody who never got one', async () => {
   const { start, quiet } = await groupPeople()

@@ -79,6 +79,8 @@ export async function groupPeople() {
   const unreachable = new Set<string>()
   /** Accounts whose prekeys the store has, but that nobody can read. */
   const withoutPrekeys = new Set<string>()
+  /** Accounts whose store answers once this has happened. */
+  const silentUntil = new Map<string, Promise<void>>()
   const sent: Mail[] = []
   const heard: Message[] = []
 
@@ -103,6 +105,7 @@ export async function groupPeople() {
       body: Uint8Array,
       { messageType = 0 }: SendOptions = {},
     ): Promise<number> {
+      await silentUntil.get(didKey(to))
       if (unreachable.has(didKey(to))) throw new Error('unreachable')
       if (withoutPrekeys.has(didKey(to))) return -1
       const mail = { from: self.did, to, messageType, body }
@@ -220,5 +223,16 @@ export async function groupPeople() {
     }
   }
 
-  return { net, start, quiet, clock, unreachable, withoutPrekeys, sent, heard, groupTopic }
+  return {
+    net,
+    start,
+    quiet,
+    clock,
+    unreachable,
+    withoutPrekeys,
+    silentUntil,
+    sent,
+    heard,
+    groupTopic,
+  }
 }

@@ -5,6 +5,7 @@ import {
   groupAddr,
   type HlcValue,
   hexToBytes,
+  mapConcurrent,
   messageOf,
   singleFlight,
 } from '../../../../lib/index.ts'
@@ -51,6 +52,8 @@ export interface GroupStatePorts<Member extends GroupMember>
   serveGroupKey(groupId: string, memberDid: string, known?: Membership): Promise<unknown>
   broadcastGroupSystem(groupId: string, text: string): Promise<unknown>
 }
+
+const ADMITTED_AT_ONCE = 16
 
 const logFailure = (error: unknown): void => console.warn('[group]', messageOf(error))
 
@@ -154,7 +157,9 @@ export function createGroupState<Member extends GroupMember>(ports: GroupStatePo
     ): Promise<void> {
       const self = session()
       if (self) await ports.upgradeLegacyAnnouncement(self.did, groupId, false)
-      for (const { did, known } of members) await ports.serveGroupKey(groupId, did, known)
+      await mapConcurrent(members, ADMITTED_AT_ONCE, ({ did, known }) =>
+        ports.serveGroupKey(groupId, did, known),
+      )
       if (announcement) await ports.broadcastGroupSystem(groupId, announcement)
     },
   }
