@@ -143,13 +143,16 @@ it('has read what another device read before this one had it', async () => {
   await shows(await restart(net, second), { preview: { text: 'hello' }, unread: 0 })
 })
 
-it('has read what another device read as it came', async () => {
+it.each([
+  ['and has left since', true],
+  ['and goes on looking at', false],
+])('has read what another device read as it came, %s', async (_, hasLeft) => {
   const { first, second, peerChat } = await twoDesks()
   const chat = await openOnly(first)
   await chat.look()
   await peerChat.write('again')
   for (const desk of [first, second]) await shows(desk, { preview: { text: 'again' } })
-  first.window.turn(false)
+  if (hasLeft) first.window.turn(false)
   await eventually(async () => {
     await look(second)
     expect(await entryOf(second)).toMatchObject({ unread: 0 })

@@ -47,6 +47,9 @@ export interface ReadPorts {
 
 /** After a failure. Then it waits for the next connection, or until the user looks there again. */
 const GROUP_RETRY_DELAYS_MS = [2_000, 8_000, 30_000]
+/** What is read as it comes, the account's other devices hear of once it is quiet, or now and then. */
+const QUIET_MS = 5_000
+const LONGEST_TALK_MS = 60_000
 
 /** The newest message of each sender. */
 function highestBy(
@@ -77,6 +80,8 @@ export function createMessageReads(state: MessageState, ports: ReadPorts) {
   const toldReferences = new Map<string, ReadonlySet<string>>()
   let groupRetries = 0
   let groupRetry: ReturnType<typeof setTimeout> | undefined
+  let quietEnd: ReturnType<typeof setTimeout> | undefined
+  let talkSince: number | undefined
 
   function allowsIncomingMsg(peerDid: string): boolean {
     const account = ports.accountDid()
@@ -86,6 +91,21 @@ export function createMessageReads(state: MessageState, ports: ReadPorts) {
     if (whoCanMsg === 'anyone') return true
     if (whoCanMsg === 'contacts') return ports.isContact(peerDid)
     return msgAllowlist.some((did) => didKey(did) === didKey(peerDid))
+  }
+
+  /** Of what came while the user looked there, which was read at once. */
+  function tellOwnDevices(): void {
+    clearTimeout(quietEnd)
+    talkSince = undefined
+    const active = conversationOf(state, state.activeConversationId ?? '')
+    if (active) ports.advanceReadWatermark(active, active.lastReadTs ?? 0)
+  }
+
+  function tellOwnDevicesLater(): void {
+    const now = performance.now()
+    talkSince ??= now
+    clearTimeout(quietEnd)
+    quietEnd = setTimeout(tellOwnDevices, Math.min(QUIET_MS, talkSince + LONGEST_TALK_MS - now))
   }
 
   /** What is new to them, which counts as told from now on. */
@@ -188,6 +208,7 @@ export function createMessageReads(state: MessageState, ports: ReadPorts) {
   function fireReadReceipt(conversation: Conversation): void {
     const { id, kind, did, groupId } = conversation
     held.delete(id)
+    if (id === state.activeConversationId) tellOwnDevicesLater()
     if (ports.privacy().hideReadReceipt) return
     const received = rowsToRead(conversation).filter(({ fromMe, system }) => !fromMe && !system)
     if (kind === 'privacy') {
@@ -247,13 +268,12 @@ export function createMessageReads(state: MessageState, ports: ReadPorts) {
     stopReadReceipts(): void {
       groupRetries = GROUP_RETRY_DELAYS_MS.length
       clearTimeout(groupRetry)
+      clearTimeout(quietEnd)
     },
 
     /** What is not there cannot be looked at: nothing is active then. */
     setActiveConversation(convId: string | null): void {
-      const left = conversationOf(state, state.activeConversationId ?? '')
-      // What came while the user looked there was read at once: now the other devices hear of it.
-      if (left) ports.advanceReadWatermark(left, left.lastReadTs ?? 0)
+      tellOwnDevices()
       const conversation = convId === null ? undefined : conversationOf(state, convId)
       state.activeConversationId = conversation?.id ?? null
       if (!conversation) return
