@@ -1,4 +1,4 @@
-import { writeFileSync } from 'node:fs'
+import { rmSync, writeFileSync } from 'node:fs'
 import { parseMedia } from '@quorl/app-core/domains/message'
 import { expect, it, vi } from 'vitest'
 import { type Chat, eventually, refused } from './chats.ts'
@@ -68,15 +68,28 @@ it('sends twelve pictures, a film and a document in their order, with the captio
   await eventually(async () => expect(new Set(await chat.statuses())).toEqual(new Set(['read'])))
 })
 
-it('sends none of the files when one has changed since it was chosen', async () => {
-  const { chat, alice, make, choose, draft } = await choosing()
-  make('a.txt', 'a')
-  const path = make('b.txt', 'b')
+it.each<[string, number, (path: string) => void]>([
+  ['the first one, which has changed', 0, (path) => writeFileSync(path, 'something else')],
+  ['one in the middle, which is gone', 1, rmSync],
+  ['the last one, which is gone', 2, rmSync],
+])('brings back what can no longer be sent, and sends the rest: %s', async (_, at, spoil) => {
+  const { chat, bob, make, choose, draft } = await choosing()
+  const names = ['a.txt', 'b.txt', 'c.txt']
+  const paths = names.map((name) => make(name, name))
   await choose()
-  writeFileSync(path, 'something else')
-  expect(await chat.run({ action: 'submit-attachments' })).toMatchObject({ ok: false })
-  expect(await draft()).toMatchObject({ status: 'failed', plan: [{}, {}] })
-  expect(media(alice.desk)).toEqual([])
+  await chat.run({ action: 'set-caption', text: 'as promised' })
+  spoil(paths[at])
+  const submitted = await chat.run({ action: 'submit-attachments' })
+  expect(submitted).toEqual(refused('ERR_FILE_UNAVAILABLE'))
+  const selection = { items: [{ name: names[at] }] }
+  expect(await draft()).toMatchObject({ status: 'failed', selection, caption: '' })
+  const [first, second] = names.filter((name) => name !== names[at])
+  await eventually(() =>
+    expect(media(bob.desk).map(({ what }) => what)).toEqual([
+      [first, 'as promised'],
+      [second, undefined],
+    ]),
+  )
 })
 
 it.each<[string, (chat: Chat) => unknown]>([
