@@ -84,6 +84,7 @@ export { encodePrivacyInvite, type PrivacyInvite, parsePrivacyInvite } from './p
 export { createSerialQueue, type SerialQueue } from './serial-queue.ts'
 export type { ConfigPort, ServicesConfig } from './services.ts'
 export { singleFlight } from './single-flight.ts'
+export { createSlots } from './slots.ts'
 export { isStorageFullError } from './storage-full.ts'
 export { groupTopic, publishTopic, subscribeTopic } from './topics.ts'
 export { isStaleVersion } from './version-conflict.ts'

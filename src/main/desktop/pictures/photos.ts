@@ -2,7 +2,7 @@ import { createSerialQueue } from '@quorl/app-core/lib'
 import { CodeError } from '@quorl/platform-desktop/lib'
 import type { Sharp } from 'sharp'
 import { PREVIEW_SIDE } from './page-decoder.ts'
-import { type ImageSize, isJpeg, isPng, isWebP, openPicture } from './pictures.ts'
+import { type ImageSize, isJpeg, isPng, isWebP, ofStranger, openPicture } from './pictures.ts'
 
 /** Twice the side of a picture in a chat, for dense screens. */
 const TILE_SIDE = 520
@@ -60,8 +60,8 @@ export async function smallJpeg(
 export async function tilePicture(bytes: Uint8Array): Promise<Uint8Array> {
   const { width, height, picture } = await openPhoto(bytes)
   if (bytes.length <= LIGHT.bytes && Math.max(width, height) <= LIGHT.side) return bytes
-  const tile = () =>
-    finished(picture.resize(TILE_SIDE, TILE_SIDE, { fit: 'inside', withoutEnlargement: true }))
+  const small = picture.resize(TILE_SIDE, TILE_SIDE, { fit: 'inside', withoutEnlargement: true })
+  const tile = () => ofStranger(() => finished(small))
   return width * height > LARGE_PIXELS ? oneByOne(tile) : tile()
 }
 
@@ -82,9 +82,8 @@ export async function photoPreview(bytes: Uint8Array): Promise<ImageProbe> {
 /** A photo as a page can take it at once, where its file is too large for that. */
 export async function viewerPicture(bytes: Uint8Array): Promise<Uint8Array> {
   const { picture } = await openPhoto(bytes)
-  return finished(
-    picture
-      .resize(VIEWER_SIDE, VIEWER_SIDE, { fit: 'inside', withoutEnlargement: true })
-      .webp({ quality: 90, effort: 1 }),
-  )
+  const shown = picture
+    .resize(VIEWER_SIDE, VIEWER_SIDE, { fit: 'inside', withoutEnlargement: true })
+    .webp({ quality: 90, effort: 1 })
+  return ofStranger(() => finished(shown))
 }

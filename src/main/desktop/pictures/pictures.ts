@@ -1,9 +1,13 @@
+import { createSlots } from '@quorl/app-core/lib'
 import { CodeError } from '@quorl/platform-desktop/lib'
 import type { Sharp } from 'sharp'
 import { type DecoderPage, decodeAvatar, MOST_PIXELS, PREVIEW_SIDE } from './page-decoder.ts'
+import { hasMoreScans } from './scans.ts'
 
 /** A larger picture is shown small: at its full size it could be too much for the page. */
 const MOST_SIDE = 2048
+/** Cameras and editors make a dozen. */
+const MOST_SCANS = 200
 
 export interface ImageSize {
   readonly width: number
@@ -26,8 +30,12 @@ export const isWebP = (bytes: Uint8Array): boolean =>
 const openNative = async (bytes: Uint8Array): Promise<NativePicture | undefined> =>
   isPng(bytes) || isJpeg(bytes) ? openPicture(bytes) : undefined
 
+/** Decoding keeps one of the process's few workers busy, which its files and keys need too. */
+export const ofStranger = createSlots(2)
+
 /** Reads no more than the size. */
 export async function openPicture(bytes: Uint8Array): Promise<NativePicture> {
+  if (isJpeg(bytes) && hasMoreScans(bytes, MOST_SCANS)) throw new CodeError('ERR_AVATAR_IMAGE')
   const { default: sharp } = await import('sharp')
   sharp.cache(false) // each picture is opened once
   const picture = sharp(bytes, { failOn: 'error', limitInputPixels: MOST_PIXELS }).autoOrient()
@@ -54,7 +62,7 @@ export async function measureAvatar(
 ): Promise<ImageSize> {
   const native = await openNative(bytes)
   if (!native) return decodeAvatar(bytes, page)
-  await nativePreview(native)
+  await ofStranger(() => nativePreview(native))
   return native
 }
 
@@ -86,7 +94,9 @@ export async function avatarForPage(
   const native = await openNative(bytes)
   if (native) {
     const isLarge = Math.max(native.width, native.height) > MOST_SIDE
-    const body = await (isLarge ? nativePreview(native) : native.picture.png().toBuffer())
+    const body = await ofStranger(() =>
+      isLarge ? nativePreview(native) : native.picture.png().toBuffer(),
+    )
     return { type: 'image/png', body }
   }
   const decoded = await decodeAvatar(bytes, page, 'preview')
