@@ -120,6 +120,13 @@ it('asks for the names of all contacts at once, and not all the time', async () 
   clock.now += 5 * 60_000
   await contacts.hydrateContactIdentities()
   expect(fetchPeerCardsMany).toHaveBeenCalledTimes(2)
+
+  await contacts.removeContact(BOB)
+  clock.now++
+  await contacts.addContact(BOB)
+  await contacts.hydrateContactIdentities()
+  expect(fetchPeerCardsMany).toHaveBeenLastCalledWith([BOB])
+  expect(contacts.getContact(BOB)).toMatchObject({ nickname: 'Bobby' })
 })
 
 it('answers for the open account before its contacts are loaded', async () => {

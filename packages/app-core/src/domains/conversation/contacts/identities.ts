@@ -16,8 +16,9 @@ export interface IdentityPorts
 /** Keeps names and pictures of the contacts as the contacts themselves present them. */
 export function createIdentities(ports: IdentityPorts) {
   const { contactsReady, getContacts, apply, serverTimeNow } = ports
-  /** When each was asked for last, by the DID's hex. */
+  /** When each was asked for last. Whoever is removed and added again begins without a name. */
   const refreshedAt = new Map<string, number>()
+  const stayOf = ({ did, addedAt }: Contact): string => `${didKey(did)} ${addedAt}`
 
   /**
    * Cards, by the DIDs' hex, for the contacts that they belong to. Many are taken at once: each call
@@ -54,13 +55,15 @@ export function createIdentities(ports: IdentityPorts) {
     async hydrateContactIdentities(): Promise<void> {
       const load = contactsReady()
       const now = serverTimeNow()
-      const stale = getContacts()
-        .map(({ did }) => did)
-        .filter((did) => now - (refreshedAt.get(didKey(did)) ?? 0) >= FRESH_MS)
+      const stale = getContacts().filter(
+        (contact) => now - (refreshedAt.get(stayOf(contact)) ?? 0) >= FRESH_MS,
+      )
       if (stale.length === 0) return
-      const cards = await ports.fetchPeerCardsMany(stale).catch(() => undefined)
+      const cards = await ports
+        .fetchPeerCardsMany(stale.map(({ did }) => did))
+        .catch(() => undefined)
       if (!cards || contactsReady() !== load || getContacts().length === 0) return
-      for (const did of stale) refreshedAt.set(didKey(did), serverTimeNow())
+      for (const contact of stale) refreshedAt.set(stayOf(contact), serverTimeNow())
       takeCards(cards)
     },
   }
