@@ -20,6 +20,8 @@ interface SearchView {
   readonly results: LoadState<readonly TargetSection[]>
   /** Everybody who was ever found, by id. Nothing can be sent to those who have left the list. */
   readonly known: ReadonlyMap<string, ForwardTarget>
+  /** In the order in which they were chosen. */
+  readonly chosen: readonly string[]
 }
 
 /** Looks for the chats and contacts to which something can be forwarded. */
@@ -28,6 +30,7 @@ export function createForwardSearch({ targets }: TargetSource) {
     query: '',
     results: { status: 'loading' },
     known: new Map(),
+    chosen: [],
   })
   let generation = 0
   let isLoading = false
@@ -69,7 +72,9 @@ export function createForwardSearch({ targets }: TargetSource) {
         if (target.formerId) known.set(target.formerId, target)
       }
     }
-    view.update({ results: { status: 'ready', value: sections }, known })
+    // Somebody who has written meanwhile is listed under another id.
+    const chosen = before.chosen.map((id) => known.get(id)?.id ?? id)
+    view.update({ results: { status: 'ready', value: sections }, known, chosen })
   }
 
   async function load(): Promise<void> {
@@ -101,6 +106,12 @@ export function createForwardSearch({ targets }: TargetSource) {
       if (query === view.get().query) return
       view.update({ query, results: { status: 'loading' } })
       void load()
+    },
+
+    toggle(id: string): void {
+      const { chosen } = view.get()
+      const others = chosen.filter((other) => other !== id)
+      view.update({ chosen: others.length < chosen.length ? others : [...chosen, id] })
     },
 
     close(): void {

@@ -29,7 +29,7 @@ interface DialogProps extends ForwardTargetsDialogProps {
 }
 
 function Dialog({ forward, locale, returnFocus, search, onSubmit, onRetry, onClose }: DialogProps) {
-  const { query, results, known } = useStore(search.view)
+  const { query, results, known, chosen } = useStore(search.view)
   const labels = useMemo(() => forwardLabels(locale), [locale])
   const [isRetried, setIsRetried] = useState(false)
   useEffect(() => {
@@ -58,12 +58,14 @@ function Dialog({ forward, locale, returnFocus, search, onSubmit, onRetry, onClo
     <MessageForwardDialog
       results={results}
       known={known}
+      chosen={chosen}
       query={query}
       submitting={forward.status !== 'choosing'}
       labels={labels.picker}
       locale={locale}
       returnFocus={returnFocus}
       onQueryChange={search.search}
+      onToggle={search.toggle}
       onClose={onClose}
       onSubmit={onSubmit}
     />

@@ -65,16 +65,21 @@ it('lets one choose by keyboard, also what a search hides, but nothing that is r
   await expect.poll(() => page.getByRole('checkbox').count()).toBe(1)
   await box('Bob').click()
   await status('已选 3')
-  // The chat with Ann was deleted meanwhile, and one with Carol begun.
-  const carol = { ...person('4', 'Carol'), formerId: 'contact-4' }
-  await find(page, [person('2', 'Bob'), person('5', 'Dan')], [carol])
+  // The chat with Ann was deleted meanwhile, and Carol has written.
+  const carol = person('4', 'Carol')
+  const recent = [carol, person('2', 'Bob'), person('5', 'Dan')]
+  await find(page, recent, [{ ...carol, formerId: 'contact-4' }])
   for (const query of ['', 'dan']) {
     await page.getByRole('dialog').getByRole('textbox').fill(query)
     await status('已选 2')
   }
+  await page.getByRole('dialog').getByRole('textbox').fill('')
+  expect(await box('Carol').isChecked()).toBe(true)
+  await box('Carol').click()
+  await status('已选 1')
   await box('Dan').click()
   await button('转发').click()
-  const targetIds = ['contact-4', '2', '5']
+  const targetIds = ['2', '5']
   await expect.poll(commands).toEqual([{ action: 'submit-forward', targetIds }])
   await show(page, { status: 'sending', batchId: 'b', items: [] })
   await button('发送中').waitFor()

@@ -1,6 +1,6 @@
 import { shellAsset } from '@quorl/ui-shared/assets'
 import type { UiLocale } from '@quorl/ui-shared/i18n'
-import { memo, useCallback, useMemo, useState } from 'react'
+import { memo, useMemo } from 'react'
 import type { ForwardTarget } from '../../bridge/chat/index.ts'
 import type { LoadState } from '../../bridge/index.ts'
 import { Picture, SearchField, stepByArrows, waitingText } from '../product-ui/index.ts'
@@ -17,12 +17,15 @@ interface MessageForwardDialogProps {
   results: LoadState<readonly TargetSection[]>
   /** Also those whom a search has hidden. */
   known: ReadonlyMap<string, ForwardTarget>
+  chosen: readonly string[]
   query: string
   submitting: boolean
   labels: ForwardLabels['picker']
   locale: UiLocale
   returnFocus?: string
   onQueryChange: (text: string) => void
+  /** The same function ever after, or all rows are drawn anew. */
+  onToggle: (id: string) => void
   onClose: () => void
   onSubmit: (targetIds: readonly string[]) => void
 }
@@ -43,28 +46,20 @@ function sectionsOf(results: LoadState<readonly TargetSection[]>): readonly Targ
 export function MessageForwardDialog({
   results,
   known,
+  chosen,
   query,
   submitting,
   labels,
   locale,
   returnFocus,
   onQueryChange,
+  onToggle,
   onClose,
   onSubmit,
 }: MessageForwardDialogProps) {
-  /** In the order in which they were checked. */
-  const [chosen, setChosen] = useState<readonly string[]>([])
   const sections = useMemo(() => sectionsOf(results), [results])
   const selected = chosen.filter((id) => known.get(id)?.selectable)
   const checked = new Set(selected)
-
-  const toggle = useCallback(
-    (id: string) =>
-      setChosen((before) =>
-        before.includes(id) ? before.filter((other) => other !== id) : [...before, id],
-      ),
-    [],
-  )
 
   function feedback() {
     if (results.status === 'loading') return waitingText(labels.loading)
@@ -122,7 +117,7 @@ export function MessageForwardDialog({
                 {...target}
                 checked={checked.has(target.id)}
                 disabled={submitting || !target.selectable}
-                onToggle={toggle}
+                onToggle={onToggle}
               />
             ))}
           </section>
