@@ -18,7 +18,7 @@ import {
   parseGroupMembersRequest,
   parseGroupNotesRequest,
 } from './groups/index.ts'
-import { parseRequest, parseWindowRequest } from './index.ts'
+import { type Channel, parseRequest, parseWindowRequest } from './index.ts'
 import { parseExternalLoginRequest, parsePairLoginRequest } from './login/index.ts'
 import { parseFileRequest } from './media/index.ts'
 import { parseMyProfileRequest } from './profile/index.ts'
@@ -48,14 +48,14 @@ const group = (text: string, ...spans: [number, number][]) =>
     mentions: spans.map(([start, end]) => ({ key: 'k', start, end })),
   })
 
-interface Channel {
+interface Requests {
   readonly parse: (raw: unknown) => unknown
   readonly code?: string
   readonly taken: readonly unknown[]
   readonly refused: readonly unknown[]
 }
 
-const CHANNELS: Readonly<Record<string, Channel>> = {
+const REQUESTS: Readonly<Record<Channel, Requests>> = {
   application: {
     parse: parseRequest,
     taken: [
@@ -123,7 +123,7 @@ const CHANNELS: Readonly<Record<string, Channel>> = {
       { op: 'targets', handle: 'h', input: { source: 'recent', query: '', cursor: '' } },
     ],
   },
-  'group chat': {
+  'group-chat': {
     parse: parseGroupChatRequest,
     taken: [
       { op: 'open', scope },
@@ -141,7 +141,7 @@ const CHANNELS: Readonly<Record<string, Channel>> = {
       group('@', [0, 1], [0, 1]),
     ],
   },
-  'group create': {
+  'group-create': {
     parse: parseGroupCreateRequest,
     taken: [
       { op: 'open', input: { session, kind: 'group' } },
@@ -160,7 +160,7 @@ const CHANNELS: Readonly<Record<string, Channel>> = {
       execute({ action: 'submit', retry: true }),
     ],
   },
-  'group info': {
+  'group-info': {
     parse: parseGroupInfoRequest,
     taken: [
       { op: 'open', input: { session: signedOut, conversationId: 'c1' } },
@@ -173,7 +173,7 @@ const CHANNELS: Readonly<Record<string, Channel>> = {
       execute({ action: 'set-avatar', avatar: null }),
     ],
   },
-  'group join': {
+  'group-join': {
     parse: parseGroupJoinRequest,
     taken: [
       {
@@ -185,7 +185,7 @@ const CHANNELS: Readonly<Record<string, Channel>> = {
     refused: [
       {
         op: 'open',
-        input: {
+        '------input': {
           session: signedOut,
           source: { kind: 'invite-card', conversationId: 'c1', messageId: 'm' },
         },
@@ -199,7 +199,7 @@ const CHANNELS: Readonly<Record<string, Channel>> = {
       execute({ action: 'set-message', message: long(41) }),
     ],
   },
-  'group members': {
+  'group-members': {
     parse: parseGroupMembersRequest,
     taken: [
       { op: 'open', input: scope },
@@ -220,7 +220,7 @@ const CHANNELS: Readonly<Record<string, Channel>> = {
       execute({ action: 'approve' }),
     ],
   },
-  'group notes': {
+  'group-notes': {
     parse: parseGroupNotesRequest,
     taken: [
       { op: 'open', input: scope },
@@ -235,7 +235,7 @@ const CHANNELS: Readonly<Record<string, Channel>> = {
       execute({ action: 'mark-read', bannerId: 'b' }),
     ],
   },
-  'group media': {
+  'group-media': {
     parse: parseGroupMediaRequest,
     taken: [
       { op: 'open', input: { ...scope, threadHandle: 'h' } },
@@ -248,7 +248,7 @@ const CHANNELS: Readonly<Record<string, Channel>> = {
       execute({ action: 'set-tab', tab: 'voice' }),
     ],
   },
-  'group invite': {
+  'group-invite': {
     parse: parseGroupInviteRequest,
     taken: [
       { op: 'open', input: scope },
@@ -294,7 +294,7 @@ const CHANNELS: Readonly<Record<string, Channel>> = {
       { operation: 'perform' },
     ],
   },
-  'chat files': {
+  'chat-files': {
     parse: parseFileRequest,
     taken: [
       { operation: 'captureDrop', paths: listOf(256, long(32_768)) },
@@ -311,7 +311,7 @@ const CHANNELS: Readonly<Record<string, Channel>> = {
       { operation: 'openLink', session, url: '' },
     ],
   },
-  'pair login': {
+  'pair-login': {
     parse: parsePairLoginRequest,
     taken: [{ operation: 'start' }, { operation: 'refresh', attemptId: long(64) }],
     refused: [
@@ -320,7 +320,7 @@ const CHANNELS: Readonly<Record<string, Channel>> = {
       { operation: 'refresh', attemptId: long(65) },
     ],
   },
-  'external login': {
+  'external-login': {
     parse: parseExternalLoginRequest,
     taken: [
       { operation: 'start', channel: 'apple' },
@@ -349,7 +349,7 @@ const CHANNELS: Readonly<Record<string, Channel>> = {
       {
         area: 'accounts',
         session: signedOut,
-        request: {
+        '------request': {
           operation: 'execute',
           requestId: 'r',
           command: { action: 'switch', identityId: 'i' },
@@ -364,7 +364,7 @@ const CHANNELS: Readonly<Record<string, Channel>> = {
       },
     ],
   },
-  'my profile': {
+  'my-profile': {
     parse: parseMyProfileRequest,
     taken: [
       { op: 'open', input: { session: signedOut } },
@@ -378,19 +378,19 @@ const CHANNELS: Readonly<Record<string, Channel>> = {
       execute({ action: 'set-nickname', value: long(4097) }),
     ],
   },
-  'contact list': {
+  'contact-list': {
     parse: parseContactListRequest,
     code: 'ERR_ARGUMENT',
     taken: [{ op: 'open', input: { session: signedOut } }],
     refused: [{ op: 'open', input: scope }, execute({ action: 'set-sort', sort: 'newest' })],
   },
-  'contact lookup': {
+  'contact-lookup': {
     parse: parseContactLookupRequest,
     code: 'ERR_ARGUMENT',
     taken: [execute({ action: 'submit', query: '' })],
     refused: [...AVATARS, execute({ action: 'submit' })],
   },
-  'contact profile': {
+  'contact-profile': {
     parse: parseContactProfileRequest,
     code: 'ERR_ARGUMENT',
     taken: [
@@ -402,7 +402,7 @@ const CHANNELS: Readonly<Record<string, Channel>> = {
       { op: 'pick', handle: 'h' },
     ],
   },
-  'contact banner': {
+  'contact-banner': {
     parse: parseContactBannerRequest,
     code: 'ERR_ARGUMENT',
     taken: [execute({ action: 'dismiss' })],
@@ -410,8 +410,8 @@ const CHANNELS: Readonly<Record<string, Channel>> = {
   },
 }
 
-it.each(Object.entries(CHANNELS))('takes just what may be asked: %s', (_, channel) => {
-  const { parse, code = 'ERR_IPC_ARGUMENT', taken, refused } = channel
+it.each(Object.entries(REQUESTS))('takes just what may be asked: %s', (_, requests) => {
+  const { parse, code = 'ERR_IPC_ARGUMENT', taken, refused } = requests
   const answer = (request: unknown) => {
     try {
       return parse(request)

@@ -17,8 +17,24 @@ const { values, positionals } = parseArgs({
     services: { type: 'string', default: process.env.QUORL_SERVICES_FILE },
     display: { type: 'string' },
     new: { type: 'boolean', default: false },
+    help: { type: 'boolean', short: 'h', default: false },
   },
 })
+
+const HELP = `npm run phone                          reads the sign-in code on the screen, and lets the program in
+npm run phone -- code.png              reads it from a picture
+npm run phone -- --new                 lets it into a new account
+
+npm run phone -- add charles Charlie   adds a contact; also remove, block, mute, pin and read
+npm run phone -- nickname Joe          changes the account itself; also username
+npm run phone -- unlink                takes the newest device from the account; revoke ends it
+
+dev-network/README.md has what it does for Google, Apple and wallets.`
+
+if (values.help) {
+  console.log(HELP)
+  process.exit()
+}
 
 /** npm runs its scripts in the project's root, wherever the command was typed. */
 const asTyped = (path: string): string => resolve(process.env.INIT_CWD ?? '', path)
