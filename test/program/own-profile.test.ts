@@ -51,8 +51,12 @@ it('shows somebody else the name and the pictures that were chosen, and gives th
   await press('Upload image')
   await giveFile(desk.desktop, good)
   await page.locator('.profile-avatar-preview img').waitFor()
+  const upload = net.faults.on({ path: 'PUT /objects/', times: 1 }, { delay: 1_000 })
   await press('Set as photo')
-  await page.getByTestId('settings-edit-avatar').waitFor()
+  await expect.poll(() => upload.hits, PATIENCE).toBe(1)
+  await press('Close')
+  await page.getByText('Photo updated').waitFor()
+  await page.getByTestId('nav-settings').click()
 
   await page.getByRole('button', { name: 'My card' }).click()
   const link = `quorl://did/${account.did.slice('did:vq:'.length)}`

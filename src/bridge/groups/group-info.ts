@@ -12,6 +12,7 @@ const isCommand = variants('action', {
   'set-muted': { value: boolean },
   'begin-edit': {},
   'cancel-edit': {},
+  'leave-edit': {},
   'save-edit': {},
   'set-name': { name: text(0, 4096) },
   'set-avatar': { avatar: isAvatarChoice },
@@ -31,7 +32,16 @@ export const parseGroupInfoRequest = parser(isRequest)
 export interface GroupInfoSnapshot {
   readonly profile: LoadState<GroupInfoProfile>
   readonly editor: GroupInfoEditor
+  /** Something is on its way to the store, perhaps from an editor that was left. */
+  readonly isSaving: boolean
+  /** What could not be saved although no editor is there to say so. Later snapshots repeat it. */
+  readonly notice?: { readonly requestId: string; readonly failures: GroupInfoFailures }
 }
+
+export type GroupInfoFailures = readonly {
+  readonly field: GroupInfoField
+  readonly error: { readonly code: ErrorCode }
+}[]
 
 export type GroupRole = 'owner' | 'member' | 'former-member'
 
@@ -94,14 +104,14 @@ export type GroupInfoEditor =
       readonly draft: GroupInfoDraft
       /** What differs from the group, in the order of the changes. */
       readonly pendingFields: readonly GroupInfoField[]
-      readonly failures: readonly {
-        readonly field: GroupInfoField
-        readonly error: { readonly code: ErrorCode }
-      }[]
+      readonly failures: GroupInfoFailures
     } & (
       | { readonly status: 'editing' }
+      | { readonly status: 'uploading-avatar' | 'failed'; readonly requestId: string }
       | {
-          readonly status: 'uploading-avatar' | 'saving' | 'failed'
+          readonly status: 'saving'
           readonly requestId: string
+          /** The store was asked to write, so it can't be cancelled any more. */
+          readonly isFinal: boolean
         }
     ))

@@ -14,6 +14,7 @@ export {
   type GroupInfoCommand,
   type GroupInfoDraft,
   type GroupInfoEditor,
+  type GroupInfoFailures,
   type GroupInfoField,
   type GroupInfoProfile,
   type GroupInfoScope,

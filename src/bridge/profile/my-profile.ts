@@ -17,7 +17,10 @@ export interface MyProfileSnapshot {
   readonly profile: LoadState<MyProfileView>
   readonly editor: ProfileEditorState
   readonly share: CardShareView
+  /** Something is on its way to the store, perhaps from an editor that was left. */
+  readonly isSaving: boolean
   readonly notice?: {
+    /** Only an editor that was left has its failures told here. */
     readonly kind:
       | 'did-copied'
       | 'username-copied'
@@ -25,6 +28,10 @@ export interface MyProfileSnapshot {
       | 'username-saved'
       | 'avatar-saved'
       | 'card-shared'
+      | 'nickname-failed'
+      | 'username-failed'
+      | 'username-taken'
+      | 'avatar-failed'
     readonly requestId: string
   }
 }
@@ -46,19 +53,23 @@ export type ProfileOwner =
   | { readonly kind: 'google' | 'apple'; readonly email?: string }
 
 type Saving =
-  | { readonly phase: 'editing' | 'saving' }
-  | { readonly phase: 'failed'; readonly error: { readonly code: ErrorCode } }
+  | { readonly phase: 'editing' }
+  | {
+      readonly phase: 'saving'
+      /** The store was asked to write, so it can't be cancelled any more. */
+      readonly isFinal: boolean
+    }
+type Failing = Saving | { readonly phase: 'failed'; readonly error: { readonly code: ErrorCode } }
 
 export type ProfileEditorState =
   | { readonly status: 'closed' }
-  | ({ readonly status: 'nickname'; readonly value: string } & Saving)
-  | {
+  | ({ readonly status: 'nickname'; readonly value: string } & Failing)
+  | ({
       readonly status: 'username'
-      readonly phase: 'editing' | 'saving'
       readonly value: string
       readonly issue: null | 'characters' | 'too-short' | 'taken' | 'network'
-    }
-  | ({ readonly status: 'avatar'; readonly selection: AvatarSelection | null } & Saving)
+    } & Saving)
+  | ({ readonly status: 'avatar'; readonly selection: AvatarSelection | null } & Failing)
 
 const isCommand = variants('action', {
   refresh: {},
@@ -68,6 +79,7 @@ const isCommand = variants('action', {
   'set-avatar': { avatar: variants('kind', { builtin: { id }, local: { grant: id } }) },
   'submit-editor': {},
   'cancel-editor': {},
+  'leave-editor': {},
   copy: { field: oneOf('did', 'username') },
   'begin-share-card': {},
   'submit-share-card': { targetIds: ids },

@@ -24,7 +24,11 @@ beforeEach(() => {
 })
 
 const session = { account: ALICE, generation: 1 }
-const LOADING: GroupInfoSnapshot = { profile: { status: 'loading' }, editor: { status: 'closed' } }
+const LOADING: GroupInfoSnapshot = {
+  profile: { status: 'loading' },
+  editor: { status: 'closed' },
+  isSaving: false,
+}
 const EDITING: GroupInfoSnapshot = {
   ...LOADING,
   editor: {

@@ -21,6 +21,7 @@ const ALICE: MyProfileSnapshot = {
   },
   editor: { status: 'closed' },
   share: { status: 'closed' },
+  isSaving: false,
 }
 
 /** A profile that opens and takes every command, unless a test refuses some. */
@@ -90,20 +91,21 @@ it('tells of a success once, when the program does', async () => {
 })
 
 it('sends commands in their order, and leaves it to an editor to say that it failed', async () => {
-  const { edit, draft, submitEdit, query, sent, refused, loaded, toast } = openProfile()
+  const { edit, draft, saveText, query, sent, refused, loaded, toast } = openProfile()
   await loaded()
   refused.set('submit-editor', 'ERR_BUSY')
   const editor = { status: 'nickname', phase: 'editing', value: 'Al' } as const
 
   const opened = edit('nickname')
   const accepted = draft('nickname', 'Alice in Wonderland')
-  const submitted = submitEdit()
+  const submitted = saveText('nickname', 'Al')
   await opened
   query.publish({ ...ALICE, editor })
 
   expect([await accepted, await submitted, toast()]).toEqual(['Al', false, undefined])
   expect(sent.map(({ command }) => command.action)).toEqual([
     'begin-edit',
+    'set-nickname',
     'set-nickname',
     'submit-editor',
   ])
@@ -124,7 +126,7 @@ it('says once that a picture could not be saved, and again after another try', a
   toasts.clear()
   fail()
   expect(toast()).toBeUndefined()
-  query.publish({ ...ALICE, editor: { ...editor, phase: 'saving' } })
+  query.publish({ ...ALICE, editor: { ...editor, phase: 'saving', isFinal: false } })
   fail()
   expect(toast()).toBe(labels.avatarFailed)
 })

@@ -31,15 +31,21 @@ export interface OwnProfileOptions {
   onClose: () => void
 }
 
-const NOTICES = {
-  'did-copied': 'copied',
-  'nickname-saved': 'nicknameSaved',
-  'username-saved': 'usernameSaved',
-  'avatar-saved': 'avatarSaved',
-  'card-shared': 'shared',
-} satisfies { [K in NonNullable<MyProfileSnapshot['notice']>['kind']]?: keyof ProfileText }
+type NoticeKind = NonNullable<MyProfileSnapshot['notice']>['kind']
 
-/** Commands whose success a notice tells, in one of the next snapshots. */
+const noticesOf = (labels: ProfileText): { readonly [Kind in NoticeKind]?: string } => ({
+  'did-copied': labels.copied,
+  'nickname-saved': labels.nicknameSaved,
+  'username-saved': labels.usernameSaved,
+  'avatar-saved': labels.avatarSaved,
+  'card-shared': labels.shared,
+  'nickname-failed': labels.saveFailed,
+  'username-failed': labels.usernameIssues.network,
+  'username-taken': labels.usernameIssues.taken,
+  'avatar-failed': labels.avatarFailed,
+})
+
+/** Commands whose end a notice tells, in one of the next snapshots. */
 const NOTIFIED: readonly MyProfileCommand['action'][] = [
   'copy',
   'submit-editor',
@@ -47,8 +53,18 @@ const NOTIFIED: readonly MyProfileCommand['action'][] = [
   'retry-share-card',
 ]
 
-const hasAvatarFailed = (editor?: ProfileEditorState): boolean =>
-  editor?.status === 'avatar' && editor.phase === 'failed'
+/** What an editor shows of a save that has failed. */
+function complaintOf(
+  { avatarFailed, saveFailed, usernameIssues }: ProfileText,
+  editor?: ProfileEditorState,
+): string | undefined {
+  if (editor?.status === 'username') {
+    const isRefused = editor.issue === 'taken' || editor.issue === 'network'
+    return isRefused ? usernameIssues[editor.issue] : undefined
+  }
+  if (!editor || editor.status === 'closed' || editor.phase !== 'failed') return undefined
+  return editor.status === 'avatar' ? avatarFailed : saveFailed
+}
 
 export type OwnProfile = ReturnType<typeof createOwnProfile>
 
@@ -61,7 +77,9 @@ export function createOwnProfile({ api, session, labels, toasts, onClose }: OwnP
     cardBusy: false,
   })
   /** Every later snapshot repeats the last notice, so only an awaited one is news. */
-  let awaitedNotice: string | undefined
+  const awaited = new Set<string>()
+  /** The user sees no more of what was saved last than the toasts. */
+  let isLeft = false
 
   const flow = openFlow({
     open: () => api.mine({ session }),
@@ -69,19 +87,19 @@ export function createOwnProfile({ api, session, labels, toasts, onClose }: OwnP
     receive({ profile, editor, share, notice }, before) {
       view.update({ profile, editor, share })
       if (editor.status === 'avatar' && before?.editor.status !== 'avatar') void avatars.open()
-      if (hasAvatarFailed(editor) && !hasAvatarFailed(before?.editor)) {
-        toasts.show(labels.avatarFailed)
-      }
-      if (!notice || notice.requestId !== awaitedNotice) return
-      awaitedNotice = undefined
-      const { kind, requestId } = notice
-      if (kind !== 'username-copied') toasts.show(labels[NOTICES[kind]], requestId)
+      const complaint = complaintOf(labels, editor)
+      const isNews = complaint !== complaintOf(labels, before?.editor)
+      if (complaint && isNews && (isLeft || editor.status === 'avatar')) toasts.show(complaint)
+      if (!notice || !awaited.delete(notice.requestId)) return
+      const message = noticesOf(labels)[notice.kind]
+      if (message) toasts.show(message, notice.requestId)
     },
     refused(code, { action }, requestId) {
       console.warn('[desktop-settings] command_failed', { action, code })
-      if (awaitedNotice === requestId) awaitedNotice = undefined
+      awaited.delete(requestId)
       // An editor says itself that it could not save.
       if (action !== 'submit-editor') toasts.show(labels.failed, requestId)
+      else if (isLeft) toasts.show(labels.saveFailed, requestId)
     },
     ended(code) {
       if (!code || isSessionOver(code)) {
@@ -99,19 +117,29 @@ export function createOwnProfile({ api, session, labels, toasts, onClose }: OwnP
     },
   })
 
-  /** Tells whether it was accepted. Each waits for the one before it. */
-  async function execute(command: MyProfileCommand): Promise<boolean> {
-    const receipt = await flow.inTurn(() => {
-      const requestId = crypto.randomUUID()
-      if (NOTIFIED.includes(command.action)) awaitedNotice = requestId
-      return flow.send(command, requestId)
+  /**
+   * Tells whether all were accepted. Each waits for the one before it, and nothing that is asked for
+   * later comes between them.
+   */
+  async function execute(...commands: readonly MyProfileCommand[]): Promise<boolean> {
+    const areAccepted = await flow.inTurn(async () => {
+      for (const command of commands) {
+        const requestId = crypto.randomUUID()
+        if (NOTIFIED.includes(command.action)) awaited.add(requestId)
+        if (!(await flow.send(command, requestId))) return false
+      }
+      return true
     })
-    return receipt !== undefined
+    return areAccepted === true
+  }
+
+  function leaveEdit(): Promise<boolean> {
+    isLeft = true
+    return execute({ action: 'leave-editor' })
   }
 
   const select = async (avatar: AvatarChoice) =>
     avatar.kind !== 'default' && (await execute({ action: 'set-avatar', avatar }))
-  const submitEdit = () => execute({ action: 'submit-editor' })
 
   const avatars = createAvatarChooser({
     ask: flow.ask,
@@ -152,7 +180,10 @@ export function createOwnProfile({ api, session, labels, toasts, onClose }: OwnP
       await flow.reopen()
     },
 
-    edit: (field: ProfileField) => execute({ action: 'begin-edit', field }),
+    edit(field: ProfileField): Promise<boolean> {
+      isLeft = false
+      return execute({ action: 'begin-edit', field })
+    },
 
     /** Gives the text as it was accepted, which may be shorter, or nothing if it was not. */
     async draft(field: 'nickname' | 'username', value: string): Promise<string | undefined> {
@@ -163,16 +194,23 @@ export function createOwnProfile({ api, session, labels, toasts, onClose }: OwnP
       return editor.status === field ? editor.value : undefined
     },
 
-    submitEdit,
+    saveText: (field: 'nickname' | 'username', value: string) =>
+      execute({ action: `set-${field}`, value }, { action: 'submit-editor' }),
+    /** Ends what the editor saves, as far as that is possible. */
     cancelEdit: () => execute({ action: 'cancel-editor' }),
+    /** What the editor saves goes on. */
+    leaveEdit,
 
     /** Saves the picture that was chosen, or else the built-in one that is given. */
     applyAvatar: (id?: string): Promise<void> =>
       avatars.alone(async () => {
         const { editor } = view.get()
-        if (editor.status !== 'avatar') return
-        if (!editor.selection && !(id && (await select({ kind: 'builtin', id })))) return
-        if (!(await submitEdit())) toasts.show(labels.avatarFailed)
+        if (editor.status !== 'avatar' || !(editor.selection || id)) return
+        const choice = { action: 'set-avatar', avatar: { kind: 'builtin', id: id ?? '' } } as const
+        const isAccepted = await execute(...(editor.selection ? [] : [choice]), {
+          action: 'submit-editor',
+        })
+        if (!isAccepted) toasts.show(labels.avatarFailed)
       }),
 
     copyDid: () => execute({ action: 'copy', field: 'did' }),
@@ -188,10 +226,13 @@ export function createOwnProfile({ api, session, labels, toasts, onClose }: OwnP
       },
     sendCard: (targetIds: readonly string[]) => execute({ action: 'submit-share-card', targetIds }),
     sendCardAgain: (batchId: string) => execute({ action: 'retry-share-card', batchId }),
-    async closeShare(): Promise<void> {
-      if (view.get().share.status !== 'sending') await execute({ action: 'close-share-card' })
-    },
+    /** What is on its way to somebody goes on. */
+    closeShare: () => execute({ action: 'close-share-card' }),
 
-    close: flow.close,
+    /** Toasts still tell what becomes of what was saved. */
+    close(): void {
+      if (view.get().editor.status !== 'closed') void leaveEdit()
+      flow.closeWhen(({ isSaving }) => !isSaving)
+    },
   }
 }

@@ -25,7 +25,7 @@ export function ProfileEditPane({ editor, control, labels }: ProfileEditPaneProp
     createTextEditor({
       value: editor.value,
       draft: (value) => control.draft(field, value),
-      submit: control.submitEdit,
+      save: (value) => control.saveText(field, value),
     }),
   )
   return (
@@ -98,6 +98,7 @@ function Field({ text, editor, labels, onCancel }: FieldProps) {
       <SettingsEditFooter
         secondary={labels.cancel}
         primary={labels.save}
+        disableSecondary={editor.phase === 'saving' && editor.isFinal}
         disablePrimary={isBusy || isInvalid}
         onSecondary={onCancel}
         onPrimary={save}

@@ -5,7 +5,7 @@ import { createTextEditor } from './text-editor.ts'
 /** The test decides when a draft is answered, and with what. */
 function openEditor() {
   const drafts: (PromiseWithResolvers<string | undefined> & { readonly text: string })[] = []
-  const submit = vi.fn(async () => true)
+  const save = vi.fn(async (_: string) => true)
   const editor = createTextEditor({
     value: '',
     draft(text) {
@@ -13,7 +13,7 @@ function openEditor() {
       drafts.push({ ...answer, text })
       return answer.promise
     },
-    submit,
+    save,
   })
   async function answer(text: string | undefined, index = drafts.length - 1): Promise<void> {
     drafts[index]?.resolve(text)
@@ -23,7 +23,7 @@ function openEditor() {
     const { text, hasFailed } = editor.view.get()
     return hasFailed ? `${text} (failed)` : text
   }
-  return { ...editor, answer, submit, shown, sent: () => drafts.map(({ text }) => text) }
+  return { ...editor, answer, shown, sent: () => drafts.map(({ text }) => text), saved: save }
 }
 
 it('takes the accepted text, unless something was typed since', async () => {
@@ -37,27 +37,24 @@ it('takes the accepted text, unless something was typed since', async () => {
 })
 
 it('keeps what an input method composes to itself until that is done', async () => {
-  const { change, compose, endComposition, save, submit, sent } = openEditor()
+  const { change, compose, endComposition, save, saved, sent } = openEditor()
   compose()
   change('m')
   change('me')
   await save()
   endComposition('梅')
-  expect([sent(), submit.mock.calls.length]).toEqual([['梅'], 0])
+  expect([sent(), saved.mock.calls]).toEqual([['梅'], []])
 })
 
-it('saves once, what the user sees, after it has arrived', async () => {
-  const { change, answer, save, submit, sent, shown } = openEditor()
+it('saves once what the user sees, even before it is answered', async () => {
+  const { change, save, saved, shown } = openEditor()
   change('ab')
-  const saved = Promise.all([save(), save()])
+  const both = [save(), save()]
   change('abc')
-  await answer(undefined)
-  expect([submit.mock.calls.length, sent()]).toEqual([0, ['ab', 'ab']])
-  await answer('ab')
-  await saved
-  expect([submit.mock.calls.length, shown()]).toEqual([1, 'ab'])
+  await Promise.all(both)
+  expect([saved.mock.calls, shown()]).toEqual([[['ab']], 'ab'])
 
-  submit.mockResolvedValueOnce(false)
+  saved.mockResolvedValueOnce(false)
   await save()
   expect(shown()).toBe('ab (failed)')
 })

@@ -4,25 +4,23 @@ interface TextEditorOptions {
   value: string
   /** Gives the text as it was accepted, which may be shorter, or nothing if it was not. */
   draft(text: string): Promise<string | undefined>
-  /** Tells whether it was accepted. */
-  submit(): Promise<boolean>
+  /** Saves the text. Tells whether that was accepted. */
+  save(text: string): Promise<boolean>
 }
 
 /** A field whose text the main process holds. It gets every change, but for what is still composed. */
-export function createTextEditor({ value, draft, submit }: TextEditorOptions) {
+export function createTextEditor({ value, draft, save }: TextEditorOptions) {
   const view = createStore({ text: value, isSending: false, hasFailed: false })
   let isComposing = false
   let lastDraft: ReturnType<typeof draft> | undefined
 
-  async function send(text: string): Promise<boolean> {
+  async function send(text: string): Promise<void> {
     const sent = draft(text)
     lastDraft = sent
     const accepted = await sent
     // What was typed since then has its own answer.
-    if (sent === lastDraft && !isComposing) {
-      view.update(accepted === undefined ? { hasFailed: true } : { text: accepted })
-    }
-    return accepted !== undefined
+    if (sent !== lastDraft || isComposing) return
+    view.update(accepted === undefined ? { hasFailed: true } : { text: accepted })
   }
 
   function change(text: string): void {
@@ -44,13 +42,12 @@ export function createTextEditor({ value, draft, submit }: TextEditorOptions) {
       change(text)
     },
 
-    /** Saves what the user sees, so the last change has to have arrived. */
+    /** Saves what the user sees. */
     async save(): Promise<void> {
-      if (view.get().isSending || isComposing) return
+      const { text, isSending } = view.get()
+      if (isSending || isComposing) return
       view.update({ isSending: true, hasFailed: false })
-      const hasArrived =
-        !lastDraft || (await lastDraft) !== undefined || (await send(view.get().text))
-      const isAccepted = hasArrived && (await submit())
+      const isAccepted = await save(text)
       view.update({ isSending: false, hasFailed: !isAccepted })
     },
 

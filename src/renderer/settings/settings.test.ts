@@ -66,7 +66,7 @@ it('leads out of the settings step by step, and never past an editor that stays 
   const { page, complaints, press, title, category } = await openSettings()
   await page.getByTestId('settings-edit-username').click()
   await title('Edit username')
-  await page.evaluate(() => program.profile.refused.set('cancel-editor', 'ERR_BUSY'))
+  await page.evaluate(() => program.profile.refused.set('leave-editor', 'ERR_BUSY'))
   await category('My card')
   await page.getByText("That didn't work").waitFor()
   await title('Edit username')

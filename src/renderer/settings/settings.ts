@@ -27,7 +27,7 @@ export function createSettings({ place, accounts, keepOpen, ...options }: Settin
   const isEditing = () => profile.view.get().editor.status !== 'closed'
 
   async function choose(section: SettingsSection): Promise<void> {
-    if (isEditing() && !(await profile.cancelEdit())) return
+    if (isEditing() && !(await profile.leaveEdit())) return
     place.update({ section })
     keepOpen()
     accounts.closeLogin()
@@ -39,7 +39,7 @@ export function createSettings({ place, accounts, keepOpen, ...options }: Settin
     const { login } = accounts.view.get()
     if (login?.view.get().channel) await login.showCode()
     else if (login) await choose('accounts')
-    else if (isEditing()) await profile.cancelEdit()
+    else if (isEditing()) await profile.leaveEdit()
     else onClose()
   }
 

@@ -54,6 +54,9 @@ export function openFlow<Handle, T, Command, Receipt>({
   let leave = () => {}
   let underWay = new Set<string>()
   let lastTurn: Promise<unknown> = Promise.resolve()
+  let unanswered = 0
+  /** Once nobody shows it any more: whether it has done what it was asked for. */
+  let isDone: ((data: T) => boolean) | undefined
 
   function release(): void {
     leave()
@@ -64,7 +67,29 @@ export function openFlow<Handle, T, Command, Receipt>({
   function end(error?: ErrorCode): void {
     release()
     view.update({ data: undefined, error })
-    ended(error)
+    if (!isDone) ended(error)
+  }
+
+  function close(): void {
+    isClosed = true
+    release()
+  }
+
+  function closeIfDone(): void {
+    if (!isDone || unanswered > 0) return
+    const { data } = view.get()
+    if (data === undefined || isDone(data)) close()
+  }
+
+  /** It stays until this is answered. */
+  async function answered<V>(answer: Promise<V>): Promise<V> {
+    unanswered++
+    try {
+      return await answer
+    } finally {
+      unanswered--
+      closeIfDone()
+    }
   }
 
   function take(opened: BridgeResult<Open>): void {
@@ -83,7 +108,9 @@ export function openFlow<Handle, T, Command, Receipt>({
       snapshot(news) {
         if (!sameSession(news.session, session)) return end()
         receive?.(news.data, view.get().data)
-        if (handle === active) view.update({ data: news.data })
+        if (handle !== active) return
+        view.update({ data: news.data })
+        closeIfDone()
       },
       invalidated: () => end(),
       error({ code }) {
@@ -145,7 +172,7 @@ export function openFlow<Handle, T, Command, Receipt>({
         if (others.has(name)) return undefined
         others.add(name)
       }
-      const answer = await ask((handle) => handle.execute({ requestId, command }))
+      const answer = await answered(ask((handle) => handle.execute({ requestId, command })))
       if (name !== undefined) others.delete(name)
       if (answer?.ok) return answer.value
       if (answer) refused?.(answer.error.code, command, requestId)
@@ -157,12 +184,18 @@ export function openFlow<Handle, T, Command, Receipt>({
       const handle = active
       const turn = lastTurn.then(() => (handle && handle === active ? task() : undefined))
       lastTurn = turn.catch(() => {})
-      return turn
+      return answered(turn)
     },
 
-    close(): void {
-      isClosed = true
-      release()
+    close,
+
+    /**
+     * For whoever stops showing it, and wants to know how it ends what it was asked for: it closes
+     * when this is done.
+     */
+    closeWhen(done: (data: T) => boolean): void {
+      isDone = done
+      closeIfDone()
     },
   }
 }

@@ -69,6 +69,7 @@ export function fakeGroupInfo(session: DesktopSession) {
   const info = fakeQuery<GroupInfoSnapshot>(session, {
     profile: { status: 'ready', value: PROFILE },
     editor: { status: 'closed' },
+    isSaving: false,
   })
   const notes = fakeQuery<GroupNotesState>(session, NOTES)
 
@@ -98,7 +99,9 @@ export function fakeGroupInfo(session: DesktopSession) {
       const draft = { kind: 'group', name, avatar: null, confirmJoin: true } as const
       fake.change({ editor: { status: 'editing', draft, pendingFields: [], failures: [] } })
     }
-    if (command.action === 'cancel-edit') fake.change({ editor: { status: 'closed' } })
+    if (command.action === 'cancel-edit' || command.action === 'leave-edit') {
+      fake.change({ editor: { status: 'closed' } })
+    }
     if (command.action === 'set-name') edit({ name: command.name })
     if (command.action === 'set-confirm-join') edit({ confirmJoin: command.value })
     if (command.action === 'set-avatar') edit({ avatar: chosenPicture(command.avatar) })

@@ -27,6 +27,7 @@ export function fakeProfile(session: DesktopSession) {
     profile: { status: 'ready', value: profile },
     editor: closed,
     share: closed,
+    isSaving: false,
   })
   const commands: MyProfileCommand[] = []
   const refused = new Map<MyProfileCommand['action'], ErrorCode>()
@@ -86,6 +87,7 @@ export function fakeProfile(session: DesktopSession) {
         submit(requestId)
         break
       case 'cancel-editor':
+      case 'leave-editor':
         change({ editor: closed })
         break
       case 'copy':

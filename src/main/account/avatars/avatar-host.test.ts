@@ -4,6 +4,7 @@ import { createGroupAvatarHost } from './avatar-host.ts'
 
 const ALICE = 'did:vq:00000000000000000000000000000a11'
 const bytes = (...values: number[]) => new Uint8Array(values)
+const { signal } = new AbortController()
 
 function openForm() {
   const pickSquare = vi.fn(async (): Promise<Uint8Array | null> => bytes(1))
@@ -53,7 +54,7 @@ it('shows a picked file to its own window, until the session is over', async () 
 
   expect([host.allowed(displayUrl, 7), host.preview(displayUrl)]).toEqual([false, undefined])
   expect(flow.resolve({ kind: 'local', grant })).toBeUndefined()
-  await expect(flow.upload(grant)).rejects.toThrow('ERR_FILE_GRANT')
+  await expect(flow.upload(grant, signal)).rejects.toThrow('ERR_FILE_GRANT')
   expect(await flow.pick()).toEqual({ ok: false, error: { code: 'ERR_STALE_SESSION' } })
 })
 
@@ -90,7 +91,7 @@ it('takes only pictures that it has offered', async () => {
   expect(mine.resolve({ kind: 'builtin', id: 'animals-01' })).toMatchObject({ kind: 'builtin' })
   expect(mine.resolve({ kind: 'builtin', id: 'animals-99' })).toBeUndefined()
   expect(mine.resolve({ kind: 'local', grant })).toBeUndefined()
-  await expect(mine.upload(grant)).rejects.toThrow('ERR_FILE_GRANT')
+  await expect(mine.upload(grant, signal)).rejects.toThrow('ERR_FILE_GRANT')
 })
 
 it("shows the account's own picture small, and uploads it whole", async () => {
@@ -99,7 +100,7 @@ it("shows the account's own picture small, and uploads it whole", async () => {
   const { grant, displayUrl } = await pickFrom(flow)
 
   expect(host.preview(displayUrl)).toEqual(bytes(9))
-  expect(await flow.upload(grant)).toBe('avatar/123')
+  expect(await flow.upload(grant, signal)).toBe('avatar/123')
   expect(flow.resolve({ kind: 'default' })).toBeUndefined()
 
   pickOriginal.mockRejectedValueOnce(new DesktopSessionError('ERR_AVATAR_TOO_LARGE'))

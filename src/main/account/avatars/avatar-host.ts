@@ -32,7 +32,7 @@ export interface AvatarForm {
   readonly account: string
   /** Throws once the form or its session is over. */
   assertOpen(): void
-  /** Gives the reference under which others find the picture. It ends when nobody wants that. */
+  /** Gives the reference under which others find the picture. */
   upload(bytes: Uint8Array, signal: AbortSignal): Promise<string>
 }
 
@@ -41,8 +41,8 @@ export interface AvatarFlow {
   pick(): Promise<BridgeResult<AvatarPickResult>>
   /** Nothing for a choice that can't be used. A file that was taken so stays until it is released. */
   resolve(choice: AvatarChoice): AvatarDraft | undefined
-  upload(grant: string): Promise<string>
-  /** Ends its upload, too. */
+  /** Goes on until it is done or the signal fires, although the picture is released meanwhile. */
+  upload(grant: string, signal: AbortSignal): Promise<string>
   release(grant: string): BridgeResult
   close(): void
 }
@@ -72,8 +72,8 @@ export function createGroupAvatarHost({ pickSquare, pickOriginal }: AvatarPicker
 
   function openFlow(form: AvatarForm, pickPicture: () => Promise<Picture | null>): AvatarFlow {
     const { windowId, account, assertOpen, upload } = form
-    /** By the grants that name them. */
-    const picked = new Map<string, { readonly displayUrl: string; readonly end: AbortController }>()
+    /** The addresses of the pictures, by the grants that name them. */
+    const picked = new Map<string, string>()
     let isClosed = false
     let candidate: string | undefined
 
@@ -88,9 +88,7 @@ export function createGroupAvatarHost({ pickSquare, pickOriginal }: AvatarPicker
     }
 
     function release(grant: string): BridgeResult {
-      const { displayUrl = '', end } = picked.get(grant) ?? {}
-      end?.abort()
-      drafts.delete(displayUrl)
+      drafts.delete(picked.get(grant) ?? '')
       picked.delete(grant)
       if (grant === candidate) candidate = undefined
       return DONE
@@ -118,7 +116,7 @@ export function createGroupAvatarHost({ pickSquare, pickOriginal }: AvatarPicker
         const grant = randomUUID()
         const displayUrl = draftAvatarUrl(account, grant)
         candidate = grant
-        picked.set(grant, { displayUrl, end: new AbortController() })
+        picked.set(grant, displayUrl)
         drafts.set(displayUrl, { ...picture, windowId, isValid })
         return {
           ok: true,
@@ -133,19 +131,15 @@ export function createGroupAvatarHost({ pickSquare, pickOriginal }: AvatarPicker
           const { id } = choice
           return builtinAvatarById(id) && { ...choice, displayUrl: builtinAvatarUrl(account, id) }
         }
-        const { displayUrl } = picked.get(choice.grant) ?? {}
+        const displayUrl = picked.get(choice.grant)
         if (choice.grant === candidate) candidate = undefined
         return displayUrl === undefined ? undefined : { ...choice, displayUrl }
       },
 
-      async upload(grant) {
-        const known = picked.get(grant)
-        const draft = known && draftAt(known.displayUrl)
+      async upload(grant, signal) {
+        const draft = draftAt(picked.get(grant) ?? '')
         if (!draft) throw new DesktopSessionError('ERR_FILE_GRANT')
-        const { signal } = known.end
-        const ref = await upload(draft.bytes, signal)
-        signal.throwIfAborted()
-        return ref
+        return upload(draft.bytes, signal)
       },
 
       release,

@@ -1,10 +1,9 @@
 import { expect, it, onTestFinished, vi } from 'vitest'
-import { DesktopSessionError } from '../../desktop/session-error.ts'
 import { openOwner } from '../../ipc/testing/owner.ts'
 import { createGroupAvatarHost } from './avatar-host.ts'
 import { createFormAvatars } from './form-avatars.ts'
 
-it('uploads nothing for a form that was closed while it waited for its turn', async () => {
+it('uploads while others have the account, also for a form that is closed meanwhile', async () => {
   const { owner } = await openOwner()
   onTestFinished(owner.stop)
   const session = owner.session()
@@ -19,29 +18,21 @@ it('uploads nothing for a form that was closed while it waited for its turn', as
     }),
     upload,
   })
-  let isOpen = true
-  function assertOpen(): void {
-    if (!isOpen) throw new DesktopSessionError('ERR_STALE_SESSION')
-  }
 
-  async function pickAndUpload(flow: ReturnType<typeof groupAvatars>) {
+  async function pick(flow: ReturnType<typeof groupAvatars>) {
     const answer = await flow.pick()
     if (!answer.ok || answer.value.kind !== 'selected') throw new Error('Nothing was picked')
     const { grant } = answer.value.avatar
-    return () => flow.upload(grant)
+    return () => flow.upload(grant, new AbortController().signal)
   }
-  const uploads = await Promise.all(
-    [groupAvatars, profileAvatars].map((open) => pickAndUpload(open(7, session, assertOpen))),
-  )
-  expect(await Promise.all(uploads.map((upload) => upload()))).toEqual(['group', session.account])
+  const flows = [groupAvatars, profileAvatars].map((open) => open(7, session, () => {}))
+  const uploads = await Promise.all(flows.map(pick))
 
   const { promise: busy, resolve } = Promise.withResolvers<void>()
   const working = owner.use(session, () => busy)
-  const waiting = uploads[0]()
-  isOpen = false
+  const sent = uploads.map((upload) => upload())
+  for (const { close } of flows) close()
+  expect(await Promise.all(sent)).toEqual(['group', session.account])
   resolve()
-
   await working
-  await expect(waiting).rejects.toThrow('ERR_STALE_SESSION')
-  expect(upload).toHaveBeenCalledTimes(2)
 })

@@ -4,18 +4,18 @@ import type { DesktopOwner, OwnedCore } from '../owner/index.ts'
 import type { AvatarFlow, AvatarForm, GroupAvatarHost } from './avatar-host.ts'
 
 export interface FormAvatarsPorts<Core extends OwnedCore> {
-  readonly owner: Pick<DesktopOwner<Core>, 'use'>
+  readonly owner: Pick<DesktopOwner<Core>, 'readLocal'>
   readonly host: Pick<GroupAvatarHost, 'flow' | 'profileFlow'>
   /**
    * Sends the bytes as they are. With `ownDid`, they are also stored as that account's own picture.
-   * Others may be waiting for the account meanwhile, so it never waits for the user.
+   * It ends with the core.
    */
   upload(core: Core, bytes: Uint8Array, signal: AbortSignal, ownDid?: string): Promise<string>
 }
 
 export type FormAvatars = ReturnType<typeof createFormAvatars>
 
-/** The pictures of a form that the page opened in a session, uploaded in the account's turn. */
+/** The pictures of a form that the page opened in a session. Nothing waits while they are uploaded. */
 export function createFormAvatars<Core extends OwnedCore>(ports: FormAvatarsPorts<Core>) {
   const { owner, host, upload } = ports
 
@@ -31,12 +31,10 @@ export function createFormAvatars<Core extends OwnedCore>(ports: FormAvatarsPort
       windowId,
       account,
       assertOpen,
-      upload: (bytes, signal) =>
-        owner.use(session, async (core) => {
-          assertOpen()
-          signal.throwIfAborted() // or what was given up while it waited for its turn would still go
-          return upload(core, bytes, signal, isOwn ? account : undefined)
-        }),
+      async upload(bytes, signal) {
+        const core = owner.readLocal(session, (core) => core)
+        return upload(core, bytes, signal, isOwn ? account : undefined)
+      },
     }
   }
 

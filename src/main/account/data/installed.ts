@@ -7,6 +7,7 @@ import type { DesktopDatabase } from '@quorl/persistence/database'
 import type { MyProfileView } from '../../../bridge/profile/index.ts'
 import type { AttachmentMedia } from '../attachments/index.ts'
 import type { GroupDirectory } from '../groups/index.ts'
+import type { SaveTurn } from '../owner/index.ts'
 import type { ContactDirectory } from './contact-directory.ts'
 
 /** What a chat needs of the network. */
@@ -84,9 +85,9 @@ export interface DesktopMyProfile
   refresh(): Promise<void>
   /** Completes when it is stored here. It goes to the store later, and again if that fails. */
   setNickname(value: string): Promise<void>
-  setUsername(value: string): Promise<NameOutcome>
+  setUsername(value: string, turn?: SaveTurn): Promise<NameOutcome>
   /** Completes once the store has it. */
-  setAvatar(ref: string): Promise<void>
+  setAvatar(ref: string, turn?: SaveTurn): Promise<void>
 }
 
 /** When peers were last there, as far as they let the account see it. Always ask by canonical DIDs. */

@@ -14,11 +14,20 @@ it('edits a group alone: after the refresh that runs, before the next, and no tw
   })
 
   const [one, shared] = [refresh('g'), refresh('g')]
-  const edit = turns.edit('g', async () => {
-    steps.push('edit')
-    await editing.promise
-  })
-  await expect(turns.edit('g', async () => {})).rejects.toThrow('ERR_BUSY')
+  const left = new AbortController()
+  const given = turns.edit('g', async () => steps.push('given up'), left.signal)
+  left.abort(new Error('given up'))
+  await expect(given).rejects.toThrow('given up')
+  const { signal } = new AbortController()
+  const edit = turns.edit(
+    'g',
+    async () => {
+      steps.push('edit')
+      await editing.promise
+    },
+    signal,
+  )
+  await expect(turns.edit('g', async () => {}, signal)).rejects.toThrow('ERR_BUSY')
   first.resolve()
   await Promise.all([one, shared])
   const later = refresh('g')

@@ -1,3 +1,4 @@
+import { orAborted } from '@quorl/app-core/lib'
 import { DesktopSessionError } from '../../desktop/session-error.ts'
 
 /** A group is refreshed by one at a time, whose outcome others share, and never during an edit. */
@@ -29,12 +30,16 @@ export function createGroupTurns() {
       }
     },
 
-    async edit<T>(groupId: string, run: () => Promise<T>): Promise<T> {
+    /** The signal ends it at once, whatever it waits for. */
+    async edit<T>(groupId: string, run: () => Promise<T>, signal: AbortSignal): Promise<T> {
       if (edits.has(groupId)) throw new DesktopSessionError('ERR_BUSY')
       const before = refreshes.map((running) => running.get(groupId))
-      const work = Promise.allSettled(before)
-        .then(run)
-        .finally(() => edits.delete(groupId))
+      async function runAlone(): Promise<T> {
+        await Promise.allSettled(before)
+        signal.throwIfAborted()
+        return run()
+      }
+      const work = orAborted(signal, runAlone()).finally(() => edits.delete(groupId))
       edits.set(groupId, work)
       return work
     },

@@ -1,4 +1,5 @@
 import type { GroupInfoProfile } from '../../../bridge/groups/index.ts'
+import type { SaveTurn } from '../owner/index.ts'
 
 /** What of a group's record is to change. */
 export interface GroupInfoFields {
@@ -30,7 +31,7 @@ export interface GroupInfoData {
   checkInviteMembership(): Promise<void>
   refresh(): Promise<void>
   /** Done once the group's record is verified to have these fields. */
-  save(fields: GroupInfoFields): Promise<void>
+  save(fields: GroupInfoFields, turn?: SaveTurn): Promise<void>
   setMuted(value: boolean): Promise<void>
   subscribe(listener: () => void): () => void
   /** Leaves out notes, announcements and the group's own refreshes. */

@@ -5,3 +5,12 @@ export {
   type DesktopOwner,
   type OwnedCore,
 } from './owner.ts'
+export {
+  createSaves,
+  type Save,
+  type SaveSteps,
+  type Saves,
+  type SavesScope,
+  type SaveTurn,
+  UNCANCELLED,
+} from './saves.ts'

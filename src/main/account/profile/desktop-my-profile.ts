@@ -1,9 +1,11 @@
 import type { IdentityContext } from '@quorl/app-core/domains/identity/accounts'
 import { createMyProfile, type MyProfilePorts } from '@quorl/app-core/domains/identity/profile'
-import { createSerialQueue, didKey, personName, shortDid } from '@quorl/app-core/lib'
+import type { NameOutcome } from '@quorl/app-core/gateways'
+import { createSerialQueue, didKey, orAborted, personName, shortDid } from '@quorl/app-core/lib'
 import { DesktopSessionError } from '../../desktop/session-error.ts'
 import { builtinAvatarUrl } from '../avatars/index.ts'
 import type { ConversationDisplay, DesktopMyProfile } from '../data/index.ts'
+import { UNCANCELLED } from '../owner/index.ts'
 import { ownerOf } from './owner-of.ts'
 
 /** One for each time that the account is loaded: work that outlives it finds another in its place. */
@@ -116,19 +118,20 @@ export function createDesktopMyProfile(
     },
 
     /** Each change sees what the one before it has made of the name. */
-    async setUsername(value) {
+    async setUsername(value, { signal, commit } = UNCANCELLED) {
       const from = assertLoaded()
-      return inTurn(async () => {
+      async function set(): Promise<NameOutcome> {
         await untilRead(from)
-        const outcome = await profile.setMyUsername(value)
+        const outcome = await profile.setMyUsername(value, commit)
         assertCurrent(from)
         return outcome
-      })
+      }
+      return inTurn(() => orAborted(signal, set()))
     },
 
-    async setAvatar(ref) {
+    async setAvatar(ref, { commit } = UNCANCELLED) {
       await untilRead(assertLoaded())
-      await profile.setMyAvatarRef(ref)
+      await profile.setMyAvatarRef(ref, commit)
     },
   }
 }

@@ -1,6 +1,6 @@
 import type { AppCore } from '@quorl/app-core/api'
 import { frameContactCard } from '@quorl/app-core/domains/message'
-import { canonicalDid, personName } from '@quorl/app-core/lib'
+import { canonicalDid, orAborted, personName } from '@quorl/app-core/lib'
 import type { DesktopSession } from '../../../bridge/index.ts'
 import {
   type MyProfileCommand,
@@ -9,10 +9,11 @@ import {
 } from '../../../bridge/profile/index.ts'
 import type { FormAvatars } from '../../account/avatars/index.ts'
 import { type FindData, requireData } from '../../account/data/index.ts'
-import type { DesktopOwner } from '../../account/owner/index.ts'
+import { createSaves, type DesktopOwner, UNCANCELLED } from '../../account/owner/index.ts'
 import { createFormServer, type FormRequest, type WindowFeature } from '../../ipc/index.ts'
 import { createCardShare, saveQrPng } from '../cards/index.ts'
 import { createMyProfileFlow, type MyProfileFlow } from './my-profile-flow.ts'
+import type { ProfileChange } from './profile-editor.ts'
 
 export interface ProfilePorts {
   readonly owner: DesktopOwner<AppCore>
@@ -47,6 +48,7 @@ const contactCard = ({ did, ...person }: MyProfileView): string =>
 /** The own profile, as a window shows and changes it. */
 export function createProfileFeature(ports: ProfilePorts): WindowFeature {
   const { owner, findData, profileAvatars, copyText, chooseFile } = ports
+  const openSaves = createSaves<ProfileChange>(owner)
 
   const createMyProfileServer = (windowId: number) =>
     createFormServer({
@@ -60,15 +62,17 @@ export function createProfileFeature(ports: ProfilePorts): WindowFeature {
         }))
         await data.ready
         handle.assertForm()
-        const { myProfile } = data
+        const { myProfile, attachmentMedia } = data
         return createMyProfileFlow({
           session,
           handle,
           profile: {
             ...myProfile,
             // Whoever signs for the account may not change meanwhile. A name is signed for it alone.
-            setAvatar: (ref) => owner.use(session, () => myProfile.setAvatar(ref)),
+            setAvatar: (ref, turn = UNCANCELLED) =>
+              owner.use(session, () => orAborted(turn.signal, myProfile.setAvatar(ref, turn))),
           },
+          savesOf: (field) => openSaves({ session, what: field, work: attachmentMedia.work }),
           avatars: profileAvatars(windowId, session, handle.assertForm),
           openCards: (events) => createCardShare({ core, data, ...events }, contactCard),
           copyText,

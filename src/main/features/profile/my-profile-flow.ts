@@ -18,9 +18,9 @@ import {
   publicCode,
 } from '../../ipc/index.ts'
 import type { CardShare, CardSharePorts } from '../cards/index.ts'
-import { createProfileEditor } from './profile-editor.ts'
+import { createProfileEditor, type ProfileEditorPorts } from './profile-editor.ts'
 
-export interface MyProfileFlowOptions {
+export interface MyProfileFlowOptions extends Pick<ProfileEditorPorts, 'savesOf'> {
   readonly session: DesktopSession
   readonly handle: FormHandle
   readonly profile: Pick<
@@ -40,17 +40,18 @@ export interface MyProfileFlow extends FormFlow<MyProfileCommand> {
 
 /** The own profile in a window's settings: shown, changed, and given to others as a card. */
 export function createMyProfileFlow(options: MyProfileFlowOptions): MyProfileFlow {
-  const { session, handle, profile, avatars, openCards, copyText, saveQr } = options
+  const { session, handle, profile, avatars, savesOf, openCards, copyText, saveQr } = options
   const flow = createFlowState<MyProfileSnapshot>(
     session,
-    { profile: { status: 'loading' }, editor: { status: 'closed' }, share: { status: 'closed' } },
+    {
+      profile: { status: 'loading' },
+      editor: { status: 'closed' },
+      share: { status: 'closed' },
+      isSaving: false,
+    },
     handle.emit,
   )
-  const editor = createProfileEditor({
-    writes: profile,
-    avatars,
-    changed,
-  })
+  const editor = createProfileEditor({ writes: profile, avatars, savesOf, changed })
   const cards = openCards({
     changed,
     finished: (requestId, failed) =>
@@ -62,7 +63,8 @@ export function createMyProfileFlow(options: MyProfileFlowOptions): MyProfileFlo
   function changed(notice = flow.data.notice): void {
     // What has been saved stands there before the editor is gone. Others hear of it a moment later.
     if (notice !== flow.data.notice) update()
-    flow.publish({ ...flow.data, editor: editor.view(), share: cards.view(), notice })
+    const isSaving = editor.isSaving()
+    flow.publish({ ...flow.data, editor: editor.view(), share: cards.view(), isSaving, notice })
   }
 
   function fail(): void {
@@ -109,7 +111,7 @@ export function createMyProfileFlow(options: MyProfileFlowOptions): MyProfileFlo
   function busy(): boolean {
     const state = editor.view()
     const isSaving = state.status !== 'closed' && state.phase === 'saving'
-    return isSaving || isSavingQr || cards.view().status === 'sending'
+    return isSaving || isSavingQr
   }
 
   function requireProfile(): MyProfileView {
@@ -123,12 +125,10 @@ export function createMyProfileFlow(options: MyProfileFlowOptions): MyProfileFlo
     if (!isClosed) throw new DesktopSessionError('ERR_INVALID_STATE')
   }
 
-  async function perform(requestId: string, command: MyProfileCommand): Promise<undefined> {
+  async function perform(requestId: string, command: MyProfileCommand): Promise<void> {
     handle.assertForm()
-    if (command.action === 'cancel-editor') {
-      editor.cancel()
-      return
-    }
+    if (command.action === 'cancel-editor') return editor.cancel()
+    if (command.action === 'leave-editor') return editor.leave()
     if (busy()) throw new DesktopSessionError('ERR_BUSY')
     if (command.action === 'refresh') {
       await refresh()
@@ -200,12 +200,12 @@ export function createMyProfileFlow(options: MyProfileFlowOptions): MyProfileFlo
     start() {
       flow.onClose(profile.subscribe(update))
       flow.onClose(cards.close)
-      flow.onClose(editor.close)
+      flow.onClose(editor.leave)
       read()
     },
 
     execute: (requestId, command) =>
-      receipts(requestId, command, () => perform(requestId, command)),
+      receipts(requestId, command, () => perform(requestId, command).then(() => undefined)),
 
     async targets(query) {
       return { ok: true, value: await cards.targets(query) }

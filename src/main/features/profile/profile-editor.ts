@@ -7,6 +7,7 @@ import type {
 } from '../../../bridge/profile/index.ts'
 import { type AvatarFlow, builtinAvatarRef } from '../../account/avatars/index.ts'
 import type { DesktopMyProfile } from '../../account/data/index.ts'
+import type { Save, Saves } from '../../account/owner/index.ts'
 import { DesktopSessionError } from '../../desktop/session-error.ts'
 import { isOwnCode, publicCode } from '../../ipc/index.ts'
 
@@ -22,12 +23,17 @@ type Edit =
   | { readonly status: 'avatar'; readonly selection: AvatarSelection | null }
 
 type Field = Edit['status']
+type Notice = NonNullable<MyProfileSnapshot['notice']>
+
+/** What is saved, as far as an editor that is opened meanwhile shows it. */
+export type ProfileChange = Pick<MyProfileView, 'nickname' | 'username'>
 
 export interface ProfileEditorPorts {
   readonly writes: Pick<DesktopMyProfile, 'setAvatar' | 'setNickname' | 'setUsername'>
   readonly avatars: Pick<AvatarFlow, 'release' | 'resolve' | 'upload'>
+  savesOf(field: Field): Saves<ProfileChange>
   /** Another state is to be shown, with what has been saved. */
-  changed(notice?: NonNullable<MyProfileSnapshot['notice']>): void
+  changed(notice?: Notice): void
 }
 
 /** An empty name is none, which takes the old one back. */
@@ -37,12 +43,16 @@ function usernameFormatIssue(value: string): 'characters' | 'too-short' | null {
   return name !== '' && name.length < MY_USERNAME_MIN_LENGTH ? 'too-short' : null
 }
 
-/** Changes one thing of the own profile at a time. */
+/** Changes one thing of the own profile at a time. What is saved goes on when the editor is left. */
 export function createProfileEditor(ports: ProfileEditorPorts) {
-  const { writes, avatars, changed } = ports
+  const { writes, avatars, savesOf, changed } = ports
+  const saves = new Set<Save<UsernameIssue>>()
   let edit: Edit | undefined
   let phase: 'editing' | 'saving' | 'failed' = 'editing'
-  /** Raised whenever the editor opens or closes: what works for it compares. */
+  /** What the editor waits for, and whether the store was asked to write it. */
+  let current: Save<UsernameIssue> | undefined
+  let isFinal = false
+  /** Another one whenever the editor opens or closes: what works for it compares. */
   let epoch = 0
   /** A file that the store has already, though the profile could not be saved. */
   let uploaded: { readonly grant: string; readonly ref: string } | undefined
@@ -60,8 +70,8 @@ export function createProfileEditor(ports: ProfileEditorPorts) {
   }
 
   function editingField<F extends Field>(field: F): Extract<Edit, { status: F }> {
-    const current = editing()
-    if (current.status === field) return current as Extract<Edit, { status: F }>
+    const open = editing()
+    if (open.status === field) return open as Extract<Edit, { status: F }>
     throw new DesktopSessionError('ERR_INVALID_STATE')
   }
 
@@ -75,59 +85,91 @@ export function createProfileEditor(ports: ProfileEditorPorts) {
     forgetFile()
     epoch++
     edit = undefined
+    current = undefined
     phase = 'editing'
   }
 
-  async function refOf(selection: AvatarSelection): Promise<string> {
+  async function refOf(selection: AvatarSelection, signal: AbortSignal): Promise<string> {
     if (selection.kind === 'builtin') return builtinAvatarRef(selection.id)
     const { grant } = selection
-    if (uploaded?.grant !== grant) uploaded = { grant, ref: await avatars.upload(grant) }
-    return uploaded.ref
+    if (uploaded?.grant === grant) return uploaded.ref
+    const ref = await avatars.upload(grant, signal)
+    uploaded = { grant, ref }
+    return ref
   }
 
-  /** Answers why a username can't be had. */
-  async function save(current: Edit): Promise<UsernameIssue> {
-    if (current.status === 'nickname') {
-      await writes.setNickname(current.value.trim())
-    } else if (current.status === 'username') {
-      const outcome = await writes.setUsername(current.value.trim())
-      if (!outcome.ok) return outcome.reason === 'network' ? 'network' : 'taken'
-    } else if (current.selection) {
-      await writes.setAvatar(await refOf(current.selection))
-    }
-    return null
+  /** Its outcome says why a username can't be had. */
+  function save(saved: Edit, committed: () => void): Save<UsernameIssue> {
+    const { status } = saved
+    const value = saved.status === 'avatar' ? '' : saved.value.trim()
+    return savesOf(status).begin(status === 'avatar' ? {} : { [status]: value }, {
+      prepare: async (signal) =>
+        saved.status === 'avatar' && saved.selection ? refOf(saved.selection, signal) : value,
+      async write(ready, turn) {
+        function commit(): void {
+          turn.commit()
+          committed()
+        }
+        if (status === 'username') {
+          const outcome = await writes.setUsername(ready, { ...turn, commit })
+          if (outcome.ok) return null
+          return outcome.reason === 'network' ? 'network' : 'taken'
+        }
+        if (status === 'avatar') await writes.setAvatar(ready, { ...turn, commit })
+        else {
+          commit()
+          await writes.setNickname(ready)
+        }
+        return null
+      },
+    })
   }
 
-  async function finish(current: Edit, requestId: string): Promise<void> {
-    const started = epoch
+  /** The editor says why it could not save, or else a notice does. */
+  function fail(saved: Edit, issue: 'network' | 'taken', isShown: boolean, requestId: string) {
+    const { status } = saved
+    if (!isShown) {
+      const kind = issue === 'taken' ? 'username-taken' : (`${status}-failed` as const)
+      changed({ kind, requestId })
+    } else if (status === 'username') change({ ...saved, issue })
+    else change(saved, 'failed')
+  }
+
+  async function finish(saved: Edit, requestId: string, running: Save<UsernameIssue>) {
+    let issue: UsernameIssue
     try {
-      const issue = await save(current)
-      if (!issue) {
-        if (epoch === started) close()
-        changed({ kind: `${current.status}-saved`, requestId })
-      } else if (epoch === started && current.status === 'username') change({ ...current, issue })
+      issue = await running.outcome
     } catch (error) {
-      if (epoch !== started) return
+      issue = 'network'
       const code = publicCode(error, isOwnCode, 'ERR_PROFILE_SAVE_FAILED')
-      console.warn('[desktop-settings] editor_save_failed', { field: current.status, code })
-      if (current.status === 'username') change({ ...current, issue: 'network' })
-      else change(current, 'failed')
+      if (saves.has(running)) {
+        console.warn('[desktop-settings] editor_save_failed', { field: saved.status, code })
+      }
+    }
+    if (!saves.delete(running)) return // cancelled
+    const isShown = running === current
+    if (issue === 'network' || issue === 'taken') fail(saved, issue, isShown, requestId)
+    else {
+      if (isShown) close()
+      changed({ kind: `${saved.status}-saved`, requestId })
     }
   }
 
-  function assertComplete(current: Edit): void {
+  function assertComplete(complete: Edit): void {
     const isComplete =
-      current.status === 'username'
-        ? usernameFormatIssue(current.value) === null
-        : current.status === 'nickname' || current.selection !== null
+      complete.status === 'username'
+        ? usernameFormatIssue(complete.value) === null
+        : complete.status === 'nickname' || complete.selection !== null
     if (!isComplete) throw new DesktopSessionError('ERR_INVALID_STATE')
   }
 
   return {
+    isSaving: () => saves.size > 0,
+
     view(): ProfileEditorState {
       if (!edit) return { status: 'closed' }
-      if (phase !== 'failed') return { ...edit, phase }
-      if (edit.status === 'username') return { ...edit, phase: 'editing' }
+      if (phase === 'saving') return { ...edit, phase, isFinal }
+      if (phase === 'editing' || edit.status === 'username') return { ...edit, phase: 'editing' }
       return { ...edit, phase, error: { code: 'ERR_PROFILE_SAVE_FAILED' } }
     },
 
@@ -137,8 +179,10 @@ export function createProfileEditor(ports: ProfileEditorPorts) {
       return epoch
     },
 
-    begin(field: Field, { nickname = '', username = '' }: MyProfileView): void {
+    /** Shows what is still being saved, so that saving it again takes nothing back. */
+    begin(field: Field, profile: MyProfileView): void {
       if (edit) throw new DesktopSessionError('ERR_INVALID_STATE')
+      const { nickname = '', username = '' } = { ...profile, ...savesOf(field).coming() }
       epoch++
       if (field === 'nickname') change({ status: field, value: nickname })
       else if (field === 'username') change({ status: field, value: username, issue: null })
@@ -169,22 +213,37 @@ export function createProfileEditor(ports: ProfileEditorPorts) {
       change({ status: 'avatar', selection: next })
     },
 
-    /** With the form: nobody is told any more how a save ends. */
-    close,
+    /** The editor goes, and what it saves goes on. */
+    leave(): void {
+      if (!edit) return
+      close()
+      changed()
+    },
 
-    /** Also while it saves. That ends the upload of a picture, and nothing that the store has. */
+    /** Ends what it saves, too, unless the store was asked to write: then the editor stays. */
     cancel(): void {
       if (!edit) throw new DesktopSessionError('ERR_INVALID_STATE')
+      if (phase === 'saving' && isFinal) return
+      if (current) saves.delete(current)
+      current?.cancel()
       close()
       changed()
     },
 
     /** Nobody waits for the end of it: the editor is gone then, or shows why not. */
     submit(requestId: string): void {
-      const current = editing()
-      assertComplete(current)
-      change(current, 'saving')
-      void finish(current, requestId)
+      const saved = editing()
+      assertComplete(saved)
+      isFinal = false
+      const running = save(saved, () => {
+        if (running !== current) return
+        isFinal = true
+        changed()
+      })
+      current = running
+      saves.add(running)
+      change(saved, 'saving')
+      void finish(saved, requestId, running)
     },
   }
 }

@@ -11,7 +11,7 @@ import {
   signedIn,
 } from '../../../../test/headless/chats.ts'
 import type { Desk } from '../../../../test/headless/desk.ts'
-import { accountSession } from '../../../../test/headless/forms.ts'
+import { accountSession, given } from '../../../../test/headless/forms.ts'
 import { readCode } from '../../../../tools/desktop/read-code.ts'
 import type { MyProfileCommand } from '../../../bridge/profile/index.ts'
 import { createImagePickers } from '../../account/avatars/index.ts'
@@ -127,44 +127,83 @@ it('shows others a new nickname, username and picture, and refuses what cannot b
   expect(published()?.avatarUrl).toBe('builtin:animals-02')
 })
 
-it('can be left while a store is silent, and holds up nothing else', async () => {
-  const { picture, desktop } = withFolder()
-  const { net, alice } = await aliceAndBob(desktop)
-  const { desk, chat } = alice
-  const settings = await settingsOf(desk)
-  const saving = { editor: { phase: 'saving' } }
+/** Pictures that differ, without asking for a file. */
+function withPictures() {
+  const pickOriginal = async () => {
+    const bytes = Uint8Array.of(requests++)
+    return { bytes, preview: bytes }
+  }
+  return { avatarPickers: { pickOriginal, pickSquare: async () => null } }
+}
 
+async function savePicture(settings: Awaited<ReturnType<typeof settingsOf>>) {
   await settings.run({ action: 'begin-edit', field: 'avatar' })
-  const red = { width: 60, height: 30, channels: 3, background: 'red' } as const
-  writeFileSync(picture, await sharp({ create: red }).png().toBuffer())
-  const picked = await settings.avatars.pick()
-  if (!picked.ok || picked.value.kind !== 'selected') throw new Error('nothing was picked')
-  const { grant } = picked.value.avatar
+  const picked = given(await settings.avatars.pick())
+  const grant = picked.kind === 'selected' ? picked.avatar.grant : ''
   await settings.run({ action: 'set-avatar', avatar: { kind: 'local', grant } })
-  const upload = net.faults.on({ path: 'PUT /objects/' }, 'silent')
-  await settings.run({ action: 'submit-editor' })
-  await eventually(() => expect(upload.hits).toBe(1))
-  expect(await settings.view()).toMatchObject(saving)
-  await settings.run({ action: 'cancel-editor' })
-  // The account's turn is free again, which the next picture needs.
+  return settings.run({ action: 'submit-editor' })
+}
+
+it.each([
+  ['is uploaded', 'PUT /objects/', false],
+  ['waits for the profile that it changes', '/v1/profile/get', false],
+  ['is written', '/v1/profile/put', true],
+])(
+  'keeps a picture whose form is closed while it %s, and lets it be cancelled until it is written',
+  async (_, path, isFinal) => {
+    const net = await openNetwork()
+    const { desk, did } = await signedIn(net, undefined, withPictures())
+    const published = () => net.state.accounts.get(did)?.profile?.avatarUrl
+    const settings = await settingsOf(desk)
+    const late = net.faults.on({ path }, { delay: 300 })
+
+    await savePicture(settings)
+    await eventually(() => expect(late.hits).toBeGreaterThan(0))
+    await settings.run({ action: 'cancel-editor' })
+    expect((await settings.view()).editor.status).toBe(isFinal ? 'avatar' : 'closed')
+    await eventually(async () => expect((await settings.view()).isSaving).toBe(false))
+    const before = published()
+    expect(before !== undefined).toBe(isFinal)
+
+    const hits = late.hits
+    await savePicture(settings)
+    await eventually(() => expect(late.hits).toBeGreaterThan(hits))
+    settings.close()
+    await eventually(() => expect(published()).toMatch(/^avatar\//))
+    await eventually(() => expect(published()).not.toBe(before))
+  },
+)
+
+it('holds up nothing while a picture is on its way, and keeps the one that was chosen last', async () => {
+  const { net, alice } = await aliceAndBob(withPictures())
+  const { desk, chat, did } = alice
+  const published = () => net.state.accounts.get(did)?.profile
+  const settings = await settingsOf(desk)
+  const slow = net.faults.on({ path: 'PUT /objects/', times: 1 }, { delay: 500 })
+  await savePicture(settings)
+  await eventually(() => expect(slow.hits).toBe(1))
+  await settings.run({ action: 'leave-editor' })
   await settings.run({ action: 'begin-edit', field: 'avatar' })
   await settings.run({ action: 'set-avatar', avatar: { kind: 'builtin', id: 'animals-02' } })
   await settings.submit()
-  expect(net.state.accounts.get(alice.did)?.profile?.avatarUrl).toBe('builtin:animals-02')
+  expect(published()?.avatarUrl).toBe('builtin:animals-02')
 
-  const name = net.faults.on({ path: '/v1/username/claim' }, 'silent')
-  await settings.run({ action: 'begin-edit', field: 'username' })
-  await settings.run({ action: 'set-username', value: 'annabel' })
-  await settings.run({ action: 'submit-editor' })
-  await eventually(() => expect(name.hits).toBe(1))
+  const silent = net.faults.on({ path: 'PUT /objects/' }, 'silent')
+  await savePicture(settings)
+  await eventually(() => expect(silent.hits).toBe(1))
+  await settings.run({ action: 'leave-editor' })
   const { conversationId } = chat
   const session = accountSession(desk)
-  const pin = { action: 'set-pinned', value: true, session, conversationId } as const
-  expect(await desk.conversations.perform(pin)).toEqual({ ok: true })
-  expect(await settings.view()).toMatchObject(saving)
-  await settings.run({ action: 'cancel-editor' })
+  const mute = { action: 'set-muted', value: true, session, conversationId } as const
+  expect(await desk.conversations.perform(mute)).toEqual({ ok: true })
+  await desk.owner.use(session, async () => {})
   await settings.edit('nickname', 'Ann')
-  expect((await settings.view()).notice).toMatchObject({ kind: 'nickname-saved' })
+  await settings.edit('username', 'annabel')
+  await eventually(() => expect(published()).toMatchObject({ nickname: 'Ann' }))
+  expect(await settings.view()).toMatchObject({
+    notice: { kind: 'username-saved' },
+    isSaving: true,
+  })
 })
 
 it('sends its card to a chat, and saves a code that reads back', async () => {
@@ -220,4 +259,26 @@ it('offers the card again after one that had failed was sent from its chat', asy
   await statusIs('closed')
   await settings.run({ action: 'begin-share-card' })
   await statusIs('choosing')
+})
+
+it('sends a card although its dialog is left before there is a relay', async () => {
+  const { net, alice, bob } = await aliceAndBob()
+  const settings = await settingsOf(alice.desk)
+  await settings.run({ action: 'begin-share-card' })
+  await settings.targets({ source: 'recent', query: '', cursor: null })
+  const outage = net.faults.on({ push: true, account: alice.did }, 'cut')
+  await settings.run({ action: 'submit-share-card', targetIds: [alice.chat.conversationId] })
+  await eventually(() => expect(outage.hits).toBeGreaterThan(0))
+  expect((await settings.view()).share.status).toBe('sending')
+  await settings.run({ action: 'close-share-card' })
+  await settings.run({ action: 'begin-edit', field: 'nickname' })
+  expect(await settings.view()).toMatchObject({
+    share: { status: 'closed' },
+    editor: { status: 'nickname' },
+  })
+
+  outage.lift()
+  await eventually(async () =>
+    expect((await bob.chat.rows()).at(-1)?.body).toMatchObject({ kind: 'contact' }),
+  )
 })

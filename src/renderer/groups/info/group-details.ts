@@ -31,7 +31,7 @@ export type GroupDetails = ReturnType<typeof createGroupDetails>
 
 /** What there is to know of the group whose chat is open, and what its panel leads to. */
 export function createGroupDetails(workspace: OpenWorkspace, scope: ChatScope) {
-  const { bridge, locale, onError } = workspace
+  const { bridge, locale, onError, onNotice } = workspace
   const { desktopGroups, desktopGroupManagement } = bridge
   const view = createStore<GroupDetailsView>({ isDeciding: false })
   const labels: GroupInfoLabels = groupInfoText(locale)
@@ -72,7 +72,7 @@ export function createGroupDetails(workspace: OpenWorkspace, scope: ChatScope) {
 
   function openPanel(): void {
     const open = desktopGroups.info
-    const info = createGroupInfo({ open, scope, labels, onClose: closePanel, onError })
+    const info = createGroupInfo({ open, scope, labels, onClose: closePanel, onError, onNotice })
     view.update({ info })
     info.view.subscribe(followRequests)
   }

@@ -67,7 +67,7 @@ function EditorOrModeration({ control, ...props }: EditorProps & { control: Mode
         locale={locale}
         returnFocus={EDIT_BUTTON}
         onBack={() => setModerating(false)}
-        onClose={() => void info.send({ action: 'cancel-edit' })}
+        onClose={() => void info.send({ action: 'leave-edit' })}
       />
     )
   }
@@ -122,7 +122,7 @@ function GroupEditDialog({
   const isComplete = name.trim() !== '' && name === draft.name
   const { avatar } = draft
   const chosen = avatar?.kind === 'default' ? undefined : avatar?.displayUrl
-  const cancel = () => void info.send({ action: 'cancel-edit' })
+  const isFinal = editor.status === 'saving' && editor.isFinal
 
   return (
     <>
@@ -135,13 +135,17 @@ function GroupEditDialog({
         initialFocus="input"
         returnFocus={EDIT_BUTTON}
         busy={isChoosing}
-        secondary={{ label: labels.cancel, disabled: isChoosing, onPress: cancel }}
+        secondary={{
+          label: labels.cancel,
+          disabled: isChoosing || isFinal,
+          onPress: () => void info.send({ action: 'cancel-edit' }),
+        }}
         primary={{
           label: labels.save,
           disabled: isLocked || !isComplete,
           onPress: () => void info.send({ action: 'save-edit' }),
         }}
-        onClose={cancel}
+        onClose={() => void info.send({ action: 'leave-edit' })}
       >
         <GroupAvatarField
           size={64}

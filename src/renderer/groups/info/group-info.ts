@@ -1,6 +1,7 @@
 import type {
   GroupEntry,
   GroupInfoCommand,
+  GroupInfoFailures,
   GroupInfoProfile,
   GroupInfoScope,
   GroupInfoSnapshot,
@@ -17,6 +18,8 @@ interface GroupInfoOptions {
   labels: Pick<GroupInfoLabels, 'operationFailed' | 'saveFailed' | 'uploadFailed'>
   onClose: () => void
   onError: (code: ErrorCode) => void
+  /** Of what was saved in an editor that is gone. */
+  onNotice: (message: string) => void
 }
 
 /** Whatever is typed or chosen goes out at once; of the others, one at a time. */
@@ -45,23 +48,35 @@ export const canOpenJoinRequests = (profile: GroupInfoProfile): boolean =>
 export type GroupInfo = ReturnType<typeof createGroupInfo>
 
 /** What a group's panel and its editor know and do. The draft is the main process's. */
-export function createGroupInfo({ open, scope, labels, onClose, onError }: GroupInfoOptions) {
+export function createGroupInfo(options: GroupInfoOptions) {
+  const { open, scope, labels, onClose, onError, onNotice } = options
   const toasts = createToasts()
+  /** The user has left the editor, which may not know it yet. */
+  let isLeft = false
+
+  function tell(message: string, editor = flow.view.get().data?.editor): void {
+    if (isLeft || !editor || editor.status === 'closed') onNotice(message)
+    else toasts.show(message)
+  }
 
   function fail(code: ErrorCode): void {
     console.warn('[workspace-group-editor] operation_failed', { code })
-    toasts.show(labels.operationFailed)
+    tell(labels.operationFailed)
   }
 
-  /** Later states repeat the failure, under the same id. */
-  function tellFailure({ editor }: GroupInfoSnapshot, before?: GroupInfoSnapshot): void {
-    if (editor.status !== 'failed' || editor.failures.length === 0) return
-    const { requestId, failures } = editor
-    const known = before?.editor
-    if (known?.status === 'failed' && known.requestId === requestId) return
+  /** Later states repeat a failure, under the same id. */
+  function tellFailure({ editor, notice }: GroupInfoSnapshot, before?: GroupInfoSnapshot): void {
+    const failed = editor.status === 'failed' ? editor : undefined
+    const known = before?.editor.status === 'failed' ? before.editor : undefined
+    if (failed && failed.requestId !== known?.requestId) tell(sentenceOf(failed.failures), editor)
+    if (notice && notice.requestId !== before?.notice?.requestId) {
+      tell(sentenceOf(notice.failures), editor)
+    }
+  }
+
+  function sentenceOf(failures: GroupInfoFailures): string {
     const isUpload = failures.some(({ error }) => error.code === 'ERR_GROUP_AVATAR_UPLOAD')
-    const fields = failures.map(({ field }) => field)
-    toasts.show(isUpload ? labels.uploadFailed : labels.saveFailed(fields), requestId)
+    return isUpload ? labels.uploadFailed : labels.saveFailed(failures.map(({ field }) => field))
   }
 
   const flow = openFlow({
@@ -87,6 +102,12 @@ export function createGroupInfo({ open, scope, labels, onClose, onError }: Group
 
   /** What was said about the last step is old then. */
   async function send(command: GroupInfoCommand): Promise<boolean> {
+    if (command.action === 'begin-edit') isLeft = false
+    if (command.action === 'leave-edit') {
+      isLeft = true
+      const { request } = toasts.view.get()
+      if (request) onNotice(request.message) // it may have come just as the user left
+    }
     toasts.clear()
     return (await flow.send(command)) !== undefined
   }
@@ -97,5 +118,17 @@ export function createGroupInfo({ open, scope, labels, onClose, onError }: Group
     failed: fail,
   })
 
-  return { view: flow.view, toasts, avatars, send, close: flow.close }
+  return {
+    view: flow.view,
+    toasts,
+    avatars,
+    send,
+
+    /** What was saved goes on, and a notice tells if it fails. */
+    close(): void {
+      const { data } = flow.view.get()
+      if (data && data.editor.status !== 'closed') void send({ action: 'leave-edit' })
+      flow.closeWhen(({ isSaving }) => !isSaving)
+    },
+  }
 }

@@ -52,7 +52,7 @@ it('lets the owner change and describe a group by keyboard, and gives the focus 
     { action: 'begin-edit' },
     { action: 'set-confirm-join', value: false },
     { action: 'save-edit' },
-    { action: 'cancel-edit' },
+    { action: 'leave-edit' },
     { action: 'begin-edit', target: 'description' },
     { action: 'set-draft', text: 'our walks' },
     { action: 'save-edit' },

@@ -62,6 +62,9 @@ export function createGroupCreateFlow(options: GroupCreateResources): FormFlow<G
   let matches: readonly GroupPickerContact[] = []
   let lastSearch = 0
   let uploaded: { readonly grant: string; readonly ref: string } | undefined
+  /** Fires when the form is closed: whoever leaves it wants no group. */
+  const end = new AbortController()
+  flow.onClose(() => end.abort())
   /** Whether a group may be there already. */
   let wasTried = false
 
@@ -159,7 +162,8 @@ export function createGroupCreateFlow(options: GroupCreateResources): FormFlow<G
     if (avatar.kind === 'default') return undefined
     if (avatar.kind === 'builtin') return builtinAvatarRef(avatar.id)
     const { grant } = avatar
-    if (uploaded?.grant !== grant) uploaded = { grant, ref: await avatars.upload(grant) }
+    if (uploaded?.grant !== grant)
+      uploaded = { grant, ref: await avatars.upload(grant, end.signal) }
     return uploaded.ref
   }
 

@@ -5,8 +5,9 @@ import type { DesktopSession } from '../../../../bridge/index.ts'
 import type { FormAvatars } from '../../../account/avatars/index.ts'
 import { type FindData, requireData } from '../../../account/data/index.ts'
 import type { GroupInfoData } from '../../../account/groups/index.ts'
-import type { DesktopOwner } from '../../../account/owner/index.ts'
+import { createSaves, type DesktopOwner } from '../../../account/owner/index.ts'
 import { createFormServer, type WindowFeature } from '../../../ipc/index.ts'
+import type { GroupChange } from './group-draft.ts'
 import { createGroupInfoData } from './group-info-data.ts'
 import { createGroupInfoFlow } from './group-info-flow.ts'
 import { openGroupNotesData } from './group-notes-data.ts'
@@ -21,6 +22,7 @@ export interface GroupInfoPorts {
 /** Groups' panels, and the texts that are written about groups. */
 export function createGroupInfoFeature(ports: GroupInfoPorts): WindowFeature {
   const { owner, findData, groupAvatars } = ports
+  const openSaves = createSaves<GroupChange>(owner)
 
   /**
    * What the user has asked for is done although the form is closed meanwhile, and never while
@@ -35,7 +37,7 @@ export function createGroupInfoFeature(ports: GroupInfoPorts): WindowFeature {
     const port = createGroupInfoData(core, data)(conversationId, assertSession)
     const info: GroupInfoData = {
       ...port,
-      save: (fields) => owner.use(session, () => port.save(fields)),
+      save: (fields, turn) => owner.use(session, () => port.save(fields, turn)),
       setMuted: (value) => owner.use(session, () => port.setMuted(value)),
     }
     return { core, data, info, conversationId, assertSession }
@@ -47,9 +49,17 @@ export function createGroupInfoFeature(ports: GroupInfoPorts): WindowFeature {
       parse: parseGroupInfoRequest,
       fallbackCode: 'ERR_GROUP_INFO_LOAD',
       open({ session, conversationId }, handle) {
-        const { info } = openGroup(session, conversationId)
-        const avatars = groupAvatars(windowId, session, handle.assertForm)
-        return createGroupInfoFlow({ session, conversationId }, { data: info, avatars }, handle)
+        const { data, info } = openGroup(session, conversationId)
+        const { work } = data.attachmentMedia
+        return createGroupInfoFlow(
+          { session, conversationId },
+          {
+            data: info,
+            avatars: groupAvatars(windowId, session, handle.assertForm),
+            saves: openSaves({ session, what: conversationId, work }),
+          },
+          handle,
+        )
       },
     })
 

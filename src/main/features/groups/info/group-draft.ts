@@ -12,11 +12,20 @@ export type OpenEditor = Exclude<GroupInfoEditor, { status: 'closed' }>
 export const approvalOf = ({ settings }: GroupInfoProfile): boolean | undefined =>
   settings.kind === 'group' ? settings.confirmJoin : undefined
 
-/** The group as it is. */
-export function draftOf(profile: GroupInfoProfile): GroupInfoDraft {
-  const { kind, name } = profile
-  if (kind === 'privacy') return { kind, name, avatar: null }
-  return { kind, name, avatar: null, confirmJoin: approvalOf(profile) }
+/** What is being saved, as far as an editor that is opened meanwhile shows it. */
+export type GroupChange = Partial<Pick<GroupInfoFields, 'name' | 'confirmJoin'>>
+
+/** The group as it is, or will be. What is still being saved may fail, so it is saved once more. */
+export function editorOf(profile: GroupInfoProfile, coming: GroupChange): OpenEditor {
+  const { kind } = profile
+  const { name = profile.name, confirmJoin = approvalOf(profile) } = coming
+  const draft = { name, avatar: null }
+  return {
+    status: 'editing',
+    draft: kind === 'privacy' ? { kind, ...draft } : { kind, ...draft, confirmJoin },
+    pendingFields: Object.keys(coming) as (keyof GroupChange)[],
+    failures: [],
+  }
 }
 
 /** After a change by the user. What is as the group has it already is not saved. */

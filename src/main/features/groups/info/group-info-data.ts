@@ -16,6 +16,7 @@ import type {
   GroupInfoFields,
   OpenGroupInfo,
 } from '../../../account/groups/index.ts'
+import { UNCANCELLED } from '../../../account/owner/index.ts'
 import { DesktopSessionError } from '../../../desktop/session-error.ts'
 import { groupInfoEntries } from './entries.ts'
 
@@ -197,7 +198,11 @@ export function createGroupInfoData(
       }
     }
 
-    async function saveVerified(member: MemberScope, fields: GroupInfoFields): Promise<void> {
+    async function saveVerified(
+      member: MemberScope,
+      fields: GroupInfoFields,
+      commit: () => void,
+    ): Promise<void> {
       const { groupId, membership } = member
       function assertOwner(): void {
         assertCurrent(member)
@@ -211,6 +216,7 @@ export function createGroupInfoData(
       /** A write whose answer was lost is looked for, so that it does not pass for a failure. */
       async function write(run: () => Promise<{ ok: true }>): Promise<{ ok: true }> {
         assertOwner()
+        commit()
         try {
           await run()
         } catch (error) {
@@ -279,13 +285,13 @@ export function createGroupInfoData(
         ])
       },
 
-      async save({ name, ...fields }) {
+      async save({ name, ...fields }, { signal, commit } = UNCANCELLED) {
         const member = scope()
         if (member.kind === 'privacy' && fields.confirmJoin !== undefined) {
           throw new DesktopSessionError('ERR_FORBIDDEN')
         }
         const checked = name === undefined ? fields : { ...fields, name: checkedName(name) }
-        await edit(member.groupId, () => saveVerified(member, checked))
+        await edit(member.groupId, () => saveVerified(member, checked, commit), signal)
       },
 
       async setMuted(value) {

@@ -9,6 +9,7 @@ import {
 } from '../../../../bridge/groups/index.ts'
 import type { AvatarFlow } from '../../../account/avatars/index.ts'
 import type { GroupInfoData } from '../../../account/groups/index.ts'
+import type { Save, Saves, SaveTurn } from '../../../account/owner/index.ts'
 import { desktopErrorCode, desktopTrace } from '../../../desktop/log/index.ts'
 import { DesktopSessionError } from '../../../desktop/session-error.ts'
 import {
@@ -21,9 +22,10 @@ import {
 } from '../../../ipc/index.ts'
 import {
   approvalOf,
-  draftOf,
   editedBy,
+  editorOf,
   fieldsOf,
+  type GroupChange,
   type OpenEditor,
   pickedFile,
 } from './group-draft.ts'
@@ -31,15 +33,17 @@ import {
 export interface GroupInfoResources {
   readonly data: Pick<GroupInfoData, 'profile' | 'refresh' | 'save' | 'setMuted' | 'subscribe'>
   readonly avatars: AvatarFlow
+  readonly saves: Saves<GroupChange>
 }
 
 type EditCommand = Exclude<
   GroupInfoCommand,
-  { action: 'refresh' | 'set-muted' | 'begin-edit' | 'cancel-edit' }
+  { action: 'refresh' | 'set-muted' | 'begin-edit' | 'cancel-edit' | 'leave-edit' }
 >
 
 const CLOSED: GroupInfoEditor = { status: 'closed' }
 const LOAD_ERROR = 'ERR_GROUP_INFO_LOAD'
+const UPLOAD_ERROR = 'ERR_GROUP_AVATAR_UPLOAD'
 /** With these the group is gone for whoever has it open. */
 const GONE: readonly ErrorCode[] = [
   'ERR_STALE_SESSION',
@@ -52,19 +56,25 @@ const REFUSALS: readonly ErrorCode[] = [...LOST, 'ERR_FORBIDDEN']
 const isWriting = ({ status }: GroupInfoEditor): boolean =>
   status === 'uploading-avatar' || status === 'saving'
 
-/** A group's panel, and the editor in which its owner changes the group. */
+/**
+ * A group's panel, and the editor in which its owner changes the group. What is saved goes on when
+ * the editor is left.
+ */
 export function createGroupInfoFlow(
   { session, conversationId }: GroupInfoScope,
-  { data, avatars }: GroupInfoResources,
+  { data, avatars, saves }: GroupInfoResources,
   handle: FormHandle,
 ): FormFlow<GroupInfoCommand> {
   const flow = createFlowState<GroupInfoSnapshot>(
     session,
-    { profile: { status: 'loading' }, editor: CLOSED },
+    { profile: { status: 'loading' }, editor: CLOSED, isSaving: false },
     handle.emit,
   )
   /** Another one whenever the editor opens or closes: what works for it compares. */
   let edit = {}
+  const underWay = new Set<Save<void>>()
+  /** What the editor waits for. */
+  let current: Save<void> | undefined
   /** A save that is tried again does not send the picture again. */
   let uploaded: { readonly grant: string; readonly ref: string } | undefined
   let refreshing: Promise<void> | undefined
@@ -86,6 +96,7 @@ export function createGroupInfoFlow(
     const { editor } = flow.data
     if (editor.status !== 'closed') releasePicture(editor)
     edit = {}
+    current = undefined
     return CLOSED
   }
 
@@ -140,54 +151,97 @@ export function createGroupInfoFlow(
     throw new DesktopSessionError('ERR_FORBIDDEN')
   }
 
-  function showSave(
-    requestId: string,
-    status: 'uploading-avatar' | 'saving' | 'failed',
-    failures: OpenEditor['failures'] = [],
-  ): void {
+  function showSave(requestId: string, status: 'uploading-avatar' | 'saving', isFinal = false) {
     const { editor } = flow.data
     if (editor.status === 'closed') return
     const { draft, pendingFields } = editor
-    change({ editor: { status, draft, pendingFields, failures, requestId } })
+    const shown = { draft, pendingFields, failures: [], requestId }
+    change({
+      editor: status === 'saving' ? { ...shown, status, isFinal } : { ...shown, status },
+      isSaving: true,
+    })
   }
 
-  function saveFailed(requestId: string, error: unknown): void {
-    const { editor } = flow.data
-    if (editor.status === 'closed') return
-    if (hasCode(error, ...REFUSALS)) {
-      update(hasCode(error, ...GONE) ? error : undefined)
-      change({ editor: leaveEditor() })
-    } else if (editor.status === 'uploading-avatar') {
-      const code = 'ERR_GROUP_AVATAR_UPLOAD'
-      showSave(requestId, 'failed', [{ field: 'avatar', error: { code } }])
+  /** The editor says it, or else a notice does. Whoever may not change the group has no editor. */
+  function saveFailed(
+    requestId: string,
+    saved: OpenEditor,
+    isShown: boolean,
+    error: unknown,
+  ): void {
+    const isUpload = hasCode(error, UPLOAD_ERROR)
+    const code = isUpload ? UPLOAD_ERROR : 'ERR_GROUP_SAVE_FAILED'
+    const fields = isUpload ? (['avatar'] as const) : saved.pendingFields
+    const failures = fields.map((field) => ({ field, error: { code } as const }))
+    const isRefused = hasCode(error, ...REFUSALS)
+    if (isRefused) update(hasCode(error, ...GONE) ? error : undefined)
+    if (isShown && !isRefused) {
+      const { draft, pendingFields } = saved
+      change({ editor: { status: 'failed', draft, pendingFields, failures, requestId } })
     } else {
-      const code = 'ERR_GROUP_SAVE_FAILED'
-      const failures = editor.pendingFields.map((field) => ({ field, error: { code } as const }))
-      showSave(requestId, 'failed', failures)
+      const editor = isShown ? leaveEditor() : flow.data.editor
+      change({ editor, notice: { requestId, failures } })
     }
   }
 
-  /** Nobody waits for it: snapshots tell. Once the store is asked, it goes on without the page. */
-  async function save(requestId: string, editor: OpenEditor): Promise<void> {
-    const current = edit
-    const isCurrent = () => current === edit && !flow.isClosed
+  async function uploadPicture(grant: string, signal: AbortSignal): Promise<string> {
     try {
-      const grant = pickedFile(editor)
-      if (grant !== undefined && grant !== uploaded?.grant) {
-        showSave(requestId, 'uploading-avatar')
-        const ref = await avatars.upload(grant)
-        if (!isCurrent()) return
-        uploaded = { grant, ref }
+      const ref = await avatars.upload(grant, signal)
+      uploaded = { grant, ref }
+      return ref
+    } catch {
+      throw new DesktopSessionError(UPLOAD_ERROR)
+    }
+  }
+
+  /** Nobody waits for it: snapshots tell. */
+  async function save(requestId: string, editor: OpenEditor): Promise<void> {
+    const grant = pickedFile(editor)
+    const known = grant === uploaded?.grant ? uploaded?.ref : undefined
+    const isUpload = grant !== undefined && known === undefined
+    const { name, confirmJoin } = fieldsOf(editor)
+    const coming = {
+      ...(name !== undefined && { name }),
+      ...(confirmJoin !== undefined && { confirmJoin }),
+    }
+
+    async function write(ref: string | undefined, turn: SaveTurn): Promise<void> {
+      const show = (isFinal: boolean) =>
+        running === current && showSave(requestId, 'saving', isFinal)
+      function commit(): void {
+        turn.commit()
+        show(true)
       }
       owned()
-      showSave(requestId, 'saving')
-      await data.save(fieldsOf(editor, uploaded?.ref))
-      if (!isCurrent()) return
-      change({ editor: leaveEditor() })
+      show(false)
+      await data.save(fieldsOf(editor, ref), { ...turn, commit })
+    }
+    const running = saves.begin(coming, {
+      prepare: async (signal) => (isUpload ? uploadPicture(grant, signal) : known),
+      write,
+    })
+    current = running
+    underWay.add(running)
+    showSave(requestId, isUpload ? 'uploading-avatar' : 'saving')
+
+    try {
+      await running.outcome
+      if (running === current) change({ editor: leaveEditor() })
       update()
     } catch (error) {
-      if (isCurrent()) saveFailed(requestId, error)
+      const isCancelled = !underWay.has(running)
+      if (!isCancelled) saveFailed(requestId, editor, running === current, error)
     }
+    underWay.delete(running)
+    change({ isSaving: underWay.size > 0 })
+  }
+
+  /** Unless the store was asked to write: then the editor stays. */
+  function cancel(editor: OpenEditor): void {
+    if (editor.status === 'saving' && editor.isFinal) return
+    if (current) underWay.delete(current)
+    current?.cancel()
+    change({ editor: leaveEditor(), isSaving: underWay.size > 0 })
   }
 
   function performEdit(requestId: string, editor: OpenEditor, command: EditCommand) {
@@ -202,7 +256,7 @@ export function createGroupInfoFlow(
       case 'set-name': {
         const { name } = command
         if (name.length > GROUP_NAME_MAX_LENGTH) return failure('ERR_GROUP_NAME_TOO_LONG')
-        const isNew = name.trim() !== profile.name
+        const isNew = saves.coming().name !== undefined || name.trim() !== profile.name
         change({ editor: editedBy(editor, { ...draft, name }, 'name', isNew) })
         return
       }
@@ -212,7 +266,8 @@ export function createGroupInfoFlow(
         if (draft.kind === 'privacy') return failure('ERR_FORBIDDEN')
         if (known === undefined) return failure('ERR_BUSY')
         const next = { ...draft, confirmJoin: value }
-        change({ editor: editedBy(editor, next, 'confirmJoin', value !== known) })
+        const isNew = saves.coming().confirmJoin !== undefined || value !== known
+        change({ editor: editedBy(editor, next, 'confirmJoin', isNew) })
         return
       }
       case 'set-avatar': {
@@ -233,8 +288,12 @@ export function createGroupInfoFlow(
     handle.assertForm()
     const { editor, profile } = flow.data
     if (command.action === 'refresh') return refresh().then(() => undefined)
-    if (command.action === 'cancel-edit' && editor.status !== 'closed') {
+    if (command.action === 'leave-edit') {
       change({ editor: leaveEditor() })
+      return
+    }
+    if (command.action === 'cancel-edit' && editor.status !== 'closed') {
+      cancel(editor)
       return
     }
     if (isWriting(editor)) return failure('ERR_BUSY')
@@ -247,10 +306,10 @@ export function createGroupInfoFlow(
     }
     const isOpen = editor.status !== 'closed'
     if (command.action === 'begin-edit') {
-      const draft = draftOf(owned())
+      const opened = editorOf(owned(), saves.coming())
       if (isOpen) return failure('ERR_INVALID_STATE')
       edit = {}
-      change({ editor: { status: 'editing', draft, pendingFields: [], failures: [] } })
+      change({ editor: opened })
       return
     }
     owned()

@@ -92,24 +92,74 @@ it.each([
   expect(bob.desk.data().groupAvatarRef(bob.groupId)).toMatch(/^avatar\//)
 })
 
-it('gives up a picture on its way when the editor is left, and saves what comes next', async () => {
-  const { net, alice } = await start('group')
-  const form = await infoOf(alice)
+/** Saves this name, and a new picture. */
+async function saveIn(form: Awaited<ReturnType<typeof infoOf>>, name: string): Promise<void> {
   await form.run({ action: 'begin-edit' })
   const picked = given(await form.avatars.pick())
   const grant = picked.kind === 'selected' ? picked.avatar.grant : ''
   await form.run({ action: 'set-avatar', avatar: { kind: 'local', grant } })
-  const upload = net.faults.on({ path: 'PUT /objects/' }, 'silent')
-  await form.run({ action: 'save-edit' })
-  await eventually(() => expect(upload.hits).toBe(1))
-  await form.shows({ editor: { status: 'uploading-avatar' } })
+  await form.run({ action: 'set-name', name })
+  expect(await form.run({ action: 'save-edit' })).toEqual(accepted)
+}
 
-  expect(await form.run({ action: 'cancel-edit' })).toEqual(accepted)
-  await form.run({ action: 'begin-edit' })
-  await form.run({ action: 'set-name', name: 'Bees' })
-  await form.run({ action: 'save-edit' })
-  await form.shows({ profile: { value: { name: 'Bees' } }, editor: { status: 'closed' } })
-  expect(alice.desk.data().groupAvatarRef(alice.groupId)).toBeUndefined()
+it.each([
+  ['its picture is uploaded', 'PUT /objects/', false],
+  ['the group is looked at', '/v1/groups/get', false],
+  ['the group is written', '/v1/groups/update', true],
+])(
+  'saves what was saved in a form that is closed while %s, and nothing that was cancelled before it is written',
+  async (_, path, isFinal) => {
+    const { net, alice } = await start('group')
+    const form = await infoOf(alice)
+    await form.shows({ profile: { status: 'ready' } })
+    const late = net.faults.on({ path }, { delay: 300 })
+    await saveIn(form, 'Cancelled')
+    await eventually(() => expect(late.hits).toBeGreaterThan(0))
+    await form.run({ action: 'cancel-edit' })
+    await form.shows({ editor: isFinal ? { status: 'saving', isFinal } : { status: 'closed' } })
+    await form.shows({ isSaving: false })
+    const stored = () => net.state.groups.get(alice.groupId)?.about.name
+    expect(stored()).toBe(isFinal ? 'Cancelled' : 'Friends')
+
+    const { hits } = late
+    await saveIn(form, 'Bees')
+    await eventually(() => expect(late.hits).toBeGreaterThan(hits))
+    form.close()
+    await eventually(() => expect(stored()).toBe('Bees'))
+    await eventually(() => expect(alice.name()).toBe('Bees'))
+    expect(alice.desk.data().groupAvatarRef(alice.groupId)).toMatch(/^avatar\//)
+  },
+)
+
+it('shows what is still being saved, and saves what comes after it later', async () => {
+  const { net, alice } = await start('group')
+  const form = await infoOf(alice)
+  await form.shows({ profile: { status: 'ready' } })
+  const upload = net.faults.on({ path: 'PUT /objects/', times: 1 }, { delay: 500 })
+  await saveIn(form, 'Bees')
+  await eventually(() => expect(upload.hits).toBe(1))
+  form.close()
+
+  const next = await infoOf(alice)
+  await next.shows({ profile: { status: 'ready', value: { name: 'Friends' } } })
+  await next.run({ action: 'begin-edit' })
+  await next.shows({ editor: { draft: { name: 'Bees' } } })
+  await next.run({ action: 'set-name', name: 'Friends' })
+  await next.run({ action: 'save-edit' })
+  await next.shows({ editor: { status: 'closed' }, profile: { value: { name: 'Friends' } } })
+  expect(alice.desk.data().groupAvatarRef(alice.groupId)).toMatch(/^avatar\//)
+})
+
+it('tells what could not be saved after its editor was left', async () => {
+  const { net, alice } = await start('group')
+  const form = await infoOf(alice)
+  await form.shows({ profile: { status: 'ready' } })
+  const fault = net.faults.on({ path: 'PUT /objects/' }, { status: 503, code: 'busy' })
+  await saveIn(form, 'Bees')
+  await form.run({ action: 'leave-edit' })
+  const failures = [{ field: 'avatar', error: { code: 'ERR_GROUP_AVATAR_UPLOAD' } }]
+  await form.shows({ editor: { status: 'closed' }, notice: { failures }, isSaving: false })
+  expect(fault.hits).toBeGreaterThan(0)
 })
 
 it.each([

@@ -32,7 +32,12 @@ export interface MyProfilePorts {
     version: number,
     isCurrent: () => boolean,
   ): Promise<{ version: number }>
-  setUsernameOnNs(did: string, previous?: string, next?: string): Promise<NameOutcome>
+  setUsernameOnNs(
+    did: string,
+    previous?: string,
+    next?: string,
+    commit?: () => void,
+  ): Promise<NameOutcome>
   loadAvatar(): Promise<{ clearOwnAvatarDisplay(did: string, removeFiles: boolean): Promise<void> }>
   loadAvatarCache(): Promise<{ rememberOwnAvatar(did: string, ref: string): Promise<void> }>
   serverTimeNow(): number
@@ -173,10 +178,11 @@ export function createMyProfile(ports: MyProfilePorts) {
     }
   }
 
-  async function pushAvatar(from: Owner, avatarRef: string): Promise<void> {
+  async function pushAvatar(from: Owner, avatarRef: string, commit: () => void): Promise<void> {
     const isCurrent = () => owner === from
     await beforeWrite(from)
     assertSameIdentity(isCurrent)
+    commit()
     const { version } = await ports.pushAvatarProfileWithRetry(
       from.did,
       { nickname: record.nickname, avatarRef },
@@ -226,21 +232,24 @@ export function createMyProfile(ports: MyProfilePorts) {
       return saved
     },
 
-    /** Shows once the store has it. An empty reference removes the avatar. */
-    async setMyAvatarRef(ref = ''): Promise<void> {
+    /**
+     * Shows once the store has it. An empty reference removes the avatar. `commit` comes before the
+     * store is asked to write, and may still refuse.
+     */
+    async setMyAvatarRef(ref = '', commit = () => {}): Promise<void> {
       const from = owner
       if (!from.did) throw new Error('头像保存时未登录')
       await from.loaded
-      await inTurn(from.did, () => pushAvatar(from, ref))
+      await inTurn(from.did, () => pushAvatar(from, ref, commit))
     },
 
-    /** Shows once the name service has given it out. */
-    async setMyUsername(text: string): Promise<NameOutcome> {
+    /** Shows once the name service has given it out. `commit` is as for the avatar. */
+    async setMyUsername(text: string, commit?: () => void): Promise<NameOutcome> {
       const username = text.trim() || undefined
       const from = owner
       if (username === record.username) return { ok: true }
       if (from.did) {
-        const outcome = await ports.setUsernameOnNs(from.did, record.username, username)
+        const outcome = await ports.setUsernameOnNs(from.did, record.username, username, commit)
         if (!outcome.ok || owner !== from) return outcome
       }
       void change({ ...record, username })

@@ -54,11 +54,20 @@ export function createProfileService(ports: ProfileServicePorts) {
     pushProfile,
     pushNickname: (did: string, nickname: string) => pushProfile(did, { nickname }),
 
-    /** `previous` counts only where the name service doesn't tell. */
-    async setUsernameOnNs(did: string, previous?: string, next = ''): Promise<NameOutcome> {
+    /**
+     * `previous` counts only where the name service doesn't tell. `commit` comes before the name
+     * service is asked to write, and may still refuse.
+     */
+    async setUsernameOnNs(
+      did: string,
+      previous?: string,
+      next = '',
+      commit = () => {},
+    ): Promise<NameOutcome> {
       const wanted = next.trim().replace(/^@/, '')
       const present = (await resolveIdentity(did))?.username ?? previous
       if (wanted === (present ?? '')) return { ok: true }
+      commit()
       if (wanted === '') return ports.releaseUsername()
       return present ? ports.renameUsername(wanted) : ports.claimUsername(wanted)
     },
