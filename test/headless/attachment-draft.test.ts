@@ -145,6 +145,29 @@ it.each([1, 2, 3])(
   },
 )
 
+it.each([
+  ['brings the dialog back that was closed', [], 'b.txt'],
+  ['leaves the dialog alone that was opened since', ['d.txt'], 'd.txt'],
+])('%s, when a file cannot be sent', async (_, since, shown) => {
+  const { chat, alice, bob, make, choose, draft } = await choosing()
+  const { copying, goOn } = holdCopy(alice.desk, 1)
+  make('a.txt', 'a')
+  const path = make('b.txt', 'b')
+  await choose()
+  rmSync(path)
+  const submitted = chat.run({ action: 'submit-attachments' })
+  await copying
+  await chat.run({ action: 'close-attachments' })
+  for (const name of since) {
+    make(name, 'chosen since')
+    await choose()
+  }
+  goOn()
+  expect(await submitted).toEqual(refused('ERR_FILE_UNAVAILABLE'))
+  expect(await draft()).toMatchObject({ selection: { items: [{ name: shown }] } })
+  await eventually(() => expect(namesIn(bob.desk)).toEqual(['a.txt']))
+})
+
 it('goes on with the rest after the disk was full', async () => {
   const { chat, alice, bob, make, choose, draft } = await choosing()
   make('a.txt', 'a')

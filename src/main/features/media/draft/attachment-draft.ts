@@ -1,5 +1,4 @@
 import { FILE_MAX_BYTES } from '@quorl/app-core/domains/message'
-import { createKeyedQueue } from '@quorl/app-core/lib'
 import type { AttachmentDraft, ChatFileSelection } from '../../../../bridge/chat/index.ts'
 import type { AttachmentMedia } from '../../../account/attachments/index.ts'
 import { DesktopSessionError } from '../../../desktop/session-error.ts'
@@ -30,12 +29,11 @@ function sendable(selection: ChatFileSelection): ChatFileSelection {
 }
 
 /** The files that the user is about to send: they choose, caption, and send or leave it. */
-export function createChatAttachments(files: DraftFiles): CreateThreadFeature {
-  const inTurn = createKeyedQueue()
-
-  return (thread) => {
+export const createChatAttachments =
+  (files: DraftFiles): CreateThreadFeature =>
+  (thread) => {
     const { data, scope, window, notify } = thread
-    const { session, conversationId } = scope
+    const { session } = scope
     const sendAll = createFileSender(thread, files)
     let draft: AttachmentDraft = CLOSED
     let isOver = false
@@ -93,7 +91,7 @@ export function createChatAttachments(files: DraftFiles): CreateThreadFeature {
       notify()
       sending = new AbortController()
       const { signal: cancelled } = sending
-      const failed = await inTurn(conversationId, () => sendAll(media, selection, plan, cancelled))
+      const failed = await sendAll(media, selection, plan, cancelled)
       if (failed && !cancelled.aborted) {
         const { unsent: items, code } = failed
         const admitted = selection.items.length - items.length
@@ -143,4 +141,3 @@ export function createChatAttachments(files: DraftFiles): CreateThreadFeature {
       },
     }
   }
-}
