@@ -47,10 +47,10 @@ export function createStoredAvatars(
     serverTimeNow: services.clock.serverTimeNow,
   })
 
-  async function uploadFileRaw(url: string, uri: string, signal: AbortSignal): Promise<void> {
+  async function put(url: string, bytes: Uint8Array, signal: AbortSignal): Promise<void> {
     const answer = await fetch(url, {
       method: 'PUT',
-      body: await readFile(fileURLToPath(uri)),
+      body: Buffer.from(bytes),
       credentials: 'omit',
       redirect: 'error',
       signal,
@@ -60,31 +60,39 @@ export function createStoredAvatars(
     if (!answer.ok || isPage) throw new DesktopSessionError('ERR_UPLOAD')
   }
 
+  async function keepOwn(did: string, ref: string, bytes: Uint8Array): Promise<string | null> {
+    const uri = `${fileSystem.cacheDirectory}upload-${randomUUID()}`
+    const path = fileURLToPath(uri)
+    await mkdir(dirname(path), { recursive: true, mode: 0o700 })
+    try {
+      await writeFile(path, bytes, { mode: 0o600 })
+      return await own.saveOwnAvatar(did, ref, uri)
+    } finally {
+      await rm(path, { force: true })
+    }
+  }
+
   return {
     files,
     own,
 
     /**
      * Gives the reference under which others find the picture. With `ownDid`, it is also kept as that
-     * account's own.
+     * account's own. Nothing is on the disk before that, so that nothing stays there of an upload that
+     * ends with the program.
      */
     async upload(bytes: Uint8Array, signal: AbortSignal, ownDid?: string): Promise<string> {
-      const uri = `${fileSystem.cacheDirectory}upload-${randomUUID()}`
-      const path = fileURLToPath(uri)
       const media = createAvatarMedia({
-        fileSystem,
-        localCache: own,
+        fileSystem: {
+          ...fileSystem,
+          readAsStringAsync: async () => Buffer.from(bytes).toString('base64'),
+        },
+        localCache: { ...own, saveOwnAvatar: (did, ref) => keepOwn(did, ref, bytes) },
         presignMedia: (...picture) => orAborted(signal, presignMedia(...picture)),
-        uploadFileRaw: (url, file) => uploadFileRaw(url, file, signal),
+        uploadFileRaw: (url) => put(url, bytes, signal),
         downloadToFile: async () => undefined, // nobody looks at pictures through this one
       })
-      await mkdir(dirname(path), { recursive: true, mode: 0o700 })
-      try {
-        await writeFile(path, bytes, { mode: 0o600 })
-        return await media.uploadAvatar(uri, ownDid)
-      } finally {
-        await rm(path, { force: true })
-      }
+      return media.uploadAvatar('picked', ownDid)
     },
 
     /** Of an account that leaves this installation. */

@@ -154,6 +154,7 @@ it('gives up a new picture of the account that it leaves', async () => {
   await profile.run({ action: 'set-avatar', avatar: { kind: 'local', grant } })
   await profile.run({ action: 'submit-editor' })
   await eventually(() => expect(upload.hits).toBe(1))
+  profile.close()
 
   const settings = settingsOf(desk)
   await settings.run({ action: 'switch', identityId: idOf(bob) })
