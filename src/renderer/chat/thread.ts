@@ -57,10 +57,10 @@ interface ExecuteOptions {
   /** Tells whether it sees to the refusal itself. It hears of it also once the chat is closed. */
   refused?: (code: ErrorCode) => boolean
   /** It was taken, and came to nothing. */
-  failed?: (page: ThreadPage) => void
+  lost?: (page: ThreadPage) => void
 }
 
-interface Watched extends Pick<ExecuteOptions, 'failed'> {
+interface Watched extends Pick<ExecuteOptions, 'lost'> {
   readonly action: ChatCommand['action']
   readonly before?: ThreadPage
 }
@@ -154,9 +154,9 @@ export function createThread(
     handle: Handle,
     requestId: string,
     command: ChatCommand,
-    { refused, failed }: ExecuteOptions,
+    { refused, lost }: ExecuteOptions,
   ): Promise<boolean> {
-    watched.set(requestId, { action: command.action, before: view.get().page, failed })
+    watched.set(requestId, { action: command.action, before: view.get().page, lost })
     let answer = await handle.execute({ requestId, command })
     if (!answer.ok && answer.error.code === 'ERR_MESSAGES_TRANSPORT' && handle === active) {
       // Under the same id it runs once, even if only the answer was lost.
@@ -198,7 +198,7 @@ export function createThread(
   }
 
   function tellOutcomes(page: ThreadPage): void {
-    for (const [requestId, { action, before, failed: sawFail }] of watched) {
+    for (const [requestId, { action, before, lost }] of watched) {
       const operation = page.operations[requestId]
       if (!operation || operation.status === 'pending') continue
       watched.delete(requestId)
@@ -209,7 +209,7 @@ export function createThread(
         continue
       }
       const { code } = operation.error
-      sawFail?.(page)
+      lost?.(page)
       if (isShownInChat(code, page)) continue
       if (failed) tell(failed(code))
       else onError(code)
@@ -336,13 +336,13 @@ export function createThread(
       if (!page || sent.text.trim() === '' || isSavingEdit || !writing.get().canSend) return
       const requestId = crypto.randomUUID()
       const isEdit = page.composer.mode === 'edit'
-      /** The draft has it back by then, but for what was typed a moment ago. */
-      function failed({ operations }: ThreadPage): void {
+      /** The draft has the text back by then, but not what was typed a moment ago. */
+      function lost({ operations }: ThreadPage): void {
         if (!isEdit && typing && !operations[typing.requestId]) void putBefore(sent)
       }
       // The main process sends the text that it holds, which must be the one that the user saw.
       const isWanted = typing && isTextTaken
-      const submitted = execute({ action: 'submit-composer' }, { requestId, isWanted, failed })
+      const submitted = execute({ action: 'submit-composer' }, { requestId, isWanted, lost })
       if (isEdit) {
         isSavingEdit = true
         await submitted

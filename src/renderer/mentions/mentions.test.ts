@@ -105,9 +105,11 @@ it('stays closed where Escape closed it, and opens for another "@"', async () =>
   await expect.poll(() => input.inputValue()).toBe('@Lu @Kate ')
 })
 
-it('offers nobody any more once the text was sent', async () => {
+it('offers members wherever the caret is behind an "@", and nobody once the text was sent', async () => {
   const { page, input, list, sent } = await open()
-  await page.keyboard.type('mail me @K')
+  await page.keyboard.type('mail me @K ')
+  await list.waitFor({ state: 'detached' })
+  await page.keyboard.press('ArrowLeft')
   await list.waitFor()
   await page.getByRole('button', { name: '发送', exact: true }).click()
   await list.waitFor({ state: 'detached' })
