@@ -241,7 +241,7 @@ it('lets texts pass between two who came back', async () => {
 
 it('says nothing of tokens, codes, passwords, pairings and signatures', async () => {
   const { said, text, expectNoSecrets } = overhear()
-  installDesktopLog({ trace: (...line) => void said.push(line) })
+  installDesktopLog({ trace: (...line) => void said.push(line), clear: async () => {} })
   onTestFinished(() => installDesktopLog())
   const desk = await open()
   const secrets = ['horse', 'eyJ', 'wc:', 'symKey', 'personal_sign', 'verify whether a DID']

@@ -109,6 +109,22 @@ it('flushes by itself after two seconds, and at once when much is waiting', asyn
   await written(41)
 })
 
+it('goes on after all was forgotten, also what still waited', async () => {
+  const { home, log, pathOf, read, write } = openLog('test')
+  write('app-key-2.jsonl', '{"n":-1}\n')
+  log.trace('log', { n: 1 })
+  await log.flush()
+  log.trace('a', { n: 2 })
+  await log.clear()
+  await log.flush()
+  expect(readdirSync(home)).toEqual([])
+
+  log.trace('a', { n: 3 })
+  await log.flush()
+  expect(readdirSync(pathOf(''))).toEqual(['app-key-0.jsonl'])
+  expect(read(pathOf('app-key-0.jsonl'))).toEqual([3])
+})
+
 it('exports every complete line, the oldest first, behind a header', async () => {
   const { atTimes, home, log, read, write } = openLog('test')
   const destination = join(home, 'export.jsonl')

@@ -1,3 +1,4 @@
+import { rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { createSerialQueue } from '@quorl/app-core/lib'
 import { describeFile, isInside, writeExport } from './export.ts'
@@ -71,6 +72,14 @@ export class DesktopAppLog {
   /** Settles once everything traced so far is on the disk or counted as dropped. */
   async flush(): Promise<void> {
     await this.#inTurn(() => this.#write())
+  }
+
+  /** Forgets all that was traced so far, in memory and on the disk. */
+  clear(): Promise<void> {
+    return this.#inTurn(async () => {
+      for (const { buffer } of [this.#key, this.#detail]) buffer.take()
+      await rm(this.#root, { recursive: true, force: true })
+    })
   }
 
   /** All complete lines in one file, behind a line that describes them. Fails with a text for people. */

@@ -1,14 +1,19 @@
 import type { LogPort } from '@quorl/app-core/lib'
 import type { DesktopAppLog } from './app-log.ts'
 
-let installed: Pick<DesktopAppLog, 'trace'> | undefined
+type InstalledLog = Pick<DesktopAppLog, 'clear' | 'trace'>
+
+let installed: InstalledLog | undefined
 
 /** Makes it the program's own. Without one, traces go nowhere. */
-export function installDesktopLog(log?: Pick<DesktopAppLog, 'trace'>): void {
+export function installDesktopLog(log?: InstalledLog): void {
   installed = log
 }
 
 export const desktopTrace: DesktopAppLog['trace'] = (ev, fields) => installed?.trace(ev, fields)
+
+/** For an account that is removed: its lines name whom it wrote with, and stand among all others. */
+export const clearDesktopLog = async (): Promise<void> => installed?.clear()
 
 /** What the cores trace. The log masks what fields may hold, the console does not. */
 export const desktopCoreLog: LogPort = {
