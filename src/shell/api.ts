@@ -6,8 +6,6 @@ export interface Shell extends EventEmitter<ShellEvents> {
   readonly workArea?: Size
   /** The engine's is empty until it has started. */
   readonly versions: { readonly shell: string; readonly engine: string }
-  /** As the system names it, such as "zh-TW". */
-  locale(): string
   /** Settles once the services answer and `fetch` goes through the system's proxy. */
   readonly ready: Promise<void>
   readonly ipc: Ipc
@@ -37,6 +35,8 @@ export interface ShellOptions {
   readonly id: string
   /** The profile directory. It must exist; one instance runs for each. */
   readonly profile: string
+  /** Told to every page, as a tag such as "zh-TW". */
+  readonly language: string
   /** For tests, such as a port through which they drive the page. */
   readonly engineSwitches?: readonly string[]
 }

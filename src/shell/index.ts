@@ -34,7 +34,8 @@ export type {
   WindowEvents,
   WindowOptions,
 } from './api.ts'
+export { systemLanguage } from './language.ts'
 export { mediaUrl } from './media-url.ts'
 export { paths } from './paths.ts'
-export { assertPlatform } from './platform.ts'
+export { assertPlatform, openDialogs } from './platform.ts'
 export { startShell } from './start.ts'

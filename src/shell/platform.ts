@@ -1,4 +1,4 @@
-import type { Shell, ShellOptions, SystemName } from './api.ts'
+import type { Dialogs, Shell, ShellOptions, SystemName } from './api.ts'
 import { ShellError } from './errors.ts'
 import type { AdoptWindow } from './native-window.ts'
 
@@ -9,7 +9,6 @@ export interface Platform
     | 'clipboard'
     | 'createTray'
     | 'dialogs'
-    | 'locale'
     | 'notifications'
     | 'power'
     | 'ready'
@@ -28,4 +27,10 @@ export function assertPlatform(platform: string): asserts platform is SystemName
 export async function openPlatform(program: ShellOptions): Promise<Platform> {
   const { openLinux } = await import('./linux/index.ts')
   return openLinux(program)
+}
+
+/** For a program that has no window, and may never get one. */
+export async function openDialogs(name: string): Promise<Dialogs> {
+  const { createDialogs } = await import('./linux/index.ts')
+  return createDialogs(name, () => undefined)
 }

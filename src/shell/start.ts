@@ -22,7 +22,8 @@ export async function startShell(options: ShellOptions): Promise<Shell | undefin
   const releaseLock = await takeInstanceLock(options.profile, onSecond)
   if (!releaseLock) return undefined
 
-  const launch = () => launchEngine(join(options.profile, 'engine'), options.engineSwitches)
+  const { profile, language, engineSwitches } = options
+  const launch = () => launchEngine(join(profile, 'engine'), language, engineSwitches)
   let spare: Engine | undefined = launch()
   let last: Engine = spare
   let window: ProgramWindow | undefined

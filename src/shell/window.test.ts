@@ -240,10 +240,10 @@ onDesktop("tells the page the desktop's language", async (desktop) => {
   desktop.env.LANG = 'zh_TW.UTF-8'
   const program = await desktop.start()
 
-  const languages = await program.run(async ({ shell, open }) => {
+  const language = await program.run(async ({ open }) => {
     const { said } = await open('<script>console.log(navigator.languages[0])</script>')
-    return [await said, shell.locale()]
+    return said
   })
 
-  expect(languages).toEqual(['zh-TW', 'zh-TW'])
+  expect(language).toBe('zh-TW')
 })

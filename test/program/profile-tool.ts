@@ -12,7 +12,6 @@ const [command, profile, did] = process.argv.slice(2)
 const { safe, settled } = openSafeStorage(await sessionBus(), {
   id: 'quorl-desktop',
   name: 'Quorl',
-  profile,
 })
 await settled
 

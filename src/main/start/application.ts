@@ -1,3 +1,5 @@
+import { UI_LOCALES } from '@quorl/ui-shared/locales'
+
 /** What systems know the program by. */
 export const APPLICATION = {
   /** On Windows. */
@@ -6,4 +8,5 @@ export const APPLICATION = {
   executableName: 'quorl-desktop',
   /** Of the directory that holds all the program's data. */
   profileName: 'Quorl Desktop',
+  languages: UI_LOCALES.map(({ code }) => code),
 }

@@ -5,7 +5,6 @@ import { createDesktopAvatarFileSystem } from '@quorl/platform-desktop/files'
 import { registerAppLinks } from '@quorl/platform-desktop/login'
 import { createDesktopSqlDriver } from '@quorl/platform-desktop/sql'
 import { createDesktopWaku } from '@quorl/platform-desktop/waku'
-import { localeTable, systemUiLocale, UI_LOCALES } from '@quorl/ui-shared/i18n'
 import type { Shell, ShellWindow, SystemName } from '../../shell/index.ts'
 import { createImagePickers } from '../account/avatars/index.ts'
 import { desktopTrace, installDesktopLog } from '../desktop/log/index.ts'
@@ -23,13 +22,13 @@ import { createWindowLifecycle, openMainWindow } from '../desktop/window/index.t
 import { createNativeFileHost, installMediaProtocol } from '../features/media/index.ts'
 import { createProductWindow } from '../ipc/index.ts'
 import { createActivation } from './activation.ts'
-import { APPLICATION } from './application.ts'
 import { createLogExport } from './export-log.ts'
 import { featureSwitches } from './features.ts'
 import { createMenus } from './menus.ts'
 import { openLog, readBuildInfo } from './open-log.ts'
 import { createProgram, type ProgramPorts } from './program.ts'
 import { createQuit } from './quit.ts'
+import { tellFailure } from './tell-failure.ts'
 import { openTray, readIcon } from './tray.ts'
 
 export interface ProgramOptions extends Pick<ProgramPorts, 'web'> {
@@ -44,12 +43,6 @@ export interface ProgramOptions extends Pick<ProgramPorts, 'web'> {
 
 /** Messages wait no longer than this for a page that is slow to draw, or never does. */
 const FIRST_SCREEN_MS = 2000
-
-/** The message stays until the user has read it. The program does not wait for that, and ends. */
-function tellOfKeyring({ dialogs, locale }: Shell): void {
-  const message = localeTable('DESKTOP_KEYRING_MISSING')[systemUiLocale(UI_LOCALES, locale())]
-  dialogs.error(APPLICATION.productName, message).catch(() => {})
-}
 
 /** Makes everything that lives as long as the program, and says in which order it is closed. */
 export async function openProgram(options: ProgramOptions): Promise<void> {
@@ -136,6 +129,7 @@ export async function openProgram(options: ProgramOptions): Promise<void> {
       entryUrl,
       isDiagnostics,
       isQuitting: () => quit.hasBegun,
+      tellFailure: () => tellFailure(profile),
       icon,
       menu: menus.application,
       switches: [
@@ -168,7 +162,7 @@ export async function openProgram(options: ProgramOptions): Promise<void> {
     await identity.initialize()
   } catch (error) {
     if (quit.hasBegun) return // nobody waits for the account any more
-    if (!shell.safe.isEncryptionAvailable()) tellOfKeyring(shell)
+    await tellFailure(profile, error, shell.safe)
     throw error
   }
   const tray = await offered

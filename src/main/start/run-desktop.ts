@@ -2,7 +2,7 @@
 import { mkdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { inspect } from 'node:util'
-import { assertPlatform, paths, startShell } from '../../shell/index.ts'
+import { assertPlatform, paths, startShell, systemLanguage } from '../../shell/index.ts'
 import { APPLICATION } from './application.ts'
 import type { ProgramOptions } from './open-program.ts'
 
@@ -21,24 +21,24 @@ async function startDesktop(program: string, { engineSwitches, web }: TestPorts)
   if (argv.some((argument) => SANDBOX_SWITCH.test(argument))) {
     throw new Error('ERR_DESKTOP_SANDBOX_DISABLED')
   }
-  const { appId, executableName, productName: name, profileName } = APPLICATION
+  const { appId, executableName, languages, productName: name, profileName } = APPLICATION
   const profile = join(paths(platform).appData, profileName)
-  mkdirSync(profile, { recursive: true, mode: 0o700 })
   const id = platform === 'win32' ? appId : executableName
-  const shell = await startShell({ name, id, profile, engineSwitches })
-  if (!shell) return console.info('[desktop] second_instance_forwarded')
+  const language = systemLanguage(languages)
+  try {
+    mkdirSync(profile, { recursive: true, mode: 0o700 })
+    const shell = await startShell({ name, id, profile, language, engineSwitches })
+    if (!shell) return console.info('[desktop] second_instance_forwarded')
 
-  const { openProgram } = await import('./open-program.ts')
-  const useTray = !argv.includes('--no-tray')
-  await openProgram({
-    shell,
-    platform,
-    profile,
-    program,
-    useTray,
-    isDiagnostics: argv.includes('--diagnostics'),
-    web,
-  })
+    const { openProgram } = await import('./open-program.ts')
+    const useTray = !argv.includes('--no-tray')
+    const isDiagnostics = argv.includes('--diagnostics')
+    await openProgram({ shell, platform, profile, program, useTray, isDiagnostics, web })
+  } catch (error) {
+    const { tellFailure } = await import('./tell-failure.ts')
+    await tellFailure(profile, error)
+    throw error
+  }
 }
 
 /**

@@ -53,7 +53,11 @@ export interface Engine {
   end(): Promise<void>
 }
 
-function spawnEngine(directory: string, switches: readonly string[]): ChildProcess {
+function spawnEngine(
+  directory: string,
+  language: string,
+  switches: readonly string[],
+): ChildProcess {
   const { blankUrl, crashReports } = prepareProfile(directory)
   const own = [
     '--remote-debugging-pipe',
@@ -63,7 +67,7 @@ function spawnEngine(directory: string, switches: readonly string[]): ChildProce
     '--incognito',
     '--ozone-platform=x11',
     // Or its pages would hear of no language but those that the engine itself has texts for.
-    `--accept-lang=${new Intl.Collator().resolvedOptions().locale}`,
+    `--accept-lang=${language}`,
   ]
   return spawn(ENGINE, [...own, ...NO_NETWORK, ...QUIET, ...switches], {
     // Without a path it finds no program to hand the links of a page to.
@@ -73,13 +77,20 @@ function spawnEngine(directory: string, switches: readonly string[]): ChildProce
 }
 
 /** Starts the engine with one window. It ends with this process, whatever ends that. */
-export function launchEngine(directory: string, switches: readonly string[] = []): Engine {
-  const child = spawnEngine(directory, switches)
+export function launchEngine(
+  directory: string,
+  language: string,
+  switches: readonly string[] = [],
+): Engine {
+  const child = spawnEngine(directory, language, switches)
   if (child.pid === undefined) {
     child.on('error', () => {})
     throw new ShellError('ERR_SHELL_ENGINE', `${ENGINE} can't be started`)
   }
-  const ended = once(child, 'exit').then(() => {})
+  // Left to notice by itself that nobody drives it, it might still bring up its empty window.
+  const kill = () => child.kill('SIGKILL')
+  process.on('exit', kill)
+  const ended = once(child, 'exit').then(() => void process.off('exit', kill))
   const [, , , commands, replies] = child.stdio
   const { browser, session } = connect(commands as Writable, replies as Readable)
   const { page, openHidden } = watchTargets(browser, session)

@@ -12,6 +12,8 @@ import { createSystem } from './system.ts'
 import { createTray } from './tray.ts'
 import { adoptWindow } from './window.ts'
 
+export { createDialogs }
+
 const LOGIN = {
   name: 'org.freedesktop.login1',
   path: '/org/freedesktop/login1',
@@ -39,7 +41,6 @@ export async function openLinux(program: ShellOptions): Promise<Platform> {
 
   return {
     ready: Promise.all([settled, followSystemProxy()]).then(() => {}),
-    locale: () => Intl.DateTimeFormat().resolvedOptions().locale,
     clipboard,
     dialogs: createDialogs(program.name, () => window),
     notifications,

@@ -3,6 +3,8 @@ import type { SafeStorage, ShellOptions } from '../api.ts'
 import { ShellError } from '../errors.ts'
 import type { Bus, BusObject } from './bus.ts'
 
+type Named = Pick<ShellOptions, 'id' | 'name'>
+
 const CIPHER = 'aes-256-gcm'
 const KEY_LENGTH = 32
 const NONCE_LENGTH = 12
@@ -44,7 +46,7 @@ async function collection(bus: Bus): Promise<string> {
 }
 
 /** The key that the user's keyring keeps for the program, made at its first start. */
-async function readKey(bus: Bus, { id, name }: ShellOptions): Promise<Buffer> {
+async function readKey(bus: Bus, { id, name }: Named): Promise<Buffer> {
   const attributes = [['application', id]]
   const [, session] = await bus.call(SERVICE, 'OpenSession', 'sv', 'plain', ['s', ''])
 
@@ -108,7 +110,7 @@ function encryption(key: Buffer) {
 }
 
 /** The key is read once, so that texts can be encrypted without waiting. */
-export function openSafeStorage(bus: Bus, program: ShellOptions) {
+export function openSafeStorage(bus: Bus, program: Named) {
   let opened: ReturnType<typeof encryption> | undefined
 
   const demand = () => {

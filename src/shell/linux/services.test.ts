@@ -10,7 +10,7 @@ import { eventually, onDesktop } from '../testing/launch.ts'
 import { openBus } from './bus.ts'
 import { openSafeStorage } from './safe-storage.ts'
 
-const PROGRAM = { id: 'quorl-desktop', name: 'Quorl', profile: '/nowhere' }
+const PROGRAM = { id: 'quorl-desktop', name: 'Quorl' }
 
 onDesktop('encrypts with a key that the keyring keeps', async (desktop) => {
   const first = await desktop.start()

@@ -8,6 +8,7 @@ import {
   mediaUrl,
   type ShellWindow,
   startShell,
+  systemLanguage,
   type WindowEvents,
   type WindowOptions,
 } from '../index.ts'
@@ -21,7 +22,13 @@ const POLICY = `default-src 'none'; script-src 'self' 'unsafe-inline';
 const profile = join(process.env.HOME ?? '', 'profile')
 mkdirSync(profile, { recursive: true })
 const engineSwitches = process.argv.slice(2)
-const shell = await startShell({ name: 'Quorl', id: 'quorl-desktop', profile, engineSwitches })
+const shell = await startShell({
+  name: 'Quorl',
+  id: 'quorl-desktop',
+  profile,
+  language: systemLanguage(['en', 'zh-Hant']),
+  engineSwitches,
+})
 
 function answer(id: number, ok: boolean, value: unknown): void {
   console.log(JSON.stringify({ id, ok, value }))

@@ -1,6 +1,6 @@
+import type { UiLocale } from '../locales/index.ts'
 import { isolated } from './isolated.ts'
 import { lazyTable } from './locale-table.ts'
-import type { UiLocale } from './locales.ts'
 import { CATALOGS, type Catalog, KEYS } from './packed.ts'
 
 /** A text is named by its wording in Simplified Chinese. */

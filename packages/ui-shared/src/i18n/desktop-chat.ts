@@ -1,6 +1,6 @@
+import type { UiLocale } from '../locales/index.ts'
 import { fill } from './catalogs.ts'
 import { localeTable } from './locale-table.ts'
-import type { UiLocale } from './locales.ts'
 
 export const DESKTOP_CHAT_TEXT = localeTable('DESKTOP_CHAT_TEXT')
 

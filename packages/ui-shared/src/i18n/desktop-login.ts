@@ -1,7 +1,7 @@
+import type { UiLocale } from '../locales/index.ts'
 import { type TextKey, text } from './catalogs.ts'
 import localeNames from './locale-names.json' with { type: 'json' }
 import { localeTable } from './locale-table.ts'
-import type { UiLocale } from './locales.ts'
 
 /** What the welcome page tells about, in its order. Each has a picture of the same name. */
 export const WELCOME_THEMES = ['login', 'private', 'identity', 'multidevice'] as const

@@ -1,5 +1,5 @@
+import type { UiLocale } from '../locales/index.ts'
 import type { TextKey } from './catalogs.ts'
-import type { UiLocale } from './locales.ts'
 
 type MemberWords = Readonly<Record<Intl.LDMLPluralRule, string>>
 

@@ -1,4 +1,12 @@
 /** What the pages say, in every locale of the interface. */
+export {
+  type Direction,
+  directionOf,
+  languageOf,
+  systemUiLocale,
+  UI_LOCALES,
+  type UiLocale,
+} from '../locales/index.ts'
 export { fill, type TextKey, text } from './catalogs.ts'
 export {
   DESKTOP_CHAT_TEXT,
@@ -22,12 +30,4 @@ export { DESKTOP_SHELL_TEXT, type ShellLabels } from './desktop-shell.ts'
 export { formatGroupJoinPreviewMembers } from './group-join-preview.ts'
 export { isolated } from './isolated.ts'
 export { localeTable } from './locale-table.ts'
-export {
-  type Direction,
-  directionOf,
-  languageOf,
-  systemUiLocale,
-  UI_LOCALES,
-  type UiLocale,
-} from './locales.ts'
 export { EVERYONE } from './packed.ts'

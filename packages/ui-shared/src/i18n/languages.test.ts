@@ -1,5 +1,5 @@
 import { describe, expect, it } from 'vitest'
-import type { UiLocale } from './locales.ts'
+import type { UiLocale } from '../locales/index.ts'
 import { CATALOGS, KEYS, TABLES } from './packed.ts'
 
 /** The script of each language that doesn't write in Latin letters. */

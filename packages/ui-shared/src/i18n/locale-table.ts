@@ -1,4 +1,4 @@
-import { UI_LOCALES, type UiLocale } from './locales.ts'
+import { UI_LOCALES, type UiLocale } from '../locales/index.ts'
 import { TABLES, type Tables } from './packed.ts'
 
 /** One entry for every locale of the interface. */

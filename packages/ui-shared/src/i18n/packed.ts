@@ -1,3 +1,4 @@
+import type { UiLocale } from '../locales/index.ts'
 import ar from './locales/ar.json' with { type: 'json' }
 import de from './locales/de.json' with { type: 'json' }
 import en from './locales/en.json' with { type: 'json' }
@@ -16,7 +17,6 @@ import tr from './locales/tr.json' with { type: 'json' }
 import vi from './locales/vi.json' with { type: 'json' }
 import onlyInChinese from './locales/zh-Hans.json' with { type: 'json' }
 import zhHant from './locales/zh-Hant.json' with { type: 'json' }
-import type { UiLocale } from './locales.ts'
 import arTables from './tables/ar.json' with { type: 'json' }
 import deTables from './tables/de.json' with { type: 'json' }
 import enTables from './tables/en.json' with { type: 'json' }

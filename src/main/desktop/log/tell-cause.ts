@@ -10,6 +10,11 @@ interface Cause {
   readonly code?: ErrorCode
 }
 
+const DENIED: Cause = {
+  codes: ['EACCES', 'EPERM', 'EROFS', 'SQLITE_READONLY', 'SQLITE_CANTOPEN'],
+  cause: 'the profile cannot be written to',
+}
+
 /** What is wrong with the computer. */
 const CAUSES: readonly Cause[] = [
   {
@@ -37,10 +42,7 @@ const CAUSES: readonly Cause[] = [
     cause: 'a file of the profile is damaged',
     code: 'ERR_STORAGE_CORRUPT',
   },
-  {
-    codes: ['EACCES', 'EPERM', 'EROFS', 'SQLITE_READONLY', 'SQLITE_CANTOPEN'],
-    cause: 'the profile cannot be written to',
-  },
+  DENIED,
 ]
 
 function* codesIn(error: unknown): Generator<string> {
@@ -59,6 +61,7 @@ function causeOf(error: unknown): Cause | undefined {
 }
 
 export const isDiskFull = (error: unknown): boolean => causeOf(error)?.code === 'ERR_DISK_FULL'
+export const isAccessDenied = (error: unknown): boolean => causeOf(error) === DENIED
 
 /** For the person at the console. Answers what a page can be told, if it has words for that. */
 export function tellCause(error: unknown): ErrorCode | undefined {

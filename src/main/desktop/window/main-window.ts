@@ -21,6 +21,8 @@ export interface MainWindowOptions {
   readonly entryUrl: string
   readonly isDiagnostics: boolean
   isQuitting(): boolean
+  /** Says why there is no page, if that is known. Settles without waiting for the user. */
+  tellFailure(): Promise<void>
   readonly icon?: Picture
   readonly menu: ApplicationMenu
   /** Which features the page may offer. */
@@ -52,8 +54,9 @@ export function openMainWindow(options: MainWindowOptions): ShellWindow {
   })
 
   /** Without its page or its bridge the program can do nothing, and would be an empty window. */
-  function giveUp(event: string, details: Readonly<Record<string, string>>): void {
+  async function giveUp(event: string, details: Readonly<Record<string, string>>): Promise<void> {
     console.error(`[desktop] ${event}`, details)
+    await options.tellFailure()
     shell.exit(1)
   }
 
@@ -73,7 +76,7 @@ export function openMainWindow(options: MainWindowOptions): ShellWindow {
   window.page.on('bridgeFailed', ({ path, message }) => giveUp('bridge_failed', { path, message }))
   window.page.load(entryUrl).catch((error: unknown) => {
     // Also where the window is gone by now: an engine that cannot start takes it along.
-    if (!options.isQuitting()) giveUp('window_load_failed', { message: messageOf(error) })
+    if (!options.isQuitting()) return giveUp('window_load_failed', { message: messageOf(error) })
   })
   return window
 }
