@@ -1,30 +1,49 @@
 import { once } from 'node:events'
+import { chmodSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { text } from 'node:stream/consumers'
 import { expect, it, onTestFinished } from 'vitest'
+import type { Launcher } from '../../tools/desktop/launch.ts'
 import { openNetwork } from '../headless/chats.ts'
 import { openDesktop } from './launch.ts'
-import { PATIENCE } from './screen.ts'
+import { onScreen, PATIENCE } from './screen.ts'
 import { seat } from './two-people.ts'
 
 /** On such a bus, nobody keeps secrets. */
 const NO_KEYRING = { DBUS_SESSION_BUS_ADDRESS: 'unix:path=/nowhere' }
 
-it('says why it ends without the keyring, and is signed in again with it', async () => {
+const LOCK = `dbus-send --session --print-reply --dest=org.freedesktop.secrets \\
+  /org/freedesktop/secrets org.freedesktop.Secret.Service.Lock \\
+  array:objpath:/org/freedesktop/secrets/collection/login`
+const GIVE_PASSWORD = 'wmctrl -a Unlock && xdotool sleep 0.5 type virtual && xdotool key Return'
+
+/** The titles of all windows, with the programs that they belong to. */
+async function windowsOn(desktop: Launcher): Promise<string> {
+  const list = desktop.run('wmctrl', { args: ['-l', '-x'] })
+  const [windows] = await Promise.all([list.stdout ? text(list.stdout) : '', once(list, 'exit')])
+  return windows
+}
+
+it('says why it ends without the keyring, and waits for one that asks for its password', async () => {
   const net = await openNetwork()
   const { desk, program } = await seat(net, onTestFinished)
   const { desktop } = desk
   await program.quit()
 
   expect(await desktop.start([], NO_KEYRING).exited).toBe(1)
-  const message = () => {
-    const windows = desktop.run('wmctrl', { args: ['-l', '-x'] })
-    return Promise.all([windows.stdout ? text(windows.stdout) : '', once(windows, 'exit')])
-  }
-  await expect.poll(async () => (await message())[0], PATIENCE).toContain('zenity')
+  await expect.poll(() => windowsOn(desktop), PATIENCE).toContain('zenity')
 
+  await once(desktop.run('sh', { args: ['-c', LOCK] }), 'exit')
   const services = { QUORL_SERVICES_FILE: join(desktop.home, 'services.json') }
-  await desktop.start([], services).said("core: 'account'")
+  const waiting = desktop.start([], services)
+  const { page, isMinimized } = onScreen(await waiting.page())
+  await page.getByText('Please wait').waitFor()
+  await page.getByRole('button', { name: 'Close window' }).click()
+  await expect.poll(isMinimized, PATIENCE).toBe(true)
+
+  await expect.poll(() => windowsOn(desktop), PATIENCE).toContain('Unlock')
+  await once(desktop.run('sh', { args: ['-c', GIVE_PASSWORD] }), 'exit')
+  await waiting.said("core: 'account'")
 }, 180_000)
 
 it('offers no way to sign in that would be gone in vain', async () => {
@@ -39,4 +58,19 @@ it('offers no way to sign in that would be gone in vain', async () => {
   await reason.waitFor({ state: 'detached' })
   await page.getByRole('button', { name: 'WalletConnect' }).click()
   await reason.waitFor()
+}, 120_000)
+
+it('says why it ends where the engine of its page may write nothing', async () => {
+  const desktop = await openDesktop()
+  const first = desktop.start()
+  await first.said('runtime_ready')
+  await first.quit()
+  const engine = join(desktop.profile, 'engine')
+  rmSync(join(engine, 'SingletonLock'), { force: true })
+  chmodSync(engine, 0o500)
+
+  const program = desktop.start()
+  expect(await program.exited).toBe(1)
+  expect(program.lines.join()).toContain('window_load_failed')
+  await expect.poll(() => windowsOn(desktop), PATIENCE).toContain('zenity')
 }, 120_000)

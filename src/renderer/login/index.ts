@@ -16,3 +16,4 @@ export {
   type PairLoginView,
 } from './pair-login-binding.ts'
 export { PairLoginMethods } from './pair-login-methods.tsx'
+export { WaitingPage } from './waiting-page.tsx'

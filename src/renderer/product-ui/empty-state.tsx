@@ -1,4 +1,5 @@
 import { AppText } from '@quorl/ui-shared/components'
+import type { ReactNode } from 'react'
 import { Picture, type PictureProps } from './picture.tsx'
 import './empty-state.css'
 
@@ -7,7 +8,7 @@ interface EmptyStateProps {
   /** What is missing. */
   title?: string
   /** What to do about it. */
-  hint: string
+  hint: ReactNode
 }
 
 /** In the middle of a place that has nothing to show. */

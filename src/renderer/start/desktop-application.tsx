@@ -1,7 +1,7 @@
 import type { UiLocale } from '@quorl/ui-shared/i18n'
 import { useEffect, useState } from 'react'
 import type { ApplicationIdentity, DesktopGlobals, WindowSnapshot } from '../../bridge/index.ts'
-import { DeviceRemovedPage, LoginApplication } from '../login/index.ts'
+import { DeviceRemovedPage, LoginApplication, WaitingPage } from '../login/index.ts'
 import { DesktopWorkspace } from '../workspace/index.ts'
 import { bindApplication } from './application-binding.ts'
 import { WORKSPACE } from './features.ts'
@@ -18,7 +18,9 @@ export function DesktopApplication({ bridge, platform, systemLocale }: DesktopAp
   const [identity, setIdentity] = useState<ApplicationIdentity>()
   useEffect(() => bindApplication(desktopApp, setIdentity), [desktopApp])
 
-  if (!identity) return null
+  if (!identity) {
+    return <WaitingPage windowControls={desktopWindow} platform={platform} locale={systemLocale} />
+  }
   const { session, status } = identity
   if (status === 'device-removed') {
     return (
