@@ -338,6 +338,32 @@ it.each([
 )
 
 it.each([
+  ['group', '/v1/groups/get'],
+  ['privacy', '/v1/privacy-groups/get'],
+] as const)(
+  'reads what was said last in a group of the kind "%s" that is dissolved when it comes back',
+  async (kind, path) => {
+    const net = await openNetwork()
+    const { alice, bob } = await twoIn(net, kind)
+    await bob.desk.stop()
+    alice.write('We move elsewhere')
+    await eventually(() => expect(alice.rows().at(-1)?.status).toBe('sent'))
+    await managementOf(alice, kind).dissolve()
+
+    const outage = net.faults.on({ path: '/v1/messages' }, 'cut')
+    const look = net.faults.on({ path }, { delay: 0 })
+    const again = memberOf(await startDesk(net, createMachine(bob.desk)), bob.groupId)
+    await eventually(() => expect(Math.min(look.hits, outage.hits)).toBeGreaterThan(0))
+    outage.lift()
+    await again.shows('We move elsewhere')
+    await eventually(async () => {
+      await again.refresh()
+      expect(again.permission()).toEqual({ allowed: false, reason: 'dissolved' })
+    })
+  },
+)
+
+it.each([
   ['everybody', false, 0],
   ['one member', true, 0],
   ['everybody by an older program', false, PERMANENT_UNTIL],

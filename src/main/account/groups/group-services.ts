@@ -51,7 +51,7 @@ export interface GroupSurroundings
   extends GroupConversations,
     AccountPorts,
     Pick<GroupKindPorts, 'conversationKind'>,
-    Pick<NormalGroupPorts, 'broadcastGroupSystemMessage' | 'memberLabel'>,
+    Pick<NormalGroupPorts, 'broadcastGroupSystemMessage' | 'memberLabel' | 'onceRead'>,
     Pick<PrivacyGroupPorts, 'notifyPrivacyLeave' | 'repeatUnheard'> {}
 
 export interface GroupServicesPorts {

@@ -47,3 +47,12 @@ export interface GroupKey {
   /** 32 bytes. */
   readonly key: Uint8Array
 }
+
+export interface GroupReading {
+  /**
+   * Calls `end` when all is here that the group's store had for this device when it connected, however
+   * often that takes; with `isToTheLast`, all that it has now. What opens it must stay until then. An
+   * `end` that waits already is the one that is called.
+   */
+  onceRead(groupId: string, end: () => void, isToTheLast?: boolean): void
+}

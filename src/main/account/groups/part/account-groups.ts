@@ -78,6 +78,7 @@ export function createAccountGroups(
       'updateRemark',
     ),
     conversationKind,
+    onceRead: (...reading) => messages.traffic.onceRead(...reading),
     appendSystemMessage: (convId, text) => messages.appendSystemMessage(convId, text),
     memberLabel: async (did) => isolated(await labelOf(did)),
     authSnapshot: () => ({ loggedIn: !isStopped, did: accountDid, gen: Number(isStopped) }),

@@ -2,7 +2,7 @@ import type { GroupGateway, GroupRecord, PrivacyGroupGateway } from '../../../ga
 import type { DeviceSession } from '../../identity/device/index.ts'
 import type { GroupState } from '../../message/chat/runtime/index.ts'
 import type { GroupEngine } from '../engine.ts'
-import type { GroupKey } from '../membership.ts'
+import type { GroupKey, GroupReading } from '../membership.ts'
 import type {
   AnnouncementState,
   createAnnouncedJoinState,
@@ -38,7 +38,7 @@ export interface AnnouncementWork {
 }
 
 /** What groups' messages do that keys depend on, or that depends on keys. */
-export interface TrafficWork {
+export interface TrafficWork extends GroupReading {
   /** Whether the account is still in the group, under this signing key. */
   privacyIdentityMatches(self: DeviceSession, groupId: string, signPubHex: string): Promise<boolean>
   /** False where it could not run. */

@@ -1,5 +1,6 @@
 import { bytesToHex, didKey, hexToBytes, messageOf } from '../../../lib/index.ts'
 import type { DeviceSession } from '../../identity/device/index.ts'
+import type { MyGroup } from '../membership.ts'
 import { pendingGroupWork } from '../pending-group-work.ts'
 import { wasPrivacyMemberAtDissolution } from '../traffic/index.ts'
 import type { KeyDebtBook } from './key-debts.ts'
@@ -28,6 +29,17 @@ export function createPrivacyMembershipChecks(
   const { serverTimeNow } = ports
   const privacyKickChecks = new Map<string, Promise<void> | number>()
   const privacyDissolution = pendingGroupWork<string, boolean>()
+
+  /** For a group that has ended for the account while it was away, perhaps after some last words. */
+  function dropOnceRead(member: PrivacyMember, row: MyGroup, reason: string, isToTheLast = false) {
+    const { self, groupId } = member
+    async function drop(): Promise<void> {
+      if (!(await isStill(member)) || ports.getMyGroup(groupId) !== row) return
+      dropPrivacyGroupLocally(self.did, groupId, reason)
+      ports.refreshGroupSubs()
+    }
+    ports.onceRead(groupId, () => void drop(), isToTheLast)
+  }
 
   /** The conversation stays, and with it what was said. */
   function dropPrivacyGroupLocally(did: string, groupId: string, reason: string): void {
@@ -85,8 +97,9 @@ export function createPrivacyMembershipChecks(
   }
 
   async function dropIfDissolved(self: DeviceSession, groupId: string): Promise<boolean> {
+    const member = await memberOf(groupId)
     const row = ports.getMyGroup(groupId)
-    if (!row) return false
+    if (!member || !row) return false
     const isCurrent = () => ports.sameAccount(self) && ports.getMyGroup(groupId) === row
     const group = await ports.getPrivacyGroup(groupId).catch(() => null)
     if (!isCurrent() || !group?.dissolved) return false
@@ -98,11 +111,11 @@ export function createPrivacyMembershipChecks(
     if (wasMember === undefined || !isCurrent()) return false
     if (wasMember) ports.setGroupDissolved(groupId, true)
     const reason = wasMember ? '隐私群已解散' : '本机已被移出隐私群'
-    dropPrivacyGroupLocally(self.did, groupId, reason)
+    dropOnceRead(member, row, reason, true)
     return true
   }
 
-  /** Whether it was dropped. */
+  /** Whether it has ended. */
   const cleanupIfPrivacyGroupDissolved = (self: DeviceSession, groupId: string): Promise<boolean> =>
     privacyDissolution(`${didKey(self.did)}/${self.deviceId}/${groupId}`, () =>
       dropIfDissolved(self, groupId),
@@ -125,7 +138,7 @@ export function createPrivacyMembershipChecks(
     if ((await ports.getGroupOwnerAnon(self.did, groupId)) === signPub) return
     const isActive = await isMember(member).catch(() => undefined)
     if (isActive !== false || !(await isStill(member)) || ports.getMyGroup(groupId) !== row) return
-    dropPrivacyGroupLocally(self.did, groupId, '对账:本机已不在隐私群')
+    dropOnceRead(member, row, '对账:本机已不在隐私群')
   }
 
   return {
@@ -147,11 +160,9 @@ export function createPrivacyMembershipChecks(
     async sweepDissolvedPrivacyGroups(): Promise<void> {
       const self = ports.session()
       if (!self) return
-      let hasDropped = false
       for await (const { groupId } of privacyMemberships(self)) {
-        hasDropped = (await cleanupIfPrivacyGroupDissolved(self, groupId)) || hasDropped
+        await cleanupIfPrivacyGroupDissolved(self, groupId)
       }
-      if (hasDropped) ports.refreshGroupSubs()
     },
 
     /** Finds what was missed while this device was away. */

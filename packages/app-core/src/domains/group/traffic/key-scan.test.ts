@@ -71,7 +71,7 @@ it.each([
   ['two, of which the second opens the next pass', ['e3', 'e4', '+3', 'a', '+4'], 'a e3 +3', true],
 ])('reads again at once what a key on the way opens: %s', async (_, log, opened, isReadable) => {
   const { pull, shown } = store(log)
-  expect(await pull()).toEqual({ isReadable, isUnanswered: false })
+  expect(await pull()).toMatchObject({ isReadable, isUnanswered: false })
   expect(shown().split(' ').sort()).toEqual(opened.split(' ').sort())
 })
 

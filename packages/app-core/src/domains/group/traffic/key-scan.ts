@@ -64,6 +64,8 @@ const isSamePlace = (a: PullIndex | undefined, b: PullIndex | undefined): boolea
 export interface ScanResult {
   /** Some messages could not be judged: they are to be read again before long. */
   readonly isUnanswered: boolean
+  /** Some wait for a key. */
+  readonly isHeld: boolean
   /** A key has come that may open what was passed. */
   readonly isReadable: boolean
 }
@@ -143,7 +145,7 @@ export async function pullGroupPages<Message>(ports: ScanPorts<Message>): Promis
       const anchor = committed && { anchor: committed }
       await ports.saveScan({ ...anchor, next, ...(!rescans && { held: [...held] }) })
     }
-    if (isLast) return { isUnanswered, isReadable }
+    if (isLast) return { isUnanswered, isHeld: held.size > 0, isReadable }
     position = next
   }
 }

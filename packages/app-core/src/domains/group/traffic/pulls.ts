@@ -32,6 +32,14 @@ import { addressOf } from './wire-message.ts'
 
 const PAGE_SIZE = 50
 const SYNC_CONCURRENCY = 5
+/** A key that was sent while this device was away has come by then. */
+const KEYS_COME_MS = 60_000
+
+/** What is to happen to a group once it has been read. */
+interface Ending {
+  readonly since: number
+  readonly end: () => void
+}
 
 /** Brings what groups said while nobody listened, from their stores to the timeline. */
 export function createGroupPulls(ports: GroupTrafficPorts, parts: ReceivingParts) {
@@ -40,6 +48,9 @@ export function createGroupPulls(ports: GroupTrafficPorts, parts: ReceivingParts
   const reader = createPageReader(ports, parts)
   const running = new Map<string, { again: boolean; result: Promise<boolean> }>()
   const later = createLaterTries((groupId) => pullGroup(groupId))
+  const endings = new Map<string, Ending>()
+  /** The groups of which all was here once. */
+  const read = new Set<string>()
 
   function request(self: DeviceSession, groupId: string, cursor?: PullIndex): Promise<PullReply> {
     const address = addressOf(groupId)
@@ -185,13 +196,22 @@ export function createGroupPulls(ports: GroupTrafficPorts, parts: ReceivingParts
     if (!sameAccount(self)) return false
     if (!pull) return true
     timing.countSync('groups', 1)
+    const ending = endings.get(groupId)
     let result: ScanResult
     do result = await timing.timed('groupParse', () => pullPages(pull))
     while (result.isReadable)
     // Members answer only what they have just heard: whoever joined while all were away asks again.
     const isKeyless = pull.kind === 'privacy' && !(await ports.currentGroupKey(self.did, groupId))
     if (isKeyless && pull.isActive()) ports.maybeSendPrivacyKeyReq(groupId)
-    later.note(groupId, result.isUnanswered || isKeyless)
+    const mayOpenMore = ending && performance.now() - ending.since < KEYS_COME_MS && result.isHeld
+    const isLeft = result.isUnanswered || Boolean(mayOpenMore)
+    later.note(groupId, isLeft || isKeyless)
+    if (isLeft || !sameAccount(self)) return sameAccount(self)
+    read.add(groupId)
+    if (ending) {
+      endings.delete(groupId)
+      ending.end()
+    }
     return sameAccount(self)
   }
 
@@ -259,8 +279,22 @@ export function createGroupPulls(ports: GroupTrafficPorts, parts: ReceivingParts
     /** Soon, for a message that could not be judged when it came live. */
     pullLater: (groupId: string): void => later.note(groupId, true),
 
+    onceRead(groupId: string, end: () => void, isToTheLast = false): void {
+      if (endings.has(groupId)) return
+      if (!isToTheLast && read.has(groupId)) {
+        end()
+        return
+      }
+      endings.set(groupId, { since: performance.now(), end })
+      inBackground('last messages not read', groupId, pullGroup(groupId))
+    },
+
     /** For when the account goes. */
-    forgetLaterPulls: later.forget,
+    forgetLaterPulls(): void {
+      later.forget()
+      endings.clear()
+      read.clear()
+    },
 
     /** Never fails: each group is on its own. */
     async pullGroups(): Promise<void> {

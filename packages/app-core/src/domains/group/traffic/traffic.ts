@@ -37,6 +37,7 @@ export function createGroupTraffic(ports: GroupTrafficPorts) {
     subscribeMeetingCtrl,
     pullGroup: pulls.pullGroup,
     pullGroups: pulls.pullGroups,
+    onceRead: pulls.onceRead,
     mergeStoredGroupReaction: ingress.mergeStoredGroupReaction,
     sendGroupReadReceipt: receipts.sendGroupReadReceipt,
     sendPrivacyGroupRead: receipts.sendPrivacyGroupRead,

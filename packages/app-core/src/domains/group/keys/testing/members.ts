@@ -167,6 +167,7 @@ export async function groupPeople() {
       memberLabel: async (did: string) => didKey(did).slice(0, 3),
       flushOutboxForGroup: vi.fn(nothing),
       pullGroup: vi.fn(async () => true),
+      onceRead: (_: string, end: () => void) => end(),
       refreshGroupSubs() {},
       broadcastGroupSystem: async (_: string, text: string) => void notices.push(text),
       async privacyIdentityMatches(_: DeviceSession, groupId: string, signPub: string) {

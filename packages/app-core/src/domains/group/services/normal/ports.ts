@@ -1,4 +1,5 @@
 import type { GroupGateway, ServerClock } from '../../../../gateways/index.ts'
+import type { GroupReading } from '../../membership.ts'
 import type {
   AnnouncementState,
   createAnnouncedJoinState,
@@ -18,6 +19,7 @@ import type { GroupInviteState } from '../invites/invite-state.ts'
 export interface NormalGroupPorts
   extends AccountPorts,
     GroupConversations,
+    GroupReading,
     InviteKindPorts,
     Pick<ServerClock, 'serverTimeNow'>,
     Pick<

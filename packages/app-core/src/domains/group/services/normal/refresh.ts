@@ -68,8 +68,12 @@ export function createGroupRefresh(
   function dropGroup({ groupId, mine }: View, ownDid: string | undefined, isDissolved = false) {
     if (!mine) return GONE
     if (isDissolved) ports.setGroupDissolved(groupId, true)
-    ports.removeMyGroup(groupId)
-    if (ownDid) inBackground('group-exit', () => ports.clearGroupKeyRing(ownDid, groupId))
+    const drop = () => {
+      if (ports.getMyGroup(groupId) !== mine) return
+      ports.removeMyGroup(groupId)
+      if (ownDid) inBackground('group-exit', () => ports.clearGroupKeyRing(ownDid, groupId))
+    }
+    ports.onceRead(groupId, drop, isDissolved)
     return GONE
   }
 

@@ -1,6 +1,7 @@
 import type { PrivacyGroupGateway, ServerClock } from '../../../../gateways/index.ts'
 import type { Kv } from '../../../../storage/index.ts'
 import type { RemarkKeyStore } from '../../../identity/device/index.ts'
+import type { GroupReading } from '../../membership.ts'
 import type {
   AnnouncementState,
   createGroupAvatars,
@@ -19,6 +20,7 @@ import type { InviteKindPorts } from '../invites/invite-kind.ts'
 export interface PrivacyGroupPorts
   extends AccountPorts,
     GroupConversations,
+    GroupReading,
     InviteKindPorts,
     Pick<ServerClock, 'serverTimeNow'>,
     Pick<

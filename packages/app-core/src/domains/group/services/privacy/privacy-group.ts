@@ -39,13 +39,17 @@ export function createPrivacyGroupService(ports: PrivacyGroupPorts) {
     )
     if (wasMember === undefined || getMyGroup(groupId) !== row) return
     if (wasMember) ports.setGroupDissolved(groupId, true)
-    ports.removeMyGroup(groupId)
-    if (selfDid) {
-      ports.clearMySignPub(selfDid, groupId)
-      inBackground('privacyGroup', () => ports.clearGk(selfDid, groupId))
-      inBackground('privacyGroup', () => ports.clearGroupKeyRing(selfDid, groupId))
+    const drop = () => {
+      if (getMyGroup(groupId) !== row) return
+      ports.removeMyGroup(groupId)
+      if (selfDid) {
+        ports.clearMySignPub(selfDid, groupId)
+        inBackground('privacyGroup', () => ports.clearGk(selfDid, groupId))
+        inBackground('privacyGroup', () => ports.clearGroupKeyRing(selfDid, groupId))
+      }
+      console.log(`[privacyGroup] 隐私群已解散 group=${groupId.slice(0, 8)}→ 本地退群`)
     }
-    console.log(`[privacyGroup] 隐私群已解散 group=${groupId.slice(0, 8)}→ 本地退群`)
+    ports.onceRead(groupId, drop, true)
   }
 
   /** Fails only where it cannot tell whether the account was a member of a dissolved group. */

@@ -123,6 +123,7 @@ export async function groupServices() {
       kvRemove: kv.remove,
       memberLabel: async (did: string) => shortDid(did),
       repeatUnheard() {},
+      onceRead: (_: string, end: () => void) => end(),
       broadcastGroupSystemMessage: (_: string, text: string) => void told.push(text),
       async notifyPrivacyLeave(_: string, groupId: string, admissionId: string) {
         notices.push(`${groupId}/${admissionId}`)
