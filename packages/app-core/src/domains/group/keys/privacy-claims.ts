@@ -111,7 +111,10 @@ export function createPrivacyClaims(
     ports.clearKeyRecovery(groupId)
     const roster = await rosterOf(member)
     const lastJoin = Math.max(1, ...roster.map(({ joinedEpoch }) => joinedEpoch))
-    if (roster.length > 0 && epoch >= lastJoin) await markStep(self, groupId, epoch)
+    const own = roster.find((row) => row.signPub === member.signPub)
+    // Somebody else may have come since, whose key follows from the own first one.
+    const isFirst = epoch === own?.joinedEpoch
+    if (roster.length > 0 && (epoch >= lastJoin || isFirst)) await markStep(self, groupId, epoch)
     ports.setGroupRecovering(groupId, false)
     void ports
       .flushOutboxForGroup(groupId)

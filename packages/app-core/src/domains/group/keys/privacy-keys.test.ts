@@ -67,6 +67,22 @@ it('has everybody write what whoever came last can read', async () => {
   expect(await newestOf(bob)).toEqual(await newestOf(carol))
 })
 
+it('follows whoever came right after, and was there before the own key was', async () => {
+  const { start, quiet, heard } = await groupPeople()
+  const [alice, bob, carol] = [start(), start(), start()]
+  const { groupId, join } = await makeGroup(alice)
+  bob.leaveNetwork()
+  for (const newcomer of [bob, carol]) {
+    await join(newcomer)
+    await sync(alice, groupId)
+    await quiet()
+  }
+  for (const update of heard) await bob.claimPrivacyKeyUpdate(update, false)
+  expect((await bob.readGroupKeys(bob.did, groupId)).at(-1)).toEqual(
+    (await carol.readGroupKeys(carol.did, groupId)).at(-1),
+  )
+})
+
 it('does not take a newcomer for served because another one was', async () => {
   const { start, quiet } = await groupPeople()
   const [alice, bob, carol, dave] = [start(), start(), start(), start()]
