@@ -9,24 +9,21 @@ async function open() {
   const { owner } = await openOwner()
   onTestFinished(owner.stop)
   const work = createAccountTransferWork()
-  const openSaves = createSaves<{ name?: string }>(owner)
-  const steps: string[] = []
+  const openSaves = createSaves<{ name: string; picture: string }>(owner)
+  const steps: unknown[] = []
 
-  function begin(name: string, what = 'group') {
+  function begin(change: { name?: string; picture?: string }, what = 'group') {
     const [ready, written] = [Promise.withResolvers<void>(), Promise.withResolvers<void>()]
     const saves = openSaves({ session: owner.session(), what, work })
     let turn: SaveTurn | undefined
-    const save = saves.begin(
-      { name },
-      {
-        prepare: () => ready.promise,
-        async write(_, now) {
-          turn = now
-          steps.push(name)
-          await written.promise
-        },
+    const save = saves.begin(change, {
+      prepare: () => ready.promise,
+      async write(_, now, left) {
+        turn = now
+        steps.push(left)
+        await written.promise
       },
-    )
+    })
     const end = save.outcome.then(
       () => 'saved',
       () => 'ended',
@@ -36,20 +33,34 @@ async function open() {
   return { owner, work, begin, steps }
 }
 
-it('writes what is saved of one thing in the order of the saves, and other things beside it', async () => {
+it('lets no save wait for the picture of an earlier one, and none replace a later one', async () => {
   const { begin, steps } = await open()
-  const [slow, next, other] = [begin('a'), begin('b'), begin('c', 'another group')]
-  next.ready.resolve()
-  other.ready.resolve()
-  await settled()
-  expect([steps, next.coming()]).toEqual([['c'], { name: 'b' }])
+  const slow = begin({ name: 'a', picture: 'a' })
+  const replaced = begin({ name: 'b' })
+  const last = begin({ name: 'c' })
+  expect(last.coming()).toEqual({ name: 'c', picture: 'a' })
+  last.ready.resolve()
+  last.written.resolve()
+  expect([await last.end, steps]).toEqual(['saved', [{ name: 'c' }]])
+  expect(last.coming()).toEqual({ picture: 'a' })
+
+  replaced.ready.resolve()
   slow.ready.resolve()
-  await settled()
-  expect(steps).toEqual(['c', 'a'])
   slow.written.resolve()
-  next.written.resolve()
-  expect([await slow.end, await next.end]).toEqual(['saved', 'saved'])
-  expect([steps, next.coming()]).toEqual([['c', 'a', 'b'], {}])
+  expect([await replaced.end, await slow.end]).toEqual(['ended', 'saved'])
+  expect([steps, last.coming()]).toEqual([[{ name: 'c' }, { picture: 'a' }], {}])
+})
+
+it('writes one thing after the other', async () => {
+  const { begin, steps } = await open()
+  const [first, second] = [begin({ name: 'a' }), begin({ name: 'b' })]
+  for (const { ready } of [first, second]) ready.resolve()
+  await settled()
+  expect(steps).toEqual([{ name: 'a' }])
+  first.written.resolve()
+  second.written.resolve()
+  expect([await first.end, await second.end]).toEqual(['saved', 'saved'])
+  expect(steps).toEqual([{ name: 'a' }, { name: 'b' }])
 })
 
 it.each<[string, (opened: Awaited<ReturnType<typeof open>>, cancel: () => void) => unknown]>([
@@ -59,11 +70,11 @@ it.each<[string, (opened: Awaited<ReturnType<typeof open>>, cancel: () => void) 
 ])('ends a save that %s, unless the store was asked to write', async (_, leave) => {
   const opened = await open()
   const { begin, work } = opened
-  const asked = begin('asked')
+  const asked = begin({ name: 'asked' })
   asked.ready.resolve()
   await settled()
   asked.commit()
-  const [early, checking] = [begin('early'), begin('checking', 'another group')]
+  const [early, checking] = [begin({ name: 'early' }), begin({ name: 'checking' }, 'another')]
   checking.ready.resolve()
   await settled()
 

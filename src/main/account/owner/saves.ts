@@ -1,4 +1,4 @@
-import { createKeyedQueue, orAborted } from '@quorl/app-core/lib'
+import { createKeyedQueue, orAborted, without } from '@quorl/app-core/lib'
 import type { DesktopSession } from '../../../bridge/index.ts'
 import { DesktopSessionError } from '../../desktop/session-error.ts'
 import type { DesktopOwner, OwnedCore } from './owner.ts'
@@ -14,13 +14,15 @@ export interface SaveTurn {
 /** For a change that nobody can cancel. */
 export const UNCANCELLED: SaveTurn = { signal: new AbortController().signal, commit() {} }
 
-export interface SaveSteps<Ready, Outcome> {
-  /** Begins at once, and holds up only what is saved of the same thing after it. */
+export interface SaveSteps<Change, Ready, Outcome> {
+  /** Holds up no other save. */
   prepare(signal: AbortSignal): Promise<Ready>
-  write(ready: Ready, turn: SaveTurn): Promise<Outcome>
+  /** `change` is without what has been saved later, and is written already. */
+  write(ready: Ready, turn: SaveTurn, change: Partial<Change>): Promise<Outcome>
 }
 
 export interface Save<Outcome> {
+  /** Fails with "ERR_CANCELLED" also where all of it has been saved anew meanwhile. */
   readonly outcome: Promise<Outcome>
   /** Does nothing once the store has been asked. */
   cancel(): void
@@ -28,7 +30,10 @@ export interface Save<Outcome> {
 
 /** What is saved of one thing. */
 export interface Saves<Change> {
-  begin<Ready, Outcome>(change: Change, steps: SaveSteps<Ready, Outcome>): Save<Outcome>
+  begin<Ready, Outcome>(
+    change: Partial<Change>,
+    steps: SaveSteps<Change, Ready, Outcome>,
+  ): Save<Outcome>
   /** All that is still on its way. */
   coming(): Partial<Change>
 }
@@ -44,53 +49,66 @@ export interface SavesScope {
   }
 }
 
+interface UnderWay<Change> {
+  change: Partial<Change>
+}
+
+const cancelled = () => new DesktopSessionError('ERR_CANCELLED')
+
 /**
- * What forms save goes on without them, until the session is over. Of the same thing, it takes effect
- * in the order in which it was saved.
+ * What forms save goes on without them, until the session is over. Nothing replaces what was saved
+ * later, however long it takes.
  */
 export function createSaves<Change extends object>(
   owner: Pick<DesktopOwner<OwnedCore>, 'assertSession' | 'onChange'>,
 ) {
   const inTurn = createKeyedQueue()
-  const underWay = new Map<string, readonly Change[]>()
+  /** In the order in which they were made. */
+  const underWay = new Map<string, readonly UnderWay<Change>[]>()
 
   return ({ session, what, work }: SavesScope): Saves<Change> => {
     const key = `${session.generation} ${what}`
-    const changes = () => underWay.get(key) ?? []
+    const all = () => underWay.get(key) ?? []
 
-    function forget(change: Change): void {
-      const others = changes().filter((other) => other !== change)
+    function forget(own: UnderWay<Change>): void {
+      const others = all().filter((other) => other !== own)
       if (others.length > 0) underWay.set(key, others)
       else underWay.delete(key)
     }
 
     async function run<Ready, Outcome>(
-      { prepare, write }: SaveSteps<Ready, Outcome>,
+      own: UnderWay<Change>,
+      { prepare, write }: SaveSteps<Change, Ready, Outcome>,
       turn: SaveTurn,
     ): Promise<Outcome> {
       const { signal } = turn
-      const ready = prepare(signal)
-      ready.catch(() => {}) // it is told when its turn comes
-      const written = async () => {
-        const value = await ready
+      const ready = await prepare(signal)
+      return inTurn(key, async () => {
         signal.throwIfAborted()
-        return write(value, turn)
-      }
-      return inTurn(key, () => orAborted(signal, written()))
+        const { change } = own
+        if (Object.keys(change).length === 0) throw cancelled()
+        const outcome = await orAborted(signal, write(ready, turn, change))
+        const fields = Object.keys(change) as (keyof Change)[]
+        for (const earlier of all().slice(0, all().indexOf(own))) {
+          earlier.change = without(earlier.change, ...fields) as Partial<Change>
+        }
+        return outcome
+      })
     }
 
     return {
-      coming: () => Object.assign({}, ...changes()),
+      coming: () => Object.assign({}, ...all().map(({ change }) => change)),
 
       begin(change, steps) {
+        const own = { change }
         const end = new AbortController()
         const { signal } = end
         let isCommitted = false
 
         function cancel(): void {
           if (isCommitted) return
-          end.abort(new DesktopSessionError('ERR_CANCELLED'))
-          forget(change)
+          end.abort(cancelled())
+          forget(own)
         }
         function endWithSession(): void {
           try {
@@ -104,19 +122,16 @@ export function createSaves<Change extends object>(
           isCommitted = true
         }
 
-        underWay.set(key, [...changes(), change])
+        underWay.set(key, [...all(), own])
         const stopListening = owner.onChange(endWithSession)
         const outcome = work
           .track(() => {
-            const interruption = work.signal()
-            interruption.addEventListener('abort', cancel, { once: true })
-            return run(steps, { signal, commit }).finally(() =>
-              interruption.removeEventListener('abort', cancel),
-            )
+            work.signal().addEventListener('abort', cancel, { once: true, signal })
+            return orAborted(signal, run(own, steps, { signal, commit }))
           })
           .finally(() => {
             stopListening()
-            forget(change)
+            forget(own)
           })
         return { outcome, cancel }
       },

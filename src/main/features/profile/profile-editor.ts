@@ -1,5 +1,5 @@
 import { limitIdentityFieldEdit } from '@quorl/app-core/lib'
-import type { AvatarChoice, AvatarSelection } from '../../../bridge/index.ts'
+import type { AvatarChoice, AvatarSelection, ErrorCode } from '../../../bridge/index.ts'
 import type {
   MyProfileSnapshot,
   MyProfileView,
@@ -25,8 +25,10 @@ type Edit =
 type Field = Edit['status']
 type Notice = NonNullable<MyProfileSnapshot['notice']>
 
-/** What is saved, as far as an editor that is opened meanwhile shows it. */
-export type ProfileChange = Pick<MyProfileView, 'nickname' | 'username'>
+/** What is saved. A picture is shown once it is there. */
+export type ProfileChange = { readonly [Name in 'nickname' | 'username']: string } & {
+  readonly avatar: undefined
+}
 
 export interface ProfileEditorPorts {
   readonly writes: Pick<DesktopMyProfile, 'setAvatar' | 'setNickname' | 'setUsername'>
@@ -101,58 +103,56 @@ export function createProfileEditor(ports: ProfileEditorPorts) {
   /** Its outcome says why a username can't be had. */
   function save(saved: Edit, committed: () => void): Save<UsernameIssue> {
     const { status } = saved
-    const value = saved.status === 'avatar' ? '' : saved.value.trim()
-    return savesOf(status).begin(status === 'avatar' ? {} : { [status]: value }, {
-      prepare: async (signal) =>
-        saved.status === 'avatar' && saved.selection ? refOf(saved.selection, signal) : value,
-      async write(ready, turn) {
-        function commit(): void {
-          turn.commit()
-          committed()
-        }
-        if (status === 'username') {
-          const outcome = await writes.setUsername(ready, { ...turn, commit })
-          if (outcome.ok) return null
-          return outcome.reason === 'network' ? 'network' : 'taken'
-        }
-        if (status === 'avatar') await writes.setAvatar(ready, { ...turn, commit })
-        else {
-          commit()
-          await writes.setNickname(ready)
-        }
-        return null
+    const value = saved.status === 'avatar' ? undefined : saved.value.trim()
+    return savesOf(status).begin(
+      { [status]: value },
+      {
+        prepare: async (signal) =>
+          saved.status === 'avatar' && saved.selection
+            ? refOf(saved.selection, signal)
+            : (value ?? ''),
+        async write(ready, turn) {
+          function commit(): void {
+            turn.commit()
+            committed()
+          }
+          if (status === 'username') {
+            const outcome = await writes.setUsername(ready, { ...turn, commit })
+            if (outcome.ok) return null
+            return outcome.reason === 'network' ? 'network' : 'taken'
+          }
+          if (status === 'avatar') await writes.setAvatar(ready, { ...turn, commit })
+          else {
+            commit()
+            await writes.setNickname(ready)
+          }
+          return null
+        },
       },
-    })
+    )
   }
 
   /** The editor says why it could not save, or else a notice does. */
-  function fail(saved: Edit, issue: 'network' | 'taken', isShown: boolean, requestId: string) {
-    const { status } = saved
-    if (!isShown) {
-      const kind = issue === 'taken' ? 'username-taken' : (`${status}-failed` as const)
-      changed({ kind, requestId })
-    } else if (status === 'username') change({ ...saved, issue })
-    else change(saved, 'failed')
-  }
-
   async function finish(saved: Edit, requestId: string, running: Save<UsernameIssue>) {
-    let issue: UsernameIssue
+    const { status } = saved
+    let issue: UsernameIssue = 'network'
+    let code: ErrorCode | undefined
     try {
       issue = await running.outcome
     } catch (error) {
-      issue = 'network'
-      const code = publicCode(error, isOwnCode, 'ERR_PROFILE_SAVE_FAILED')
-      if (saves.has(running)) {
-        console.warn('[desktop-settings] editor_save_failed', { field: saved.status, code })
-      }
+      code = publicCode(error, isOwnCode, 'ERR_PROFILE_SAVE_FAILED')
     }
-    if (!saves.delete(running)) return // cancelled
+    saves.delete(running)
     const isShown = running === current
-    if (issue === 'network' || issue === 'taken') fail(saved, issue, isShown, requestId)
-    else {
+    if (code === 'ERR_CANCELLED' && !isShown) return changed()
+    if (code) console.warn('[desktop-settings] editor_save_failed', { field: status, code })
+    if (!issue) {
       if (isShown) close()
-      changed({ kind: `${saved.status}-saved`, requestId })
-    }
+      changed({ kind: `${status}-saved`, requestId })
+    } else if (!isShown) {
+      changed({ kind: issue === 'taken' ? 'username-taken' : `${status}-failed`, requestId })
+    } else if (status === 'username') change({ ...saved, issue })
+    else change(saved, 'failed')
   }
 
   function assertComplete(complete: Edit): void {
@@ -224,7 +224,6 @@ export function createProfileEditor(ports: ProfileEditorPorts) {
     cancel(): void {
       if (!edit) throw new DesktopSessionError('ERR_INVALID_STATE')
       if (phase === 'saving' && isFinal) return
-      if (current) saves.delete(current)
       current?.cancel()
       close()
       changed()

@@ -186,6 +186,8 @@ it('holds up nothing while a picture is on its way, and keeps the one that was c
   await settings.run({ action: 'begin-edit', field: 'avatar' })
   await settings.run({ action: 'set-avatar', avatar: { kind: 'builtin', id: 'animals-02' } })
   await settings.submit()
+  expect(await settings.view()).toMatchObject({ notice: { kind: 'avatar-saved' }, isSaving: true })
+  await eventually(async () => expect((await settings.view()).isSaving).toBe(false))
   expect(published()?.avatarUrl).toBe('builtin:animals-02')
 
   const silent = net.faults.on({ path: 'PUT /objects/' }, 'silent')

@@ -12,18 +12,23 @@ export type OpenEditor = Exclude<GroupInfoEditor, { status: 'closed' }>
 export const approvalOf = ({ settings }: GroupInfoProfile): boolean | undefined =>
   settings.kind === 'group' ? settings.confirmJoin : undefined
 
-/** What is being saved, as far as an editor that is opened meanwhile shows it. */
-export type GroupChange = Partial<Pick<GroupInfoFields, 'name' | 'confirmJoin'>>
+/** What is saved. A picture is shown once it is there. */
+export type GroupChange = Required<Pick<GroupInfoFields, 'name' | 'confirmJoin'>> & {
+  readonly avatar: undefined
+}
 
 /** The group as it is, or will be. What is still being saved may fail, so it is saved once more. */
-export function editorOf(profile: GroupInfoProfile, coming: GroupChange): OpenEditor {
+export function editorOf(
+  profile: GroupInfoProfile,
+  { avatar, ...coming }: Partial<GroupChange>,
+): OpenEditor {
   const { kind } = profile
   const { name = profile.name, confirmJoin = approvalOf(profile) } = coming
   const draft = { name, avatar: null }
   return {
     status: 'editing',
     draft: kind === 'privacy' ? { kind, ...draft } : { kind, ...draft, confirmJoin },
-    pendingFields: Object.keys(coming) as (keyof GroupChange)[],
+    pendingFields: Object.keys(coming) as (keyof typeof coming)[],
     failures: [],
   }
 }
@@ -57,7 +62,13 @@ function pictureOf({ avatar }: GroupInfoDraft, uploaded?: string): string | unde
   return avatar?.kind === 'builtin' ? builtinAvatarRef(avatar.id) : ''
 }
 
-/** What is to be saved. */
+export function changeOf({ draft, pendingFields }: OpenEditor): Partial<GroupChange> {
+  const confirmJoin = draft.kind === 'group' ? draft.confirmJoin : undefined
+  const values = { name: draft.name.trim(), confirmJoin, avatar: undefined }
+  return Object.fromEntries(pendingFields.map((field) => [field, values[field]]))
+}
+
+/** What is to be written. */
 export function fieldsOf(
   { draft, pendingFields }: OpenEditor,
   uploaded?: string,

@@ -9,7 +9,7 @@ import {
 } from '../../../../bridge/groups/index.ts'
 import type { AvatarFlow } from '../../../account/avatars/index.ts'
 import type { GroupInfoData } from '../../../account/groups/index.ts'
-import type { Save, Saves, SaveTurn } from '../../../account/owner/index.ts'
+import type { Save, Saves } from '../../../account/owner/index.ts'
 import { desktopErrorCode, desktopTrace } from '../../../desktop/log/index.ts'
 import { DesktopSessionError } from '../../../desktop/session-error.ts'
 import {
@@ -22,6 +22,7 @@ import {
 } from '../../../ipc/index.ts'
 import {
   approvalOf,
+  changeOf,
   editedBy,
   editorOf,
   fieldsOf,
@@ -169,7 +170,9 @@ export function createGroupInfoFlow(
     isShown: boolean,
     error: unknown,
   ): void {
-    const isUpload = hasCode(error, UPLOAD_ERROR)
+    // In an editor that stays, the other fields are still there to be saved.
+    const isOnlyPicture = isShown || saved.pendingFields.length === 1
+    const isUpload = isOnlyPicture && hasCode(error, UPLOAD_ERROR)
     const code = isUpload ? UPLOAD_ERROR : 'ERR_GROUP_SAVE_FAILED'
     const fields = isUpload ? (['avatar'] as const) : saved.pendingFields
     const failures = fields.map((field) => ({ field, error: { code } as const }))
@@ -199,26 +202,20 @@ export function createGroupInfoFlow(
     const grant = pickedFile(editor)
     const known = grant === uploaded?.grant ? uploaded?.ref : undefined
     const isUpload = grant !== undefined && known === undefined
-    const { name, confirmJoin } = fieldsOf(editor)
-    const coming = {
-      ...(name !== undefined && { name }),
-      ...(confirmJoin !== undefined && { confirmJoin }),
-    }
+    const show = (isFinal: boolean) => running === current && showSave(requestId, 'saving', isFinal)
 
-    async function write(ref: string | undefined, turn: SaveTurn): Promise<void> {
-      const show = (isFinal: boolean) =>
-        running === current && showSave(requestId, 'saving', isFinal)
-      function commit(): void {
-        turn.commit()
-        show(true)
-      }
-      owned()
-      show(false)
-      await data.save(fieldsOf(editor, ref), { ...turn, commit })
-    }
-    const running = saves.begin(coming, {
+    const running: Save<void> = saves.begin(changeOf(editor), {
       prepare: async (signal) => (isUpload ? uploadPicture(grant, signal) : known),
-      write,
+      async write(ref, turn, change) {
+        function commit(): void {
+          turn.commit()
+          show(true)
+        }
+        owned()
+        show(false)
+        const pendingFields = editor.pendingFields.filter((field) => field in change)
+        await data.save(fieldsOf({ ...editor, pendingFields }, ref), { ...turn, commit })
+      },
     })
     current = running
     underWay.add(running)
@@ -229,8 +226,8 @@ export function createGroupInfoFlow(
       if (running === current) change({ editor: leaveEditor() })
       update()
     } catch (error) {
-      const isCancelled = !underWay.has(running)
-      if (!isCancelled) saveFailed(requestId, editor, running === current, error)
+      const isShown = running === current
+      if (isShown || !hasCode(error, 'ERR_CANCELLED')) saveFailed(requestId, editor, isShown, error)
     }
     underWay.delete(running)
     change({ isSaving: underWay.size > 0 })
@@ -239,9 +236,8 @@ export function createGroupInfoFlow(
   /** Unless the store was asked to write: then the editor stays. */
   function cancel(editor: OpenEditor): void {
     if (editor.status === 'saving' && editor.isFinal) return
-    if (current) underWay.delete(current)
     current?.cancel()
-    change({ editor: leaveEditor(), isSaving: underWay.size > 0 })
+    change({ editor: leaveEditor() })
   }
 
   function performEdit(requestId: string, editor: OpenEditor, command: EditCommand) {

@@ -131,7 +131,7 @@ it.each([
   },
 )
 
-it('shows what is still being saved, and saves what comes after it later', async () => {
+it('shows what is still being saved, which replaces nothing that is saved later', async () => {
   const { net, alice } = await start('group')
   const form = await infoOf(alice)
   await form.shows({ profile: { status: 'ready' } })
@@ -146,8 +146,10 @@ it('shows what is still being saved, and saves what comes after it later', async
   await next.shows({ editor: { draft: { name: 'Bees' } } })
   await next.run({ action: 'set-name', name: 'Friends' })
   await next.run({ action: 'save-edit' })
-  await next.shows({ editor: { status: 'closed' }, profile: { value: { name: 'Friends' } } })
-  expect(alice.desk.data().groupAvatarRef(alice.groupId)).toMatch(/^avatar\//)
+  await next.shows({ editor: { status: 'closed' }, isSaving: false })
+  const picture = () => alice.desk.data().groupAvatarRef(alice.groupId)
+  await eventually(() => expect(picture()).toMatch(/^avatar\//))
+  expect(alice.name()).toBe('Friends')
 })
 
 it('tells what could not be saved after its editor was left', async () => {
@@ -157,7 +159,11 @@ it('tells what could not be saved after its editor was left', async () => {
   const fault = net.faults.on({ path: 'PUT /objects/' }, { status: 503, code: 'busy' })
   await saveIn(form, 'Bees')
   await form.run({ action: 'leave-edit' })
-  const failures = [{ field: 'avatar', error: { code: 'ERR_GROUP_AVATAR_UPLOAD' } }]
+  const error = { code: 'ERR_GROUP_SAVE_FAILED' }
+  const failures = [
+    { field: 'avatar', error },
+    { field: 'name', error },
+  ]
   await form.shows({ editor: { status: 'closed' }, notice: { failures }, isSaving: false })
   expect(fault.hits).toBeGreaterThan(0)
 })
