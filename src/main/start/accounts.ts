@@ -21,6 +21,7 @@ import {
 import type { DesktopIdentity } from '../account/identity/index.ts'
 import { INTERNET, type WebPorts } from '../account/link-preview/index.ts'
 import { createMessagePipeline } from '../account/pipeline/index.ts'
+import { clearDesktopLog } from '../desktop/log/index.ts'
 import { bindUnreadBadge } from '../desktop/platform/index.ts'
 import type { DesktopServices } from '../desktop/services/index.ts'
 import type { DesktopStorage } from '../desktop/storage/index.ts'
@@ -63,6 +64,7 @@ export function createAccounts(ports: AccountsPorts, identity: () => DesktopIden
     async removeFiles(did) {
       await avatars.removeAccount(did)
       await removeAttachments(mediaDirectory, did)
+      await clearDesktopLog()
     },
   })
   const { fetch } = ports.network

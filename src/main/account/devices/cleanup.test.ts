@@ -2,7 +2,7 @@ import { existsSync, mkdirSync, readdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { bytesToHex, didKey, groupAddr, hexToBytes } from '@quorl/app-core/lib'
 import type { PhoneAccount } from '@quorl/dev-network'
-import { expect, it } from 'vitest'
+import { expect, it, onTestFinished, vi } from 'vitest'
 import { dropDevices } from '../../../../packages/app-core/src/domains/identity/device/testing/listed-devices.ts'
 import { testNetwork } from '../../../../packages/app-core/src/gateways/testing/network.ts'
 import { immortal, type Life } from '../../../../packages/app-core/src/storage/testing/life.ts'
@@ -10,6 +10,7 @@ import { connected, eventually, openNetwork, signedIn } from '../../../../test/h
 import type { Desk } from '../../../../test/headless/desk.ts'
 import {
   found,
+  groupsOf,
   join as joinGroup,
   type Member,
   managementOf,
@@ -17,6 +18,7 @@ import {
 import { createMachine } from '../../../../test/headless/machine.ts'
 import { startProgram } from '../../../../test/headless/program.ts'
 import { overhear } from '../../../../test/headless/secrets.ts'
+import { installDesktopLog } from '../../desktop/log/index.ts'
 
 /**
  * The installation has keys of its own. Whoever the account is in a privacy group it is again after
@@ -41,6 +43,9 @@ it('leaves nothing of an account that has lived here, and all of the others', as
     const member = await joinGroup(group, peer, kind)
     member.write('hello')
     await group.shows('hello')
+    const lent = { epoch: 99, key: new Uint8Array(32) }
+    const { relayPorts } = groupsOf(desk).services
+    await relayPorts.lendGroupKey(alice.did, group.groupId, lent, peerDid)
   }
   const common = await found(peer, 'privacy')
   const readCommon = async () => {
@@ -65,6 +70,9 @@ it('leaves nothing of an account that has lived here, and all of the others', as
   await readCommon()
   const isBobs = (key: string) => !before.includes(key) && !key.startsWith('swarm.route.')
   const bobs = keysOn(desk).filter(isBobs)
+  const clearLog = vi.fn(async () => {})
+  installDesktopLog({ trace() {}, clear: clearLog })
+  onTestFinished(() => installDesktopLog())
   expect(await desk.login.accounts.removeIdentity(alice.did)).toBe('ok')
 
   const left = keysOn(desk).filter((key) => before.includes(key) && !KEPT.test(key))
@@ -73,6 +81,7 @@ it('leaves nothing of an account that has lived here, and all of the others', as
   expect(keysOn(desk)).toEqual(expect.arrayContaining(bobs))
   expect(readdirSync(desk.disk.databases).join()).not.toContain(didKey(alice.did))
   expect(desk.savedAccounts()).toEqual([bob.did])
+  expect(clearLog).toHaveBeenCalledOnce()
 })
 
 it('finishes what it has begun, and lets nobody into the account until then', async () => {

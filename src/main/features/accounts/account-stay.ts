@@ -9,7 +9,7 @@ import type {
 import type { DesktopSession, FlowSnapshot, SnapshotChange } from '../../../bridge/index.ts'
 import { oncePerTurn } from '../../account/data/index.ts'
 import type { DesktopOwner } from '../../account/owner/index.ts'
-import { desktopErrorCode, isDiskFull } from '../../desktop/log/index.ts'
+import { desktopErrorCode, tellCause } from '../../desktop/log/index.ts'
 import { createFlowState, createReceipts } from '../../ipc/index.ts'
 import type { AccountActions } from './account-actions.ts'
 import { type AccountRows, rowIdOf } from './account-rows.ts'
@@ -157,9 +157,7 @@ export function createAccountStay(ports: AccountStayPorts) {
       if (!owner.ready || owner.session().account !== account) throw failure
       const code = desktopErrorCode(failure, 'ERR_ACCOUNT_ACTION_FAILED')
       console.warn('[desktop-accounts] action_failed', { action, code })
-      const error = {
-        code: isDiskFull(failure) ? 'ERR_DISK_FULL' : 'ERR_ACCOUNT_ACTION_FAILED',
-      } as const
+      const error = { code: tellCause(failure) ?? 'ERR_ACCOUNT_ACTION_FAILED' }
       await onFailure({ kind: `${action}-failed`, requestId, error })
     }
   }
