@@ -13,7 +13,7 @@ export type RequestAction =
   | { readonly status?: number; readonly code: string }
   | { readonly body: string; readonly status?: number }
   | { readonly reply: (reply: Json) => Json }
-  /** Of an object, on its way to the store or back. */
+  /** Of an answer, or of an object on its way to the store or back. */
   | { readonly bytes: BodyChange }
   /** Something else happens first: another device writes, the request asks for smaller pages. */
   | { readonly before: (body: Json) => void }

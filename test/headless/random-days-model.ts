@@ -66,12 +66,16 @@ function isRepeated(row: ChatMessage, other: ChatMessage): boolean {
 const MARKS = ['pinned', 'muted'] as const
 export type Mark = (typeof MARKS)[number]
 
-/** Everything that is stored of the conversations, as it comes when somebody scrolls up. */
-async function historiesOf(desk: Desk): Promise<readonly Conversation[]> {
+/** Everything that is stored of the conversations, as it comes when somebody scrolls up to these. */
+async function historiesOf(
+  desk: Desk,
+  isSought: (row: ChatMessage) => boolean,
+): Promise<readonly Conversation[]> {
   const { messages } = desk.core()
   for (const { id } of messages.snapshot()) {
     while (messages.getConversation(id)?.hasMore) await messages.loadOlderMessages(id)
-    const ids = messages.getConversation(id)?.messages.map((row) => row.id) ?? []
+    const rows = messages.getConversation(id)?.messages.filter(isSought) ?? []
+    const ids = rows.map((row) => row.id)
     await desk.data().actions.reconcile(id, ids, { cancelled: false })
   }
   return messages.snapshot()
@@ -341,6 +345,15 @@ export function createModel() {
       noteDeleted(who, shown, true)
     },
 
+    /** No store has them any more. A later mark of the same person means them nevertheless. */
+    forgetMissed(away: readonly Installation[]): void {
+      for (const who of away) {
+        const missed = [...written.keys()].filter((number) => !written[number].hadBy.has(who.name))
+        noteDeleted(who, missed, false)
+        for (const number of missed) written[number].seenBy.add(who.did)
+      }
+    },
+
     read(did: string, rows: readonly ChatMessage[]): void {
       for (const row of rows) if (!row.fromMe) written[numberOf(row)]?.seenBy.add(did)
     },
@@ -396,7 +409,10 @@ export function createModel() {
       const { name, did, desk } = who
       const running = desk()
       if (!running) return [`${name} does not run`]
-      const histories = await historiesOf(running)
+      const histories = await historiesOf(
+        running,
+        (row) => (written[numberOf(row)]?.reactors.size ?? 0) > 0,
+      )
       await running.data().prefs.syncConvPrefs()
       const list = await listOf(running)
       const hasWrongMark = ({ id, ...conversation }: Conversation) =>

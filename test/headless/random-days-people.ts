@@ -156,6 +156,12 @@ export async function install(
       })
     },
 
+    /** Its program ends, and nobody starts it. */
+    async leave(): Promise<void> {
+      if (running) end(running.desk)
+      await ended
+    },
+
     /** Dies, if it has not done so yet, and is started again. */
     async comeBack(): Promise<void> {
       if (running && !absence) end(running.desk)

@@ -6,6 +6,7 @@ import { expect, it, vi } from 'vitest'
 import { connected, eventually, listOf, openNetwork, skipTime } from './chats.ts'
 import { DEADLINE, type Desk } from './desk.ts'
 import { cardOf, enterBy, found, groupsOf, join, managementOf, memberOf } from './groups.ts'
+import { areAwayForWeeks, comesBackOnSlowLine } from './random-days-absence.ts'
 import { chatOf, createModel, type Model } from './random-days-model.ts'
 import { MOVES } from './random-days-moves.ts'
 import { createChance, type Home, type Installation, install } from './random-days-people.ts'
@@ -150,7 +151,7 @@ async function liftMutes({ state }: ServiceNetwork, all: readonly Installation[]
   await maySpeak(() => true)
 }
 
-it.each(SEEDS)('loses nothing on the random day %i', { timeout: 180_000 }, async (seed) => {
+it.each(SEEDS)('loses nothing on the random day %i', { timeout: 400_000 }, async (seed) => {
   const net = await openNetwork()
   const model = createModel()
   const weather = createWeather(net)
@@ -158,6 +159,9 @@ it.each(SEEDS)('loses nothing on the random day %i', { timeout: 180_000 }, async
   const { all, cards } = await gather({ net, rows, onStart: model.watch }, model)
   const groups = cards.map(({ groupId }) => groupId)
   const moves = new Set<Promise<unknown>>()
+  const [alice, laptop, bob, carol, dave] = all
+  if (seed % 9 === 4) await areAwayForWeeks([laptop, bob, carol, dave], alice, model)
+  if (seed % 9 === 0) await comesBackOnSlowLine(dave, alice, model, net)
 
   for (let step = 0; step < STEPS; step++) {
     // Whatever has come of the earlier ones, the same step decides alike.

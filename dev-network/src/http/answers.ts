@@ -1,13 +1,14 @@
 import { randomUUID } from 'node:crypto'
 import { createReadStream, statSync } from 'node:fs'
 import type { ServerResponse } from 'node:http'
+import { Readable } from 'node:stream'
 import { pipeline } from 'node:stream/promises'
 import type { Json } from '../lib/json.ts'
 import { Refusal } from '../lib/refusal.ts'
 import type { BodyChange } from './bodies.ts'
 
 export type Answer =
-  | { readonly status: number; readonly body: string }
+  | { readonly status: number; readonly body: string; readonly change?: BodyChange }
   | { readonly status: number; readonly file: string; readonly change?: BodyChange }
   | { readonly status: number; readonly stalled: true }
 
@@ -34,7 +35,10 @@ export async function send(response: ServerResponse, answer: Answer, date: numbe
     return
   }
   if ('body' in answer) {
-    response.writeHead(answer.status, { 'content-type': 'application/json' }).end(answer.body)
+    const { status, body, change } = answer
+    response.writeHead(status, { 'content-type': 'application/json' })
+    if (change) await pipeline(Readable.from([Buffer.from(body)]), change, response)
+    else response.end(body)
     return
   }
   const { status, file, change } = answer

@@ -1,6 +1,6 @@
 import type { IncomingMessage, RequestListener } from 'node:http'
 import { buffer } from 'node:stream/consumers'
-import type { Faults } from '../faults.ts'
+import type { Faults, RequestAction } from '../faults.ts'
 import { didText } from '../lib/bytes.ts'
 import { isRecord, valuesAt } from '../lib/fields.ts'
 import type { Json } from '../lib/json.ts'
@@ -8,6 +8,7 @@ import { badRequest, Refusal } from '../lib/refusal.ts'
 import type { State } from '../state.ts'
 import { checkShard, type Role, type Topology } from '../topology.ts'
 import { type Answer, failureOf, json, send } from './answers.ts'
+import type { BodyChange } from './bodies.ts'
 import { checkForms } from './forms.ts'
 import { OBJECTS_PATH, type ObjectStore } from './objects.ts'
 import { createReplyMemory } from './replies.ts'
@@ -31,6 +32,9 @@ function parse(bytes: Buffer): unknown {
     return undefined
   }
 }
+
+const bytesOf = (action: RequestAction | undefined): BodyChange | undefined =>
+  typeof action === 'object' && 'bytes' in action ? action.bytes : undefined
 
 /** Whom a request speaks for: the account that signs, or else the one that it asks about. */
 function accountOf(body: Json): string | undefined {
@@ -62,7 +66,8 @@ export function createServices(options: ServicesOptions) {
         const reply = once ? remembered(path, bytes, apply) : apply()
         onFulfilled(path, body)
         // A reply holds records of the state, which a test that changes it must not reach.
-        return json(200, change ? change(structuredClone(reply)) : reply)
+        const answer = json(200, change ? change(structuredClone(reply)) : reply)
+        return { ...answer, change: bytesOf(action) }
       } catch (error) {
         return failureOf(error, errorRecord)
       }
@@ -74,8 +79,9 @@ export function createServices(options: ServicesOptions) {
     const { pathname, searchParams } = new URL(url, 'http://localhost')
     if (pathname.startsWith(OBJECTS_PATH)) {
       const action = faults.onRequest(OBJECTS_PATH) ?? faults.onRequest(`${method} ${OBJECTS_PATH}`)
-      const change = typeof action === 'object' && 'bytes' in action ? action.bytes : undefined
-      return underFault(action, { body: {} }, () => objects.answer(pathname, request, change))
+      return underFault(action, { body: {} }, () =>
+        objects.answer(pathname, request, bytesOf(action)),
+      )
     }
     const row = table.get(`${method} ${pathname}`)
     if (!row) throw new Refusal(404, 'ERR_NOT_FOUND', `nothing at ${method} ${pathname}`)
