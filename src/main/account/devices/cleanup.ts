@@ -35,7 +35,7 @@ export interface AccountCleanupPorts extends Pick<RemarkKeyStore, 'clearRemarkPd
   >
   createSqlDriver(): DesktopSqlDriver
   clearWalletIdentity(did: string): Promise<void>
-  /** Pictures, and whatever was sent and received. */
+  /** Pictures, whatever was sent and received, and the log. */
   removeFiles(did: string): Promise<void>
 }
 
