@@ -8,6 +8,7 @@ import type { Kv } from '@quorl/app-core/storage'
 export const GROUP_SECRETS = [
   'ann-key.',
   'ann-seen.',
+  'group-lent-keys.',
   'group-note.',
   'groupkeys.',
   'priv-invite-link.',

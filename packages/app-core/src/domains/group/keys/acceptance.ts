@@ -86,7 +86,7 @@ export function createGroupKeyDist(
     if (await requests.isAnswering(scope, senderDid, keyEpoch)) return 'keep'
     if (!hasAsked) return
     const entry = { epoch: keyEpoch, key }
-    return ports.lendGroupKey(self.did, groupId, entry, senderDid) > 1 ? 'keep' : 'lend'
+    return (await ports.lendGroupKey(self.did, groupId, entry, senderDid)) > 1 ? 'keep' : 'lend'
   }
 
   /** A key that was on its way when the account left does not bring the group back. */

@@ -352,7 +352,7 @@ it.each([1, 2])(
     const [{ epoch, key }] = (await dave.readGroupKeys(dave.did, groupId)).slice(-1)
     await carol.recoverMissingGroupKey(groupId, epoch)
     await quiet()
-    expect(carol.lentGroupKeys(carol.did, groupId, epoch)).toEqual([key])
+    expect(await carol.lentGroupKeys(carol.did, groupId, epoch)).toEqual(givers > 1 ? [] : [key])
     expect(await newest(carol, groupId)).toBe(givers > 1 ? bytesToHex(key) : before)
   },
 )

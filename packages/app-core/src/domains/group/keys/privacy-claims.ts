@@ -183,7 +183,7 @@ export function createPrivacyClaims(
       }
       if (!use || !(await isStill(member))) return
 
-      if (use === 'lend') ports.lendGroupKey(self.did, groupId, entry, signer.signPub)
+      if (use === 'lend') await ports.lendGroupKey(self.did, groupId, entry, signer.signPub)
       else await keep(member, signer, entry, message.serverTimestamp)
       if (repull) void ports.pullGroup(groupId).catch(() => {})
     },

@@ -286,7 +286,7 @@ it('only reads with a newer key that a member gives', async () => {
   alice.leaveNetwork()
   await carol.sendPrivacyKeyReq(groupId)
   const lent = () => carol.lentGroupKeys(carol.did, groupId, epoch)
-  await vi.waitFor(() => expect(lent()).toEqual([key]), 30_000)
+  await vi.waitFor(async () => expect(await lent()).toEqual([key]), 30_000)
   expect(await carol.keysOf(groupId)).toEqual(before)
 })
 

@@ -31,6 +31,24 @@ it('keeps the keys of all epochs, and the first one of each for good', async () 
   expect(disk.secrets.get(STORED)).toBe(stored)
 })
 
+it('keeps a lent key after a restart, until the ring has its epoch, and never writes with it', async () => {
+  const { disk, keys } = ringOn()
+  await keys.putGroupKey(ALICE, GROUP, 1, keyOf(1))
+  for (const epoch of [2, 3]) {
+    await keys.lendGroupKey(ALICE, GROUP, { epoch, key: keyOf(epoch) }, 'bob')
+  }
+  const again = createGroupKeyring(secretsOn(disk, immortal))
+  expect(await again.lentGroupKeys(ALICE, GROUP, 2)).toEqual([keyOf(2)])
+  expect(await again.currentGroupKey(ALICE, GROUP)).toMatchObject({ keyEpoch: 1 })
+  expect(await again.lendGroupKey(ALICE, GROUP, { epoch: 2, key: keyOf(2) }, 'carol')).toBe(2)
+
+  await again.putGroupKey(ALICE, GROUP, 2, keyOf(2))
+  const left = [2, 3].map((epoch) => again.lentGroupKeys(ALICE, GROUP, epoch))
+  expect(await Promise.all(left)).toEqual([[], [keyOf(3)]])
+  await again.clearGroupKeyRing(ALICE, GROUP)
+  expect(disk.secrets.size).toBe(0)
+})
+
 it.each([0, 16, 33])('refuses a key of %i bytes, which nobody could write with', async (length) => {
   const { disk, keys } = ringOn()
   const put = keys.putGroupKey(ALICE, GROUP, 7, new Uint8Array(length))

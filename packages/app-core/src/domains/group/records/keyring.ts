@@ -86,7 +86,7 @@ export type NoteEpochs = (
 /** The keys that each account holds of each of its groups, of either kind. */
 export function createGroupKeyring(storage: SecretStore, noteEpochs?: NoteEpochs) {
   const inTurn = createKeyedQueue()
-  const { lendGroupKey, lentGroupKeys, forgetLentKeys } = createLentKeys()
+  const { lendGroupKey, lentGroupKeys, forgetLentKeys } = createLentKeys(storage)
   /** What was read last: a page of messages asks for the same ring fifty times. */
   const parsed = new Map<string, { readonly text: string | null; readonly ring: GroupKeyRing }>()
 
@@ -125,6 +125,7 @@ export function createGroupKeyring(storage: SecretStore, noteEpochs?: NoteEpochs
       if (ring === before) return ring
       await noteEpochs?.(did, groupId, [...ring.keys()], givenAt).catch(warn('note'))
       await storage.set(storageKey, formatRing(ring))
+      await forgetLentKeys(did, groupId, (epoch) => ring.has(epoch))
       return ring
     })
   }
@@ -231,7 +232,7 @@ export function createGroupKeyring(storage: SecretStore, noteEpochs?: NoteEpochs
     async clearGroupKeyRing(did: string, groupId: string): Promise<void> {
       const storageKey = keyFor(did, groupId)
       const clear = async () => {
-        forgetLentKeys(did, groupId)
+        await forgetLentKeys(did, groupId)
         parsed.delete(storageKey)
         await storage.remove(storageKey)
       }

@@ -44,7 +44,7 @@ export function createGroupOpening(ports: GroupTrafficPorts) {
       // not list them among the members.
       const earlier = held.filter(({ epoch }) => epoch < keyEpoch)
       const chain = adoptByProof(earlier, keyEpoch, 'privacy', groupId, opens)
-      if (!chain) return ports.lentGroupKeys(self.did, groupId, keyEpoch).find(opens)
+      if (!chain) return (await ports.lentGroupKeys(self.did, groupId, keyEpoch)).find(opens)
       // Without an answer, the message waits for its key like any other.
       if (!(await round.mayBringKey(authorHex, keyEpoch).catch(() => false))) return
       if (!(await privacyIdentityMatches(self, groupId, selfSignPubHex))) return

@@ -103,7 +103,10 @@ export function createPageReader(
     const { keyEpoch } = update
     if (bytesToHex(update.groupId) !== groupId) return 'done'
     const find = async () =>
-      `${[await ports.getGroupKey(self.did, groupId, keyEpoch), ...ports.lentGroupKeys(self.did, groupId, keyEpoch)]}`
+      `${await Promise.all([
+        ports.getGroupKey(self.did, groupId, keyEpoch),
+        ports.lentGroupKeys(self.did, groupId, keyEpoch),
+      ])}`
     const before = await find()
     const claim = await ports.claimPrivacyKeyUpdate(message, false)
     if (claim === 'wait') return { heldEpoch: keyEpoch }

@@ -111,7 +111,7 @@ export function createGroupPulls(ports: GroupTrafficPorts, parts: ReceivingParts
     for (const epoch of held) {
       if (heldMessageDisposition(epoch, kind, first) === 'skip') return true
       if (await ports.getGroupKey(self.did, groupId, epoch)) return true
-      if (ports.lentGroupKeys(self.did, groupId, epoch).length > 0) return true
+      if ((await ports.lentGroupKeys(self.did, groupId, epoch)).length > 0) return true
       if (kind === 'normal' && pull.isActive()) opening.askForKey(groupId, epoch)
     }
     if (kind === 'privacy' && pull.isActive()) ports.maybeSendPrivacyKeyReq(groupId)

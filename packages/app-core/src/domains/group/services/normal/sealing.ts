@@ -91,7 +91,7 @@ export function createGroupSealing(ports: GroupSealingPorts): GroupSealing {
         if (!verifyGroupBundleSig(bundle, origin, accountIk)) throw new Error('群消息鉴权无效')
         key =
           (await deriveKey(selfDid, senderHex, groupId, held, bundle)) ??
-          ports.lentGroupKeys(selfDid, groupId, keyEpoch).find(opens(bundle))
+          (await ports.lentGroupKeys(selfDid, groupId, keyEpoch)).find(opens(bundle))
       }
       if (!key) return { status: 'held', keyEpoch }
       const raw = openGroupBundleRaw(bundle, key, origin, accountIk)
