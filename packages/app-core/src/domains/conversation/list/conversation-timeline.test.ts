@@ -71,6 +71,7 @@ describe('a deleted conversation', () => {
     setCatchUpBeforeDelete(() => caughtUp)
     prefs.setDeleted(alice.conversationSessionId(convId) ?? '', true)
     removeConversation(convId)
+    for (const row of alice.rows() ?? []) alice.storage.persistMsg(convId, row) // it is confirmed
     await alice.leave()
 
     const next = await chat(alice.installation)

@@ -79,6 +79,8 @@ export function createMessageStorage<Db>(state: MessageState, ports: MessageStor
   const writes = new WeakMap<Conversation, object>()
   /** The ids of those that it has at all: a row cannot be written before its conversation. */
   const stored = new Set<string>()
+  /** The rows that were deleted with a conversation, which stays on the timeline for a while. */
+  const deleted = new Map<string, ReadonlySet<string>>()
   /** What is written above the loaded rows of a conversation while an older page is on its way. */
   const arriving = new Map<string, ChatMessage[]>()
   const background = createWrites(logWriteFailure)
@@ -166,6 +168,7 @@ export function createMessageStorage<Db>(state: MessageState, ports: MessageStor
 
   function persistMsg(convId: string, row: ChatMessage): void {
     arriving.get(convId)?.push(row)
+    if (deleted.get(convId)?.has(row.id)) return
     writeIn(convId, `row ${row.id}`, async (db) => {
       if (!stored.has(convId)) persistConvNow(convId)
       const isWritten = await ports.upsertMessage(db, convId, row)
@@ -308,8 +311,9 @@ export function createMessageStorage<Db>(state: MessageState, ports: MessageStor
     ): Promise<void> {
       const loaded = rows.flatMap(namesOf)
       noteDeleted(loaded)
-      // What comes before the conversation has left the list writes it anew.
+      // What comes before the conversation has left the list writes it anew, but none of these rows.
       stored.delete(convId)
+      deleted.set(convId, new Set(rows.map(({ id }) => id)))
       noteDeleted(await ports.deleteConversation(db, convId, loaded, namesOf))
     },
 
@@ -328,6 +332,7 @@ export function createMessageStorage<Db>(state: MessageState, ports: MessageStor
       state.activeConversationId = null
       state.ownerDid = did
       stored.clear()
+      deleted.clear()
       deletedNames = undefined
       state.emit()
       try {
