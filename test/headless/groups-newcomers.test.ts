@@ -53,6 +53,22 @@ it.each(['group', 'privacy'] as const)(
   180_000,
 )
 
+it('gives both their keys who come to a privacy group together while its owner is away', async () => {
+  const [first, ...others] = await allSignedIn(await openNetwork(), 5)
+  const alice = await found(first.desk, 'privacy')
+  const [second, third, ...late] = others.map(({ desk }) => desk)
+  for (const desk of [second, third]) await join(alice, desk, 'privacy')
+  const card = await cardOf(alice, 'privacy')
+  await alice.desk.stop()
+  const begunAt = performance.now()
+  const newcomers = await Promise.all(late.map((desk) => enterBy(card, desk)))
+  for (const member of newcomers) {
+    await eventually(async () => expect(await keysOf(member)).not.toEqual([]))
+  }
+  // The one whom the members take for answered asks again, long before anybody would by chance.
+  expect(performance.now() - begunAt).toBeLessThan(20_000)
+})
+
 it('tells a group of each newcomer once and by name, whichever devices of its owner are there', async () => {
   const net = await openNetwork()
   const [{ desk: owner, phone }, { desk: member }] = await allSignedIn(net, 2)

@@ -1,3 +1,4 @@
+import type { ServiceNetwork } from '@quorl/dev-network'
 import { expect, it } from 'vitest'
 import { allSignedIn, eventually, openNetwork, restart, signedIn } from './chats.ts'
 import { type Desk, startDesk } from './desk.ts'
@@ -15,6 +16,7 @@ import {
   threeIn,
 } from './groups.ts'
 import { createMachine } from './machine.ts'
+import { spyWithKeysOf } from './spy.ts'
 
 /** Writes that the keys depend on. Those of rows and sessions in between are many, and change nothing. */
 const OF_KEYS = /^(group|privacy-key-step|publish|\/v1\/(privacy-)?groups\/)/
@@ -152,5 +154,81 @@ it.each(['group', 'privacy'] as const)(
     back.write('he is gone')
     await carol.shows('he is gone')
     expect(hisKeys).not.toContain((await keysOf(carol)).at(-1))
+  },
+)
+
+/** What is said to this member is lost, until they hear again. */
+function deafen({ faults }: ServiceNetwork, { groupId: group, desk }: Member) {
+  const account = desk.data().accountDid
+  const losses = [
+    faults.on({ deliver: true, account }, 'drop'),
+    faults.on({ deliver: true, group, account }, 'drop'),
+  ]
+  return {
+    hasMissed: () => losses.some(({ hits }) => hits > 0),
+    hear(): void {
+      for (const { lift } of losses) lift()
+    },
+  }
+}
+
+const hasLeft = ({ rows }: Member, text: string) =>
+  eventually(() => expect(rows().find((row) => row.text === text)?.status).not.toBe('sending'))
+
+it.each(['group', 'privacy'] as const)(
+  'waits once more for the key after a removal when it may have come, in a group of the kind "%s"',
+  async (kind) => {
+    const net = await openNetwork()
+    const { alice, bob, carol, people } = await threeIn(net, kind)
+    const { groupId } = alice
+    const spy = await spyWithKeysOf(net, bob, kind)
+    // The owner makes the key, and ends before it is out.
+    const place = kind === 'privacy' ? { group: groupId } : { account: people[0].did }
+    const loss = net.faults.on({ push: true, ...place }, 'cut')
+    await managementOf(alice, kind)
+      .remove(bob)
+      .catch(() => {})
+    await alice.desk.stop()
+    loss.lift()
+    carol.write('in vain')
+    await hasLeft(carol, 'in vain')
+
+    const { hasMissed, hear } = deafen(net, carol)
+    const back = memberOf(await restart(net, alice.desk), groupId)
+    await eventually(() => expect(hasMissed()).toBe(true))
+    hear()
+    const path = '/v1/messages'
+    const pulls = net.faults.on({ path, account: people[2].did }, { delay: 1000 })
+    void carol.desk.core().messages.syncOffline({ afterCurrent: true })
+    await eventually(() => expect(pulls.hits).toBeGreaterThan(0))
+    carol.write('he is gone')
+    await back.shows('in vain', 'he is gone')
+    expect(spy.texts()).toContain('in vain')
+    expect(spy.texts()).not.toContain('he is gone')
+  },
+)
+
+it.each(['group', 'privacy'] as const)(
+  'lets a removed member read nothing from somebody who is back on a slow line, in a group of the kind "%s"',
+  async (kind) => {
+    const net = await openNetwork()
+    const { alice, bob, carol, people } = await threeIn(net, kind)
+    const account = people[2].did
+    const path = kind === 'privacy' ? '/v1/privacy-groups/members/check' : '/v1/groups/get'
+    const spy = await spyWithKeysOf(net, bob, kind)
+    const outage = net.faults.on({ path }, 'silent')
+    carol.write('in vain')
+    await hasLeft(carol, 'in vain')
+    outage.lift()
+
+    const { hear } = deafen(net, carol)
+    await managementOf(alice, kind).remove(bob)
+    hear()
+    net.faults.on({ path }, { delay: 2000 })
+    net.faults.on({ path: '/v1/messages', account }, { delay: 1000 })
+    await carol.desk.core().messages.reconnect()
+    carol.write('he is gone')
+    await alice.shows('in vain', 'he is gone')
+    expect(spy.texts()).not.toContain('he is gone')
   },
 )

@@ -33,6 +33,7 @@ type AccountEngine = Pick<
   | 'sendAccountSyncNotice'
   | 'sendPrivacyLeave'
   | 'pullGroupNow'
+  | 'pullPeerNow'
 >
 
 /**
@@ -62,6 +63,7 @@ export const createGroupEngine = (
   sendAccountSyncNotice: (...notice) => runtime().sendAccountSyncNotice(...notice),
   sendPrivacyLeave: (...leave) => runtime().sendPrivacyLeave(...leave),
   pullGroupNow: (groupId) => runtime().pullGroupNow(groupId),
+  pullPeerNow: (peerDid) => runtime().pullPeerNow(peerDid),
 })
 
 /** The device that signs a message to a normal group. */

@@ -73,6 +73,7 @@ export function createGroupKeys(ports: GroupKeyPorts) {
     claimPrivacyKeyUpdate: claims.claimPrivacyKeyUpdate,
     takePrivacyAnnouncementKey: claims.takePrivacyAnnouncementKey,
     sendPrivacyKeyReq: privacyRequests.sendPrivacyKeyReq,
+    repeatPrivacyKeyReq: privacyRequests.repeatPrivacyKeyReq,
     maybeSendPrivacyKeyReq: privacyRequests.maybeSendPrivacyKeyReq,
     answerPrivacyKeyReq: privacyRequests.answerPrivacyKeyReq,
     ownerRekeyPrivacyIfMissing: privacyRequests.ownerRekeyPrivacyIfMissing,

@@ -18,6 +18,7 @@ function memberAt(storeEpoch: number) {
     sameAccount: () => true,
     serverTimeNow: () => Date.now(),
     readGroupKeys: async () => [{ epoch: 1 }],
+    connected: () => true,
     getGroup,
   }
   const debts = { read: async () => ({ removed: new Map() }) }
@@ -44,7 +45,7 @@ it('asks the store once for what is written in a row, and again when somebody ha
   const { getGroup, watch, write } = memberAt(1)
   for (let text = 0; text < 10; text++) await write(100)
   expect(getGroup).toHaveBeenCalledTimes(1)
-  watch.forgetNewcomers(GROUP)
+  watch.noteArrival(GROUP)
   await write(100)
   expect(getGroup).toHaveBeenCalledTimes(2)
   await write(5_000)
@@ -55,7 +56,7 @@ it('holds up no more than the first text where the store is silent', async () =>
   const { getGroup, watch, write } = memberAt(1)
   getGroup.mockImplementation(silent)
   const waits = [await write(0), await write(5_000)]
-  watch.forgetNewcomers()
+  watch.noteAbsence()
   waits.push(await write(5_000))
   expect(waits.map((wait) => wait > 1_000)).toEqual([true, false, false])
 })
@@ -70,8 +71,23 @@ it('has each text wait that is written before the store has answered', async () 
   expect(waits.map((wait) => wait > 1_000)).toEqual([true, true])
 })
 
-it('waits only once for a key that nobody can give', async () => {
-  const { write } = memberAt(2)
-  const waits = [await write(0), await write(5_000), await write(5_000)]
-  expect(waits.map((wait) => wait > 1_000)).toEqual([true, false, false])
+it('waits for one answer of a slow store, however much is written', async () => {
+  const { getGroup, write } = memberAt(1)
+  getGroup.mockImplementation(async () => {
+    await sleep(4_000)
+    return { keyEpoch: 1 }
+  })
+  let waited = 0
+  for (let text = 0; text < 10; text++) waited += await write(100)
+  expect(waited).toBeLessThan(4_200)
+})
+
+it('waits only once for a key that nobody can give, whoever comes and asks', async () => {
+  const { getGroup, watch, write } = memberAt(2)
+  const asking = setInterval(() => watch.noteArrival(GROUP), 300)
+  const waits = [await write(0), await write(0), await write(5_000)]
+  getGroup.mockResolvedValue({ keyEpoch: 4 }) // as after a removal
+  waits.push(await write(5_000), await write(0))
+  clearInterval(asking)
+  expect(waits.map((wait) => wait > 1_000)).toEqual([true, false, false, true, false])
 })

@@ -9,27 +9,29 @@ import type { GroupKeyPorts } from './ports.ts'
 import type { PrivacyKeys } from './privacy-keys.ts'
 import type { PrivacyMemberships } from './privacy-member.ts'
 import type { createPrivacyRequests } from './privacy-requests.ts'
+import {
+  isHopeful,
+  lessonOf,
+  nextStep,
+  PATIENCE_MS,
+  RETRY_MS,
+  type StoreKnowledge,
+} from './store-knowledge.ts'
 
-/** Then the text goes out as it is. */
-const PATIENCE_MS = 10_000
-/** For a store that did not answer the last time either. */
-const LITTLE_PATIENCE_MS = 500
-const RETRY_MS = 500
 /** A key that is on the way has come by then. */
 const KEY_COMES_MS = 5_000
-/** Much is written in a row, and the store is asked once for it. */
-const ANSWER_HOLDS_MS = 3_000
 
-/** What this device knows of a group's store. */
-interface Watch {
-  /** When it was asked last. Undefined where somebody may have joined unheard since. */
-  askedAt?: number
-  /** How often it has answered. */
-  answers: number
-  /** It did not, the last time that it was waited for. */
-  isSilent: boolean
-  /** The key of this epoch did not come while it was waited for: nobody waits for it again. */
-  givenUp?: number
+interface Knowledge extends StoreKnowledge {
+  /** A gap that was given up before a time away: its keys may have come to the stores since. */
+  readonly doubted?: string
+}
+
+const NOTHING: Knowledge = { news: 0, isSilent: false }
+
+/** What the store says of a group's newest key. */
+interface Newest {
+  readonly epoch: number
+  readonly ownerDid?: string
 }
 
 /**
@@ -45,60 +47,97 @@ export function createNewcomerWatch(
   { distributePrivacyGroupKey }: PrivacyKeys,
   { maybeSendPrivacyKeyReq }: ReturnType<typeof createPrivacyRequests>,
 ) {
-  const lookOnce = pendingGroupWork<Watch, void>()
-  const watches = new Map<string, Watch>()
+  const askOnce = pendingGroupWork<string, void>()
+  /** By account and group. */
+  const stores = new Map<string, Knowledge>()
+  /** When the connection was given up last. */
+  let lostAt = 0
+
+  const knownOf = (place: string): Knowledge => stores.get(place) ?? NOTHING
+  const learn = (place: string, more: Partial<Knowledge>): void =>
+    void stores.set(place, { ...knownOf(place), ...more })
+
+  /** Somebody may have come unheard to any group, and so may keys. */
+  function doubtAll(staysSilent: boolean): void {
+    for (const [place, { news, isSilent, givenUp, doubted }] of stores) {
+      stores.set(place, {
+        news: news + 1,
+        isSilent: staysSilent && isSilent,
+        doubted: givenUp ?? doubted,
+      })
+    }
+  }
 
   const newestPlace = async ({ did }: DeviceSession, groupId: string, kind: GroupKind) => {
     const newest = (await ports.readGroupKeys(did, groupId)).at(-1)
     return newest && chainPosition(kind, newest.epoch)
   }
 
-  /**
-   * This one and the next answer the epoch whose key is still missing here. One that nobody's joining
-   * began is that of a removal: its key is on the way.
-   */
-  async function missingOf(
+  async function readNewest(groupId: string, kind: GroupKind): Promise<Newest | undefined> {
+    if (kind === 'normal') {
+      const group = await ports.getGroup(groupId)
+      return group ? { epoch: group.keyEpoch, ownerDid: group.ownerDid } : undefined
+    }
+    const member = await memberOf(groupId)
+    if (!member) return
+    const { keyEpoch } = await ports.checkPrivacyMember(groupId, member.gk.sign.publicKey)
+    return { epoch: keyEpoch }
+  }
+
+  /** Reaches the key that whoever joined last came in with. False where none leads there. */
+  async function followJoins(
     self: DeviceSession,
     groupId: string,
     kind: GroupKind,
-    epoch: number,
-  ): Promise<number | undefined> {
-    if (((await newestPlace(self, groupId, kind)) ?? 0) >= epoch) return
-    // Or this device has yet to make it, before it seals anything.
-    return (await debts.read(self.did, groupId)).removed.size > 0 ? undefined : epoch
-  }
-
-  async function followPrivacyJoins(
-    self: DeviceSession,
-    groupId: string,
-  ): Promise<number | undefined> {
+  ): Promise<boolean> {
+    if (kind === 'normal') return followLastJoin(self, groupId)
     const member = await memberOf(groupId)
-    const newest = await newestPlace(self, groupId, 'privacy')
-    if (!member || newest === undefined) return
-    const { gk } = member
-    const { keyEpoch } = await ports.checkPrivacyMember(groupId, gk.sign.publicKey)
-    if (keyEpoch <= newest) return
     // Whoever holds a newcomer's key takes them to have it: derived here, it also goes out.
-    if (!ports.connected()) return keyEpoch
+    if (!member || !ports.connected()) return false
     await distributePrivacyGroupKey(groupId)
-    const active = ports
-      .cachedPrivacyRoster(groupId, gk)
-      .filter(({ status }) => status === 'active')
-    const reached = (await newestPlace(self, groupId, 'privacy')) ?? 0
-    if (active.some(({ joinedEpoch }) => joinedEpoch > reached)) return keyEpoch
-    return missingOf(self, groupId, 'privacy', keyEpoch)
+    const reached = (await newestPlace(self, groupId, kind)) ?? 0
+    return ports
+      .cachedPrivacyRoster(groupId, member.gk)
+      .every(({ status, joinedEpoch }) => status !== 'active' || joinedEpoch <= reached)
   }
 
-  async function followNormalJoins(
+  /** Asks the store, and learns which keys are missing here once the joins are followed. */
+  async function look(
     self: DeviceSession,
     groupId: string,
-  ): Promise<number | undefined> {
-    const newest = await newestPlace(self, groupId, 'normal')
-    if (newest === undefined) return
-    const group = await ports.getGroup(groupId)
-    if (!group || group.keyEpoch <= newest) return
-    if (!(await followLastJoin(self, groupId))) return group.keyEpoch
-    return missingOf(self, groupId, 'normal', group.keyEpoch)
+    kind: GroupKind,
+    place: string,
+  ): Promise<void> {
+    const { news, givenUp, doubted } = knownOf(place)
+    const askedAt = ports.serverTimeNow()
+    const held = await newestPlace(self, groupId, kind)
+    const newest = held === undefined ? undefined : await readNewest(groupId, kind)
+    const tookMs = Math.abs(ports.serverTimeNow() - askedAt)
+    // As after the machine has slept.
+    if (tookMs > PATIENCE_MS) throw new Error('the answer is an old one')
+
+    const note = (gap?: string) =>
+      learn(place, { answer: { at: ports.serverTimeNow(), tookMs, news }, isSilent: false, gap })
+    if (!newest || held === undefined || newest.epoch <= held) return note()
+    const gap = `${held}-${newest.epoch}`
+    if (gap === givenUp) return note(gap)
+
+    learn(place, { gap })
+    if (gap === doubted && !isOwner(groupId)) {
+      if (newest.ownerDid) await ports.pullPeerNow(newest.ownerDid)
+      else await ports.pullGroup(groupId)
+      if ((await newestPlace(self, groupId, kind)) === held) {
+        learn(place, { givenUp: gap })
+        return note(gap)
+      }
+    }
+    const isFollowed = await followJoins(self, groupId, kind)
+    const reached = (await newestPlace(self, groupId, kind)) ?? 0
+    // An epoch that nobody's joining began is that of a removal: its key is on the way, or this device
+    // has yet to make it, before it seals anything.
+    const isReached =
+      reached >= newest.epoch || (await debts.read(self.did, groupId)).removed.size > 0
+    note(isFollowed && isReached ? undefined : `${reached}-${newest.epoch}`)
   }
 
   /** For a removal by another own device that has gone before it could make the key. */
@@ -112,65 +151,72 @@ export function createNewcomerWatch(
     if (member && (await rekey(member))) await distributePrivacyGroupKey(groupId, undefined, true)
   }
 
-  /** Goes on until the newest key is here, or there is no hope for it. */
-  async function look(
+  /** Never fails. */
+  async function ask(
     self: DeviceSession,
     groupId: string,
     kind: GroupKind,
-    watch: Watch,
+    place: string,
+    isOverdue: boolean,
   ): Promise<void> {
-    const follow = kind === 'privacy' ? followPrivacyJoins : followNormalJoins
-    const begunAt = performance.now()
-    const waited = () => performance.now() - begunAt
-    let missing: number | undefined
-    while (ports.sameAccount(self) && waited() < PATIENCE_MS) {
-      try {
-        missing = await follow(self, groupId)
-        watch.answers++
-        if (missing === undefined || missing === watch.givenUp) return
-      } catch {
-        // Nobody knows whether a key is missing.
-      }
-      await sleep(RETRY_MS)
-      if (kind === 'privacy') maybeSendPrivacyKeyReq(groupId)
-      if (isOwner(groupId) && waited() > KEY_COMES_MS) {
-        await makeUp(self, groupId, kind).catch((error) =>
-          console.warn('[group-key-flow] key after a removal elsewhere:', messageOf(error)),
-        )
-      }
+    learn(place, { endedAt: undefined })
+    let hasAnswered = true
+    try {
+      await look(self, groupId, kind, place)
+    } catch {
+      hasAnswered = false // nobody knows whether a key is missing
     }
-    watch.givenUp = missing
+    learn(place, { endedAt: ports.serverTimeNow() })
+    if (hasAnswered && !isHopeful(knownOf(place))) return
+
+    if (kind === 'privacy') maybeSendPrivacyKeyReq(groupId)
+    if (isOverdue && isOwner(groupId)) {
+      await makeUp(self, groupId, kind).catch((error) =>
+        console.warn('[group-key-flow] key after a removal elsewhere:', messageOf(error)),
+      )
+    }
   }
 
   return {
     /**
-     * To be called before a text is sealed. Where the store answers, that costs a request now and then;
-     * where it does not, only the first text waits for long. Never fails.
+     * To be called before a text is sealed. Where the store answers, that costs a request now and then.
+     * Only the first text waits for long, and the first after a key or a member has come. Never fails.
      */
     async awaitNewcomers(groupId: string, kind: GroupKind): Promise<void> {
       const self = ports.session()
       if (!self) return
       const place = `${didKey(self.did)}/${groupId}`
-      const watch = watches.get(place) ?? { answers: 0, isSilent: false }
-      watches.set(place, watch)
-      const now = ports.serverTimeNow()
-      const { answers, askedAt, isSilent } = watch
-      if (askedAt !== undefined && Math.abs(now - askedAt) < ANSWER_HOLDS_MS) return
+      learn(place, {})
+      const { news } = knownOf(place)
+      const begunAt = performance.now()
+      const text = () => ({ news, waitedMs: performance.now() - Math.max(begunAt, lostAt) })
+      const next = () => nextStep(knownOf(place), text(), ports.serverTimeNow())
 
-      const end = lookOnce(watch, () => look(self, groupId, kind, watch))
-      const hasEnded = await settledWithin(isSilent ? LITTLE_PATIENCE_MS : PATIENCE_MS, end)
-      const hasAnswered = watch.answers > answers
-      // It answers again, and a key is on its way.
-      if (isSilent && !hasEnded && hasAnswered) await settledWithin(PATIENCE_MS, end)
-      watch.isSilent = !hasAnswered
-      watch.askedAt = now
+      for (let step = next(); step !== 'go on' && ports.sameAccount(self); step = next()) {
+        const isOverdue = text().waitedMs > KEY_COMES_MS
+        const question = () => ask(self, groupId, kind, place, isOverdue)
+        if (step === 'wait') await sleep(RETRY_MS)
+        else await settledWithin(RETRY_MS, askOnce(`${place}/${knownOf(place).news}`, question))
+      }
+      // Without a connection no text leaves, and nobody could have sent a key.
+      if (!ports.sameAccount(self) || !ports.connected()) return
+      learn(place, lessonOf(knownOf(place), text(), ports.serverTimeNow()))
     },
 
-    /** Somebody may have joined unheard: this group, or any. */
-    forgetNewcomers(groupId = ''): void {
-      for (const [place, { isSilent }] of watches) {
-        if (place.endsWith(groupId)) watches.set(place, { answers: 0, isSilent })
+    /** Somebody was heard to come to the group. */
+    noteArrival(groupId: string): void {
+      for (const [place, { news }] of stores) {
+        if (place.endsWith(groupId)) learn(place, { news: news + 1, endedAt: undefined })
       }
+    },
+
+    /** Nobody has listened for a while. */
+    noteAbsence: (): void => doubtAll(true),
+
+    /** The account goes, or gets another connection: a store that was silent may answer by that. */
+    forgetStores(): void {
+      lostAt = performance.now()
+      doubtAll(false)
     },
   }
 }

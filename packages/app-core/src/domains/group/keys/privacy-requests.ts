@@ -1,5 +1,6 @@
 import { messageOf, sleep } from '../../../lib/index.ts'
 import type { Message } from '../../../lib/proto/index.ts'
+import { pendingGroupWork } from '../pending-group-work.ts'
 import type { PrivacyKeyReq } from '../traffic/index.ts'
 import type { GroupKeyPorts } from './ports.ts'
 import type { PrivacyKeys } from './privacy-keys.ts'
@@ -13,6 +14,8 @@ import {
 import { makeRoom } from './small-table.ts'
 
 const REQUEST_SPACING_MS = 20_000
+/** For a device that can neither read nor write before it is answered. */
+const KEYLESS_SPACING_MS = 3_000
 const PRIVACY_KEY_REQ_FRESH_MS = 60_000
 const PRIVACY_KEY_REQ_MEMBER_WAIT_MS = 1_000
 const PRIVACY_KEY_REQ_MEMBER_JITTER_MS = 3_000
@@ -34,6 +37,7 @@ export function createPrivacyRequests(
   const requestedAt = new Map<string, number>()
   /** When the group heard a request of this device last. */
   const askedAt = new Map<string, number>()
+  const repeatOnce = pendingGroupWork<string, void>()
 
   function isNew(id: string): boolean {
     if (answered.has(id)) return false
@@ -79,6 +83,14 @@ export function createPrivacyRequests(
 
   const hasKey = async ({ self, groupId }: PrivacyMember): Promise<boolean> =>
     (await ports.readGroupKeys(self.did, groupId)).length > 0
+
+  async function askAgain(groupId: string): Promise<void> {
+    const member = await memberOf(groupId)
+    if (!member || (await hasKey(member))) return
+    const since = Math.abs(serverTimeNow() - (askedAt.get(groupId) ?? 0))
+    if (since < KEYLESS_SPACING_MS) await sleep(KEYLESS_SPACING_MS - since)
+    if ((await isStill(member)) && !(await hasKey(member))) await sendPrivacyKeyReq(groupId)
+  }
 
   /** With this key, all can go on; what was sealed under lost ones stays closed. */
   async function rekeyPrivacyOwner(groupId: string): Promise<void> {
@@ -133,6 +145,16 @@ export function createPrivacyRequests(
 
     /** However often it is called, the group hears it rarely. */
     maybeSendPrivacyKeyReq,
+
+    /**
+     * A key has gone out. Where that was for somebody else and this device has none, the members may
+     * take its own question for answered.
+     */
+    repeatPrivacyKeyReq(groupId: string): void {
+      repeatOnce(groupId, () => askAgain(groupId)).catch((error) =>
+        console.warn('[privacy] key request not repeated:', messageOf(error)),
+      )
+    },
 
     answerPrivacyKeyReq(message: Message, request: PrivacyKeyReq, isLive: boolean): void {
       const { serverTimestamp = 0, timestamp } = message

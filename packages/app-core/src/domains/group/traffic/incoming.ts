@@ -29,7 +29,7 @@ export function createGroupIngress(
   ): Promise<boolean> {
     const { messageType } = message
     if (isGroupReceiptType(messageType)) {
-      if (isArrival(message)) ports.forgetNewcomers(groupId)
+      if (isArrival(message)) ports.noteArrival(groupId)
       if (messageType === MSG_TYPE.READ) await receipts.applyGroupReadReceipt(groupId, message)
       return true
     }
@@ -58,6 +58,7 @@ export function createGroupIngress(
     if (message.messageType === MSG_TYPE.PRIVACY_KEY_UPDATE) {
       ports.notePrivacyKeyUpdateSeen(message)
       await ports.claimPrivacyKeyUpdate(message, true)
+      ports.repeatPrivacyKeyReq(groupId)
       return true
     }
     const content = privacyContentOf(message)
@@ -71,7 +72,7 @@ export function createGroupIngress(
     }
     const request = wire.parsePrivacyKeyReq(message)
     if (request) {
-      ports.forgetNewcomers(groupId)
+      if (request.signPubHex !== signHex) ports.noteArrival(groupId)
       ports.answerPrivacyKeyReq(message, request, true)
       return true
     }

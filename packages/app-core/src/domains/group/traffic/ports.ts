@@ -25,8 +25,12 @@ export interface KeyWork {
   shutOutRemoved(groupId: string, kind: GroupKind): Promise<void>
   /** Completes when those who have joined meanwhile can read what is written. Never fails. */
   awaitNewcomers(groupId: string, kind: GroupKind): Promise<void>
-  /** Somebody may have joined unheard: this group, or any. */
-  forgetNewcomers(groupId?: string): void
+  /** Somebody was heard to come to the group. */
+  noteArrival(groupId: string): void
+  /** Nobody has listened for a while: somebody may have come unheard to any group. */
+  noteAbsence(): void
+  /** The account goes, or gets another connection. */
+  forgetStores(): void
   /** Another device of the account has told the group something. */
   noteOwnNotice(groupId: string, text: string, keyEpoch: number): void
   /** The account goes, and gives out no more keys. */
@@ -38,6 +42,8 @@ export interface KeyWork {
   answerPrivacyKeyReq(message: Message, request: PrivacyKeyReq, isLive: boolean): unknown
   /** Asks the privacy group for its keys. Rarely, however often it is called. */
   maybeSendPrivacyKeyReq(groupId: string): unknown
+  /** A key of the privacy group has gone out: a device that has none asks again. */
+  repeatPrivacyKeyReq(groupId: string): void
   distributePrivacyGroupKey(groupId: string): Promise<unknown>
   ownerRekeyPrivacyIfMissing(groupId: string): Promise<unknown>
   /** The group has a key that this device was not given: perhaps the account was removed. */

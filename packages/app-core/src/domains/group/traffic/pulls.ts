@@ -300,7 +300,7 @@ export function createGroupPulls(ports: GroupTrafficPorts, parts: ReceivingParts
     async pullGroups(): Promise<void> {
       const self = ports.session()
       if (!self) return
-      ports.forgetNewcomers()
+      ports.noteAbsence()
       ports.flushPrivacyLeaves(self.did).catch((error) => {
         console.warn('[privacy] leaves not told:', messageOf(error))
       })

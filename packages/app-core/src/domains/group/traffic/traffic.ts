@@ -65,7 +65,7 @@ export function createGroupTraffic(ports: GroupTrafficPorts) {
       leavings.forget()
       receipts.forgetOwnDevices()
       merge.forgetLive()
-      ports.forgetNewcomers()
+      ports.forgetStores()
       ports.forgetLaterDebts()
     },
   }
