@@ -15,7 +15,11 @@ const NO_KEYRING = { DBUS_SESSION_BUS_ADDRESS: 'unix:path=/nowhere' }
 const LOCK = `dbus-send --session --print-reply --dest=org.freedesktop.secrets \\
   /org/freedesktop/secrets org.freedesktop.Secret.Service.Lock \\
   array:objpath:/org/freedesktop/secrets/collection/login`
-const GIVE_PASSWORD = 'wmctrl -a Unlock && xdotool sleep 0.5 type virtual && xdotool key Return'
+/** What is typed before the dialog has the focus is lost, so it is typed until the dialog has gone. */
+const GIVE_PASSWORD = `while wmctrl -a Unlock; do
+  xdotool sleep 0.5 key ctrl+a type virtual
+  xdotool key Return sleep 2
+done`
 
 /** The titles of all windows, with the programs that they belong to. */
 async function windowsOn(desktop: Launcher): Promise<string> {
@@ -44,7 +48,7 @@ it('says why it ends without the keyring, and waits for one that asks for its pa
   await expect.poll(() => windowsOn(desktop), PATIENCE).toContain('Unlock')
   await once(desktop.run('sh', { args: ['-c', GIVE_PASSWORD] }), 'exit')
   await waiting.said("core: 'account'")
-}, 180_000)
+}, 300_000)
 
 it('offers no way to sign in that would be gone in vain', async () => {
   const desktop = await openDesktop()
