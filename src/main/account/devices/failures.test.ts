@@ -169,6 +169,13 @@ it.each([
   expect([program.account(), (await deviceInUse()).signerPub]).toEqual([alice.did, ...known])
 })
 
+it('comes back with its account at a start on a full disk', async () => {
+  await program.stop()
+  isFull = true
+  const next = await startProgram(net, createMachine({ disk: program.disk, life }))
+  expect(next.account()).toBe(alice.did)
+})
+
 it('keeps the saved accounts through a sign-in that could not read them', async () => {
   await program.stop()
   const machine = createMachine(program)
