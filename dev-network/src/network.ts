@@ -2,6 +2,7 @@ import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { generateKeyPair, privateKeyFromProtobuf, privateKeyToProtobuf } from '@libp2p/crypto/keys'
+import { type Distance, openFarPort } from './far-port.ts'
 import { createFaults } from './faults.ts'
 import { openCertificate } from './http/certificate.ts'
 import { type Listener, listen } from './http/listener.ts'
@@ -34,6 +35,8 @@ export interface NetworkOptions {
   readonly routed?: boolean
   readonly relays?: number
   readonly stores?: number
+  /** Puts every relay and store so far away. */
+  readonly distance?: Distance
   /** The network's clock: what its answers are dated by and signatures are measured against. */
   readonly now?: () => number
 }
@@ -54,7 +57,7 @@ function servicesFor({ relays, stores }: Topology, routed: boolean) {
   return {
     relaySeedUrl: routed ? `${base}/relays` : '',
     relayRestUrls: relays.map(({ rest }) => urlOf(rest)),
-    relayPeer: relay.waku.address,
+    relayPeer: relay.address,
     nameBaseUrl: base,
     storeSwarm0Url: urlOf(store),
     storeSwarm1Url: '',
@@ -71,7 +74,7 @@ function servicesFor({ relays, stores }: Topology, routed: boolean) {
 
 /** The whole service network on this machine, for development and tests. */
 export async function startServiceNetwork(options: NetworkOptions = {}) {
-  const { dir, ports, routed = false, now = Date.now } = options
+  const { dir, ports, routed = false, distance, now = Date.now } = options
   const { relays = routed ? 2 : 1, stores = routed ? 2 : 1 } = options
   const snapshot = dir === undefined ? undefined : openSnapshot(join(dir, 'state.json'))
   const state = snapshot?.state ?? createState()
@@ -101,10 +104,18 @@ export async function startServiceNetwork(options: NetworkOptions = {}) {
     topology,
     onFulfilled: phone.sawRequest,
   })
-  const listeners: Listener[] = []
+  const listeners: Pick<Listener, 'close'>[] = []
 
   const portOf = (kind: 'relay' | 'store' | 'waku', index: number) =>
     ports ? ports[kind] + 2 * index : 0
+
+  /** By which clients reach what listens at this one. */
+  async function outerPort(port: number): Promise<number> {
+    if (!distance) return port
+    const far = await openFarPort(port, distance)
+    listeners.push(far)
+    return far.port
+  }
 
   async function open(role: Role) {
     const answer = services(role)
@@ -114,7 +125,7 @@ export async function startServiceNetwork(options: NetworkOptions = {}) {
       routed ? certificate : undefined,
     )
     listeners.push(listener)
-    return listener.endpoint
+    return { ...listener.endpoint, port: await outerPort(listener.endpoint.port) }
   }
 
   let closing: Promise<void> | undefined
@@ -146,8 +157,9 @@ export async function startServiceNetwork(options: NetworkOptions = {}) {
         push: exchange.push,
         isLost: exchange.isLost,
       })
-      const record = await relayRecord(waku, [waku.address], rest, key, now())
-      topology.relays.push({ waku, rest, record })
+      const address = waku.address.replace(`${waku.port}`, `${await outerPort(waku.port)}`)
+      const record = await relayRecord(waku, [address], rest, key, now())
+      topology.relays.push({ waku, address, rest, record })
     }
     for (let index = 0; index < stores; index++) {
       topology.stores.push(await open({ kind: 'store', index }))

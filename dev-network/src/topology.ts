@@ -18,6 +18,8 @@ export interface Endpoint {
 
 export interface Relay {
   readonly waku: WakuRelay
+  /** Where clients reach it. */
+  readonly address: string
   readonly rest: Endpoint
   /** What the directory says of it, signed by the relay. */
   readonly record: Json

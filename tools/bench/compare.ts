@@ -8,6 +8,7 @@ export const NOTICED = [
   'searches and contacts',
   'pictures and files',
   'catching up',
+  'far from relays and stores',
   'memory',
 ] as const
 export type Noticed = (typeof NOTICED)[number]

@@ -59,6 +59,7 @@ export async function startWakuRelay({ port, privateKey, push, isLost }: WakuRel
   return {
     peerId: node.peerId.toString(),
     address: String(address),
+    port: taken,
     get clients() {
       return node.getConnections().length
     },
