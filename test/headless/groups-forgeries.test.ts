@@ -28,6 +28,11 @@ import {
 } from './groups.ts'
 
 const KINDS = ['group', 'privacy'] as const
+/** Where a group's store tells who is a member. */
+const CHECKS = {
+  group: '/v1/groups/members/check',
+  privacy: '/v1/privacy-groups/members/check',
+} as const
 const FALSE_KEY = new Uint8Array(32).fill(7)
 const TO_COME = 99
 const ALMOST_HALF_AN_HOUR = 25 * 60_000
@@ -249,9 +254,15 @@ it.each(KINDS)(
     const epoch = (await services.keys.currentGroupKey(accountDid, alice.groupId))?.keyEpoch
     const write = kind === 'privacy' ? forger.whisper : forger.write
     await write('I am still here', forger.later(epoch))
+    // Nor under a name that was never there.
+    const friend = await forgerAs(net, bob, net.phone.createAccount(), [alice])
+    if (kind === 'privacy') await friend.whisper('I am new', forger.later(epoch))
+    else await friend.write('I am new', forger.later(epoch))
     carol.write('hello')
     await alice.shows('bye', 'hello')
+    const stranger = net.faults.on({ path: CHECKS[kind] }, { delay: 0 })
     await first.core().messages.syncOffline({ afterCurrent: true })
+    await eventually(() => expect(stranger.hits).toBeGreaterThan(1))
     await alice.shows('bye', 'hello')
 
     const again = await join(alice, second, kind)

@@ -1,9 +1,9 @@
 import type { PrivacyRosterMember } from '../../../gateways/index.ts'
-import { didKey, messageOf, settledWithin } from '../../../lib/index.ts'
+import { AppCoreError, didKey, messageOf, settledWithin } from '../../../lib/index.ts'
 import type { GroupKind, GroupMember } from '../membership.ts'
 import { createLeaveTimes } from './learnt-times.ts'
 import type { GroupTrafficPorts } from './ports.ts'
-import type { Round } from './round.ts'
+import { type Round, UNANSWERED } from './round.ts'
 
 type LeavingPorts = Pick<
   GroupTrafficPorts,
@@ -26,6 +26,9 @@ const PRESENT_MS = 60_000
 
 /** A store that does not answer holds up no text for longer. */
 const PATIENCE_MS = 3_000
+
+/** A store may not know at once whom another one has let in. */
+const SECOND_LOOK_MS = 4_000
 
 /** Whoever comes back has another stay. In a privacy group, they have another key. */
 const stayName = (senderHex: string, joinedEpoch = 0): string => `${senderHex}/${joinedEpoch}`
@@ -54,6 +57,8 @@ export function createGroupLeavings(ports: LeavingPorts) {
   const seen = new Map<string, { readonly roster: Roster; readonly members: Members }>()
   /** When the store was last asked about somebody without a row here, and did not say that they left. */
   const presentAt = new Map<string, number>()
+  /** Since when the store has known nothing of somebody who writes. */
+  const unknownSince = new Map<string, number>()
 
   const note = (did: string, groupId: string, gone: readonly string[]): Promise<void> =>
     leaveTimes.learn(did, groupId, (left) => [...new Set([...left, ...gone])])
@@ -79,6 +84,20 @@ export function createGroupLeavings(ports: LeavingPorts) {
     return members
   }
 
+  /**
+   * Whoever has left keeps the keys, and could go on under a name that was never in the group, whom
+   * nobody can remove. Fails with `UNANSWERED` until a second answer says the same.
+   */
+  async function isStranger(round: Round, senderHex: string, key: string): Promise<boolean> {
+    const { owner } = await round.record()
+    if (!owner || owner === senderHex) return false // who need not be listed
+    const now = performance.now()
+    const since = unknownSince.get(key) ?? now
+    unknownSince.set(key, since)
+    if (now - since >= SECOND_LOOK_MS) return true
+    throw new AppCoreError(UNANSWERED, 'an author whom the store does not know')
+  }
+
   return {
     /** Called whenever somebody may have come to groups of this kind, or gone. Never fails. */
     async look(kind: GroupKind): Promise<void> {
@@ -96,9 +115,13 @@ export function createGroupLeavings(ports: LeavingPorts) {
     forget(): void {
       seen.clear()
       presentAt.clear()
+      unknownSince.clear()
     },
 
-    /** Whether a message that the relay took at this time is from somebody who had left by then. */
+    /**
+     * Whether a message that the relay took at this time is from somebody who had left by then, or who
+     * never came.
+     */
     async isFromGone(round: Round, senderHex: string, stampedAt: number): Promise<boolean> {
       const { groupId, kind } = round
       const did = ports.session()?.did
@@ -107,8 +130,10 @@ export function createGroupLeavings(ports: LeavingPorts) {
       if (performance.now() - (presentAt.get(key) ?? -PRESENT_MS) < PRESENT_MS) return false
       // Where nobody answers, a newcomer is heard all the same.
       const standing = round.standing(senderHex).catch(() => undefined)
-      const isAnswered = await settledWithin(PATIENCE_MS, standing)
-      if (!isAnswered || (await standing) !== 'left') {
+      const answer = (await settledWithin(PATIENCE_MS, standing)) ? await standing : undefined
+      if (answer === 'unknown' && (await isStranger(round, senderHex, key))) return true
+      unknownSince.delete(key)
+      if (answer !== 'left') {
         presentAt.set(key, performance.now())
         return false
       }

@@ -276,10 +276,9 @@ describe('a forgery', () => {
   })
 
   it('under the device id of another member hides nothing of theirs', async () => {
-    const { alice, bob, groupId, quiet, start } = await aliceAndBob()
+    const { alice, bob, quiet, start, makeGroup } = await aliceAndBob()
     const carol = await start()
-    const current = await alice.currentGroupKey(alice.did, groupId)
-    await carol.putGroupKey(carol.did, groupId, 0, current?.key ?? keyOf(0))
+    const groupId = await makeGroup(alice, bob, carol)
     await sendAs(carol, groupId, 'forged', bob.self.deviceId)
     await quiet()
     await bob.sendGroup(groupId, 'real')
