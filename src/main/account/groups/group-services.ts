@@ -52,7 +52,10 @@ export interface GroupSurroundings
     AccountPorts,
     Pick<GroupKindPorts, 'conversationKind'>,
     Pick<NormalGroupPorts, 'broadcastGroupSystemMessage' | 'memberLabel' | 'onceRead'>,
-    Pick<PrivacyGroupPorts, 'notifyPrivacyLeave' | 'repeatUnheard'> {}
+    Pick<PrivacyGroupPorts, 'notifyPrivacyLeave' | 'repeatUnheard'> {
+  /** Those that only this account uses, too. */
+  memberNames(did: string): Promise<readonly string[]>
+}
 
 export interface GroupServicesPorts {
   readonly database: AccountDb

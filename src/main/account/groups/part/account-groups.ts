@@ -9,6 +9,7 @@ import {
   createGroupInviteJoin,
   createGroupUiCommands,
   createMemberLabel,
+  createMemberNames,
   newGroupId,
 } from '@quorl/app-core/domains/group/services'
 import type { TextSender } from '@quorl/app-core/domains/message'
@@ -81,6 +82,7 @@ export function createAccountGroups(
     onceRead: (...reading) => messages.traffic.onceRead(...reading),
     appendSystemMessage: (convId, text) => messages.appendSystemMessage(convId, text),
     memberLabel: async (did) => isolated(await labelOf(did)),
+    memberNames: createMemberNames(contacts),
     authSnapshot: () => ({ loggedIn: !isStopped, did: accountDid, gen: Number(isStopped) }),
     broadcastGroupSystemMessage: (groupId, text) =>
       inBackground(messages.traffic.broadcastGroupSystem(groupId, text)),

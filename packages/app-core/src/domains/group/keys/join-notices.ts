@@ -1,13 +1,20 @@
 import { b64ToHex, didKey, sleep } from '../../../lib/index.ts'
 import type { DeviceSession } from '../../identity/device/index.ts'
+import { chainPosition } from '../key-chain.ts'
 import { pendingGroupWork } from '../pending-group-work.ts'
 import type { GroupKeyPorts } from './ports.ts'
 import { isSameAccount, type KeyServing } from './serving.ts'
-import { makeRoom } from './small-table.ts'
 
 /** By then the group has the notice of another device that answers as well. */
 const TURN_MS = 3_000
-const MAX_HEARD = 256
+
+/** What tells a group of newcomers: who came by a card, was let in, or was taken in by the owner. */
+const COMINGS = [/^(.+) 通过邀请链接加入群组$/, /^(.+) 加入了群组$/, /^群主添加了 (.+)$/]
+/** Keep a name apart from the words around it, whichever way each is written. */
+const ISOLATES = /[\u2068\u2069]/g
+
+const newcomersIn = (notice: string): string[] =>
+  COMINGS.flatMap((coming) => coming.exec(notice.replace(ISOLATES, ''))?.[1].split('、') ?? [])
 
 /** Somebody who has come by a card, and the epoch that began with it. */
 interface Newcomer {
@@ -23,9 +30,8 @@ export function createJoinNotices(
   { logFailure }: Pick<KeyServing, 'logFailure'>,
 ) {
   const tellOnce = pendingGroupWork<string, void>()
-  /** What other own devices have told: by group and text, the epoch that it was sealed under. */
-  const heard = new Map<string, number>()
-  const placeOf = (groupId: string, text: string): string => `${groupId}|${text}`
+  /** What other own devices have told is being noted. */
+  let noting: Promise<void> = Promise.resolve()
 
   /** Programs that know of no turns speak at once, so only a device that is alone need not wait. */
   async function turnOf({ did, deviceId }: DeviceSession): Promise<number> {
@@ -34,12 +40,22 @@ export function createJoinNotices(
     return devices.length > 1 ? before.length + 1 : 0
   }
 
-  /** Also by a notice in other words, such as that the owner has let them in. */
-  const isTold = (groupId: string, label: string, { joinedEpoch }: Newcomer): boolean =>
-    [...heard].some(
-      ([place, epoch]) =>
-        epoch >= joinedEpoch && place.startsWith(placeOf(groupId, '')) && place.includes(label),
-    )
+  /**
+   * Noted for good: they ask for keys again on each new computer. Other programs may write a name that
+   * only this account has for them.
+   */
+  async function noteTold(groupId: string, told: readonly string[], keyEpoch: number) {
+    const self = ports.session()
+    if (!self) return
+    for (const { memberRef, joinedEpoch, status } of await ports.listMembers(groupId)) {
+      const isLater = chainPosition('normal', joinedEpoch) > chainPosition('normal', keyEpoch)
+      if (status !== 'active' || isLater) continue
+      if (await ports.hasAnnouncedJoin(self.did, groupId, memberRef, joinedEpoch)) continue
+      const names = await ports.memberNames(memberRef)
+      if (!names.some((name) => told.includes(name)) || !ports.sameAccount(self)) continue
+      await ports.markAnnouncedJoin(self.did, groupId, memberRef, joinedEpoch)
+    }
+  }
 
   async function tell(self: DeviceSession, groupId: string, newcomer: Newcomer): Promise<void> {
     const { did, joinedEpoch } = newcomer
@@ -53,10 +69,11 @@ export function createJoinNotices(
       await sleep(turn * TURN_MS)
       // This device may have been away when it was told.
       await ports.pullGroup(groupId).catch((error: unknown) => logFailure(groupId, error))
+      await noting
     }
     if (!ports.sameAccount(self) || (await isKnown())) return
     await ports.markAnnouncedJoin(self.did, groupId, did, joinedEpoch)
-    if (!ports.sameAccount(self) || isTold(groupId, label, newcomer)) return
+    if (!ports.sameAccount(self)) return
     await ports.broadcastGroupSystem(groupId, `${label} 通过邀请链接加入群组`)
   }
 
@@ -74,11 +91,11 @@ export function createJoinNotices(
 
     /** Another device of the account has told the group something. */
     noteOwnNotice(groupId: string, text: string, keyEpoch: number): void {
-      const place = placeOf(groupId, text)
-      const last = heard.get(place) ?? -1
-      heard.delete(place)
-      makeRoom(heard, MAX_HEARD)
-      heard.set(place, Math.max(last, keyEpoch))
+      const told = newcomersIn(text)
+      if (told.length === 0) return
+      noting = noting
+        .then(() => noteTold(groupId, told, keyEpoch))
+        .catch((error) => logFailure(groupId, error))
     },
   }
 }

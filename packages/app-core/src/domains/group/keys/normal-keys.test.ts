@@ -333,6 +333,31 @@ it('answers members who ask, tells the group of each stay once, and tells strang
   await vi.waitFor(() => expect(alice.notices).toEqual([notice, notice]))
 })
 
+it.each<[string, (did: string) => string, number]>([
+  ['a short name', (did) => `\u2068${didKey(did).slice(0, 3)}\u2069 通过邀请链接加入群组`, 0],
+  ['a name that only the user has for them', (did) => `friend ${didKey(did)} 加入了群组`, 0],
+  ['no word of them', () => '群主添加了 Dave、Erin', 1],
+])(
+  'tells of the first newcomer what another own device has not told, also after a restart: %s',
+  async (_, told, notices) => {
+    const { start, quiet } = await groupPeople()
+    const [alice, bob, carol] = [start(), start(), start()]
+    const groupId = await makeGroup(alice, bob)
+    const { updatedEpoch } = await alice.updateMembership(groupId, carol.did, 'add', 'member')
+    alice.noteOwnNotice(groupId, told(carol.did), 0)
+    const isNoted = () => alice.hasAnnouncedJoin(alice.did, groupId, carol.did, updatedEpoch)
+    await vi.waitFor(async () => expect(await isNoted()).toBe(notices === 0))
+    alice.leaveNetwork()
+
+    const again = start(alice.account, alice.disk)
+    again.upsertMyGroup({ groupId, role: 'owner', joinedAt: 0 })
+    carol.upsertMyGroup({ groupId, role: 'member', joinedAt: 0 })
+    await carol.onGroupJoined(groupId, alice.did)
+    await quiet()
+    await vi.waitFor(() => expect(again.notices).toHaveLength(notices))
+  },
+)
+
 it.each([1, 2])(
   'reads with a newer key that members give, and writes with it if two say the same: %d',
   async (givers) => {

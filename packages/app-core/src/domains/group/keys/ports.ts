@@ -103,4 +103,6 @@ export interface GroupKeyPorts
   addGroupConversation(groupId: string, name: string): unknown
   /** What everybody may read of a member: never the user's own remark. Never fails. */
   memberLabel(did: string): Promise<string>
+  /** Whatever an own device may call them, the user's remark too. Never fails. */
+  memberNames(did: string): Promise<readonly string[]>
 }

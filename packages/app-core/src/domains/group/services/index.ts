@@ -45,7 +45,7 @@ export {
   effectiveInviteExpiry,
   type GroupInviteState,
 } from './invites/invite-state.ts'
-export { createMemberLabel } from './member-label.ts'
+export { createMemberLabel, createMemberNames } from './member-label.ts'
 export { createGroupMuteRules } from './mute-rules.ts'
 export { MEMBER_CAP, newGroupId } from './new-group-id.ts'
 export {

@@ -165,6 +165,7 @@ export async function groupPeople() {
       addGroupConversation() {},
       storeListDevices: async () => [],
       memberLabel: async (did: string) => didKey(did).slice(0, 3),
+      memberNames: async (did: string) => [didKey(did).slice(0, 3), `friend ${didKey(did)}`],
       flushOutboxForGroup: vi.fn(nothing),
       pullGroup: vi.fn(async () => true),
       onceRead: (_: string, end: () => void) => end(),
