@@ -19,6 +19,18 @@ it('shows as missing what the timeline refuses three times', async () => {
   expect(await b.journal.listByPeer(alice)).toEqual([])
 })
 
+it('keeps an edit for a day where its text takes long to come', async () => {
+  const { alice, bob, a, b } = await aliceAndBob()
+  const merge = vi.spyOn(b.host, 'mergeDecrypted').mockRejectedValue(new Error('no text yet'))
+  await b.hear(await a.send(bob, 'changed', { messageType: MSG_TYPE.EDIT }))
+  for (let pull = 0; pull < 9; pull++) await b.pullPeer(alice)
+  expect([merge.mock.calls.length, await b.journal.listByPeer(alice)]).toMatchObject([10, [{}]])
+
+  b.deps.now = () => Date.now() + 24 * 3_600_000
+  await b.pullPeer(alice)
+  expect(await b.journal.listByPeer(alice)).toEqual([])
+})
+
 it.each([
   ['the timeline has not loaded', 'isPersistReady'],
   ['another account has come', 'isCurrent'],

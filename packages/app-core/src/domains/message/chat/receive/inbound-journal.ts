@@ -10,7 +10,7 @@ import type {
 import type { ReceiptLedger } from '../receipts/index.ts'
 import { bytesToDid, hasWrapForDevice } from '../wire/index.ts'
 import type { DecryptorDeps } from './decryptor-deps.ts'
-import { isSpentReceipt, MERGE_MAX } from './journal-policy.ts'
+import { isSpentReceipt, isUnshowable } from './journal-policy.ts'
 import { journalUnderOwnIds } from './local-ids.ts'
 import {
   conversationPeer,
@@ -273,7 +273,7 @@ export function createInboundJournal(ports: JournalPorts) {
       const rows = (await store?.listByPeer(peerDid).catch(() => [])) ?? []
       const opened = rows.filter(({ plaintext }) => plaintext)
       if (!store || opened.length === 0) return []
-      const hasFailed = ({ tries }: PendingInboundItem) => tries >= MERGE_MAX
+      const hasFailed = (row: PendingInboundItem) => isUnshowable(row, deps.now())
       await giveUp(store, peerDid, opened.filter(hasFailed))
 
       const messages = opened.flatMap((row) => (hasFailed(row) ? [] : receivedFrom(row)))

@@ -4,7 +4,9 @@ import { isAnyCallMessageType } from '../wire/index.ts'
 import { isReceipt } from './parsed-message.ts'
 
 /** After so many failures to show an opened message, a placeholder takes its place. */
-export const MERGE_MAX = 3
+const MERGE_MAX = 3
+/** So long, a change waits for the text that it belongs to, which may come over a slow line. */
+const CHANGE_WAITS_MS = 24 * 60 * 60 * 1000
 const OPK_GONE_TRIES = 3
 const RETRY_BASE_MS = 15_000
 const RETRY_MAX_MS = 10 * 60_000
@@ -46,6 +48,13 @@ export const isSpentReceipt = (
   message: Parameters<typeof isReceipt>[0],
   reason: string | null | undefined,
 ): boolean => isReceipt(message) && !isHeldUp(reason)
+
+/** Whether an opened message will never be shown. */
+export function isUnshowable(item: PendingInboundItem, now: number): boolean {
+  const { tries, messageType, firstSeen } = item
+  const isChange = messageType === EDIT || messageType === REACTION
+  return tries >= MERGE_MAX && !(isChange && now - firstSeen < CHANGE_WAITS_MS)
+}
 
 export const isHopeless = (
   { seq, tries }: Pick<PendingInboundItem, 'seq' | 'tries'>,
