@@ -40,8 +40,9 @@ export async function areAwayForWeeks(
   await Promise.all(away.map(({ leave }) => leave()))
   await writeTo(readers, MANY, writer, model)
   skipTime(WEEKS_MS)
-  model.forgetMissed(away)
+  model.noteMissed(away, true)
   await writeTo(readers, MANY, writer, model)
+  model.noteMissed(away, false)
   await Promise.all(away.map(({ comeBack }) => comeBack()))
 }
 

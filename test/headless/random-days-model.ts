@@ -345,12 +345,15 @@ export function createModel() {
       noteDeleted(who, shown, true)
     },
 
-    /** No store has them any more. A later mark of the same person means them nevertheless. */
-    forgetMissed(away: readonly Installation[]): void {
+    /**
+     * What these have not had yet comes late, or never if the stores have forgotten it. Who reads a later
+     * text first is taken to have read it too.
+     */
+    noteMissed(away: readonly Installation[], areForgotten: boolean): void {
       for (const who of away) {
         const missed = [...written.keys()].filter((number) => !written[number].hadBy.has(who.name))
-        noteDeleted(who, missed, false)
         for (const number of missed) written[number].seenBy.add(who.did)
+        if (areForgotten) noteDeleted(who, missed, false)
       }
     },
 
