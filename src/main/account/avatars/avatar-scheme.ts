@@ -6,15 +6,15 @@ import { builtinAvatarById } from '@quorl/ui-shared/assets/avatars'
 import type { SchemeHandler, SchemeResponse } from '../../../shell/index.ts'
 import { avatarForPage, type DecoderPage } from '../../desktop/pictures/index.ts'
 import type { ResourceCheck } from '../../desktop/security/index.ts'
-import type { FindData } from '../data/index.ts'
+import type { ConversationDisplay } from '../data/index.ts'
 import type { DesktopOwner } from '../owner/index.ts'
 import type { GroupAvatarHost } from './avatar-host.ts'
 import { parseAvatarUrl } from './avatar-url.ts'
 import { createPictureMemory } from './picture-memory.ts'
 
 export interface AvatarSchemePorts {
-  readonly owner: DesktopOwner<AppCore>
-  readonly findData: FindData
+  readonly owner: Pick<DesktopOwner<AppCore>, 'assertSession' | 'readLocal' | 'session'>
+  findData(core: AppCore): { readonly display: Pick<ConversationDisplay, 'resource'> } | undefined
   page(): DecoderPage | undefined
   /** Picked files that no form has saved yet. */
   readonly drafts?: Pick<GroupAvatarHost, 'allowed' | 'preview'>

@@ -3,7 +3,6 @@ import type { ContactService, ContactsStore } from '@quorl/app-core/domains/conv
 import { createPeerProfiles } from '@quorl/app-core/domains/conversation/display'
 import type { Conversation } from '@quorl/app-core/domains/message'
 import {
-  type AvatarFiles,
   type AvatarTarget,
   avatarTargetKey,
   createAvatarDisplayCache,
@@ -40,7 +39,7 @@ export interface ConversationDisplayPorts {
     | 'takeCards'
   >
   readonly service: Pick<ContactService, 'fetchPeerCardsMany'>
-  readonly files: AvatarFiles
+  readonly files: Parameters<typeof createAvatarDisplayCache>[0]
   readonly myProfile: Pick<DesktopMyProfile, 'profileSnapshot' | 'subscribeProfile'>
   readonly systemLifecycle: SystemEvents
 }

@@ -3,9 +3,8 @@ import { readFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { pathToFileURL } from 'node:url'
-import { type AppCore, messageStateOf } from '@quorl/app-core/api'
+import { messageStateOf } from '@quorl/app-core/api'
 import type { Contact } from '@quorl/app-core/domains/conversation'
-import type { AvatarFiles } from '@quorl/app-core/domains/message/avatars'
 import { didKey } from '@quorl/app-core/lib'
 import { createDesktopSqlDriver } from '@quorl/platform-desktop/sql'
 import sharp from 'sharp'
@@ -13,8 +12,7 @@ import { offlineCore, withPlainNames } from '../../../../test/headless/offline-c
 import { type BenchRow, compare } from '../../../../tools/bench/compare.ts'
 import { projectConversations } from '../../features/conversations/conversation-list.ts'
 import { createAvatarScheme, shownAvatarUrl } from '../avatars/index.ts'
-import { type AccountData, createConversationData, oncePerTurn } from '../data/index.ts'
-import type { DesktopOwner } from '../owner/index.ts'
+import { createConversationData, oncePerTurn } from '../data/index.ts'
 import { createConversationDisplay } from './conversation-display.ts'
 
 const ACCOUNT = 'a'.repeat(32)
@@ -73,7 +71,13 @@ async function addDisplay({ core, data }: Chats): Promise<void> {
       takeCards: nothing,
     },
     service: { fetchPeerCardsMany: async () => new Map() },
-    files: { pruneAvatarFiles: done, cancelAvatarDownloads: nothing } as unknown as AvatarFiles,
+    files: {
+      readAvatarFile: async () => null,
+      prepareAvatarFile: async () => '',
+      removeAvatarFile: done,
+      pruneAvatarFiles: done,
+      cancelAvatarDownloads: nothing,
+    },
     myProfile: { profileSnapshot: () => ({}), subscribeProfile: () => () => true },
     systemLifecycle: { onEvent: () => nothing },
   })
@@ -125,9 +129,9 @@ async function showPicture(directory: string) {
     owner: {
       session: () => session,
       assertSession: nothing,
-      readLocal: <T>(_: unknown, read: (core: AppCore) => T) => read(offlineCore()),
-    } as unknown as DesktopOwner<AppCore>,
-    findData: () => ({ display }) as unknown as AccountData,
+      readLocal: (_, read) => read(offlineCore()),
+    },
+    findData: () => ({ display }),
     page: () => undefined,
   })
   const url = shownAvatarUrl(ACCOUNT, 'user', ACCOUNT, `avatar/${'0'.repeat(64)}`)

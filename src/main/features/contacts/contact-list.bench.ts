@@ -1,19 +1,22 @@
 import type { Contact } from '@quorl/app-core/domains/conversation'
 import type { Conversation } from '@quorl/app-core/domains/message'
 import { type BenchRow, compare } from '../../../../tools/bench/compare.ts'
-import type { ContactsAccount } from './contacts-account.ts'
-import { createContactListData } from './list-data.ts'
+import { createContactListData, type ListedAccount } from './list-data.ts'
 
 const OWNER = `did:vq:${'a'.repeat(32)}`
 const SURNAMES = '王李张刘陈杨赵黄周吴ABCDEFGHIJ'
 const BUCKETS = ['online', 'recent', 'yesterday', 'earlier'] as const
+
+const done = async () => {}
+const release = () => true
+const watch = () => release
 
 const didOf = (index: number): string => `did:vq:${index.toString(16).padStart(32, '0')}`
 const times = <T>(length: number, make: (index: number) => T): T[] =>
   Array.from({ length }, (_, index) => make((index * 7919) % length))
 
 /** An account whose contacts half have a chat. */
-function accountWith(count: number): ContactsAccount {
+function accountWith(count: number): ListedAccount {
   const contacts = times(
     count,
     (index): Contact => ({
@@ -33,23 +36,39 @@ function accountWith(count: number): ContactsAccount {
       messages: [{ id: 'm', fromMe: false, text: '', ts: index }],
     }),
   )
-  const account = {
+  return {
     owner: OWNER,
-    messages: { snapshot: () => conversations },
+    messages: { snapshot: () => conversations, subscribe: watch },
     data: {
+      connection: () => 'connected',
+      subscribeStatus: watch,
+      display: {
+        peerAvatarUrl: () => undefined,
+        peerCard: () => undefined,
+        subscribe: watch,
+        watchForwardContacts: watch,
+      },
       presence: {
-        presenceSnapshot: (did: string) => ({
+        loadPresenceMany: async () => 0,
+        presenceSnapshot: (did) => ({
           coarse: BUCKETS[did.charCodeAt(38) % BUCKETS.length],
           visible: true,
         }),
+        subscribeVersion: watch,
       },
     },
     directory: {
-      contacts: { getContacts: () => contacts, contactsLoadedFor: () => true },
+      contacts: {
+        contactsLoadedFor: () => true,
+        getContact: (did) => contacts.find((contact) => contact.did === did),
+        getContacts: () => contacts,
+        subscribe: watch,
+      },
       localFailed: () => false,
+      localReady: done,
+      restore: done,
     },
   }
-  return account as unknown as ContactsAccount
 }
 
 function show(list: ReturnType<typeof createContactListData>, total: number, query = ''): void {

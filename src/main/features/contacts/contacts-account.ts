@@ -23,10 +23,22 @@ export function contactsAccountOf({ messages }: AppCore, data: AccountData): Con
   return { owner: canonicalDid(data.accountDid), messages, data, directory: data.contacts }
 }
 
+/** What tells whether the contacts have been read. */
+interface ReadContacts extends Pick<ContactsAccount, 'owner'> {
+  readonly directory: Pick<ContactDirectory, 'localFailed'> & {
+    readonly contacts: Pick<ContactDirectory['contacts'], 'contactsLoadedFor'>
+  }
+}
+
+/** What knows how they look. */
+interface ShownContacts extends Pick<ContactsAccount, 'owner'> {
+  readonly data: { readonly display: Pick<AccountData['display'], 'peerAvatarUrl'> }
+}
+
 /** Whether everything that is stored here of the contacts has been read. */
-export const isLocalRead = ({ owner, directory }: ContactsAccount): boolean =>
+export const isLocalRead = ({ owner, directory }: ReadContacts): boolean =>
   directory.contacts.contactsLoadedFor(owner) && !directory.localFailed()
 
 /** Of a canonical DID. Whoever has no picture that could be shown has one that the program brings. */
-export const avatarUrlOf = ({ owner, data }: ContactsAccount, did: string): string =>
+export const avatarUrlOf = ({ owner, data }: ShownContacts, did: string): string =>
   data.display.peerAvatarUrl(did) ?? builtinAvatarUrl(owner, builtinAvatarIdFor(did))

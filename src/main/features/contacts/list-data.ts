@@ -20,10 +20,34 @@ type Watched =
 const ERROR = { code: 'ERR_CONTACTS_LOAD' } as const
 const warn = (event: string): void => console.warn(`[desktop-contacts] ${event}`, ERROR)
 
+type Data = ContactsAccount['data']
+type Directory = ContactsAccount['directory']
+
+/** What the list needs of the account. */
+export interface ListedAccount extends Pick<ContactsAccount, 'owner'> {
+  readonly messages: Pick<ContactsAccount['messages'], 'snapshot' | 'subscribe'>
+  readonly data: Pick<Data, 'connection' | 'subscribeStatus'> & {
+    readonly display: Pick<
+      Data['display'],
+      'peerAvatarUrl' | 'peerCard' | 'subscribe' | 'watchForwardContacts'
+    >
+    readonly presence: Pick<
+      Data['presence'],
+      'loadPresenceMany' | 'presenceSnapshot' | 'subscribeVersion'
+    >
+  }
+  readonly directory: Pick<Directory, 'localFailed' | 'localReady' | 'restore'> & {
+    readonly contacts: Pick<
+      Directory['contacts'],
+      'contactsLoadedFor' | 'getContact' | 'getContacts' | 'subscribe'
+    >
+  }
+}
+
 export type ContactListData = ReturnType<typeof createContactListData>
 
 /** The contacts of one account as its windows list them. It works as long as a window looks. */
-export function createContactListData(account: ContactsAccount) {
+export function createContactListData(account: ListedAccount) {
   const { owner, messages, data, directory } = account
   const { contacts } = directory
   const list = createContactLister(owner)

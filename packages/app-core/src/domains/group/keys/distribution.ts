@@ -28,11 +28,25 @@ interface View {
   readonly active: ReadonlyMap<string, GroupMember>
 }
 
+export type KeyDistributionPorts = Pick<
+  GroupKeyPorts,
+  | 'clearKeyRecovery'
+  | 'connected'
+  | 'getGroup'
+  | 'listMembers'
+  | 'putGroupKeys'
+  | 'readGroupKeys'
+  | 'rekeyGroup'
+  | 'resealAnnouncementIfNeeded'
+  | 'sameAccount'
+  | 'session'
+>
+
 export type KeyDistribution = ReturnType<typeof createKeyDistribution>
 
 /** What the owner of a normal group does so that its members, and they alone, have its keys. */
 export function createKeyDistribution(
-  ports: GroupKeyPorts,
+  ports: KeyDistributionPorts,
   debts: KeyDebtBook,
   { planFor, give, logFailure }: KeyServing,
 ) {

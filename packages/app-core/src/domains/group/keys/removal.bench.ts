@@ -5,6 +5,7 @@ import {
   signDeviceCert,
 } from '@quorl/crypto-app-sdk'
 import { type BenchRow, compare } from '../../../../../../tools/bench/compare.ts'
+import type { GroupMember } from '../../../gateways/index.ts'
 import { hexToB64 } from '../../../lib/index.ts'
 import { MSG_TYPE } from '../../../lib/proto/index.ts'
 import { createDeviceEnrollment } from '../../identity/device/index.ts'
@@ -18,7 +19,9 @@ import { UNWATCHED } from '../../message/chat/send/testing/unwatched.ts'
 import { createSessionLock } from '../../message/chat/session/index.ts'
 import { memoryStorage } from '../../message/chat/session/testing/storage.ts'
 import { createGroupKeyring } from '../records/index.ts'
-import { createGroupKeys, type GroupKeyPorts } from './index.ts'
+import { createKeyDistribution } from './distribution.ts'
+import { createKeyDebts } from './key-debts.ts'
+import { createKeyServing } from './serving.ts'
 
 const MEMBERS = 500
 const GROUP = '0a'.repeat(16)
@@ -67,20 +70,26 @@ async function createOwner() {
     connected: () => true,
     transport: () => ({ state: 'connected', async publish() {} }),
     announcementKeyToShare: async () => undefined,
+    resealAnnouncementIfNeeded: async () => {},
+    clearKeyRecovery() {},
+    getGroup: async () => null,
     rekeyGroup: async (_: string, epoch: number) => ({ newEpoch: epoch + 1 }),
     listMembers: async () =>
-      others.map(({ did }) => ({
-        groupId: GROUP,
-        memberRef: did,
-        role: 'member',
-        status: 'active',
-        joinedEpoch: 0,
-        source: 'create',
-      })),
+      others.map(
+        ({ did }): GroupMember => ({
+          groupId: GROUP,
+          memberRef: did,
+          role: 'member',
+          status: 'active',
+          joinedEpoch: 0,
+          source: 'create',
+        }),
+      ),
   }
   const transport = ports.transport()
   const { send } = createPlaintextSender({ ...ports, transport: () => transport })
-  const keys = createGroupKeys({ ...ports, sendPlaintext: send } as unknown as GroupKeyPorts)
+  const serving = createKeyServing({ ...ports, sendPlaintext: send })
+  const keys = createKeyDistribution(ports, createKeyDebts(ports), serving)
   return { send, keys }
 }
 

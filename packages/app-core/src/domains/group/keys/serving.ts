@@ -28,10 +28,15 @@ export interface Requester {
   readonly onlyEpoch?: number
 }
 
+export type KeyServingPorts = Pick<
+  GroupKeyPorts,
+  'announcementKeyToShare' | 'putGroupKeys' | 'sameAccount' | 'sendPlaintext'
+>
+
 export type KeyServing = ReturnType<typeof createKeyServing>
 
 /** Gives the keys of normal groups to their members, account by account. */
-export function createKeyServing(ports: GroupKeyPorts) {
+export function createKeyServing(ports: KeyServingPorts) {
   /** Whether anybody got it. The account's own other devices need not exist. */
   async function sendKey(
     self: DeviceSession,
