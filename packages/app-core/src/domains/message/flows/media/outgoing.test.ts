@@ -1,4 +1,5 @@
 import { afterEach, describe, expect, it, vi } from 'vitest'
+import { AppCoreError } from '../../../../lib/index.ts'
 import { frameMedia } from '../../frames/index.ts'
 import {
   createMediaSizeInspector,
@@ -22,11 +23,14 @@ interface Given extends Partial<PendingSources & Pick<MediaSender, 'prepareImage
 
 function outgoing({ flushWrites, prepareImageFrame, ...sources }: Given = {}) {
   const sent: string[] = []
-  const { state, ports } = deliveryBy(async (_, text) => {
+  const relay = { isConnected: true, cuts: [] as ('before' | 'after')[] }
+  const { state, ports } = deliveryBy(async (_, text, { rememberSeq }) => {
+    const cut = relay.cuts.shift()
+    if (cut === 'after') await rememberSeq?.(1)
+    if (cut) throw new AppCoreError('ERR_WAKU_NOT_CONNECTED', 'gone')
     sent.push(text)
     return { seq: sent.length, deviceHex: '0d'.repeat(16) }
   })
-  const relay = { isConnected: true }
   const shared = {
     ...ports,
     nextId: () => ({ id: state.nextLocalId('m'), sequence: state.idSequence }),
@@ -87,6 +91,19 @@ it('waits for a connection that is still coming', async () => {
   relay.isConnected = true
   await vi.advanceTimersByTimeAsync(1000)
   expect(sent).toEqual([PICTURE])
+})
+
+it.each([
+  ['sends a picture again whose connection went before it had a number', 'before', 1],
+  ['leaves a picture to the user that may have got through', 'after', 0],
+] as const)('%s', async (_, cut, count) => {
+  vi.useFakeTimers()
+  vi.spyOn(console, 'warn').mockReturnValueOnce()
+  const { sendExistingMedia, sent, relay } = outgoing()
+  relay.cuts.push(cut)
+  sendExistingMedia(CONVERSATION, PICTURE)
+  await vi.advanceTimersByTimeAsync(1000)
+  expect(sent).toHaveLength(count)
 })
 
 it('ends the other uploads of an album when one has failed', async () => {

@@ -43,14 +43,37 @@ export interface PublishingPorts extends DeliveryPorts {
 /** The connection may still be coming: the program has just started, or the computer was asleep. */
 const CONNECTION = { checkMs: 250, checks: 60 }
 
-/** Sends messages whose files are stored. None is sent again by itself. */
+/** Sends messages whose files are stored. Once one has failed, it is not sent again by itself. */
 export function createMediaPublishing(state: MessageState, ports: PublishingPorts) {
-  const { texts } = ports
-  const deliver = createDelivery(state, ports)
+  const { texts, outbox } = ports
 
   function canSend({ groupId, kind }: Conversation): boolean {
     const send = groupId ? ports.groupSender(kind === 'privacy') : ports.sender()
     return Boolean(send) && ports.isConnected()
+  }
+
+  /** Gives what there is to tell of a failure. With a number, the message may have got through. */
+  async function attempt(conversation: Conversation, rowId: string) {
+    const failure = { reason: '', hasNumber: false }
+    const deliver = createDelivery(state, {
+      ...ports,
+      outbox: {
+        ...outbox,
+        rememberSeq(...number) {
+          failure.hasNumber = true
+          return outbox.rememberSeq(...number)
+        },
+        async fail(_, __, reason) {
+          failure.reason = reason
+        },
+      },
+    })
+    const noted = rowOf(conversationOf(state, conversation.id), rowId)?.mediaSendSeq
+    const reuseSeq = ports.numberFor(conversation.id, rowId, noted)
+    coreLog().trace('media.publish_start', { id: rowId })
+    const outcome = await deliver({ conversation, rowId, reuseSeq })
+    if ('failure' in outcome) return failure
+    coreLog().trace('media.publish_ok', { id: rowId })
   }
 
   /**
@@ -64,7 +87,7 @@ export function createMediaPublishing(state: MessageState, ports: PublishingPort
     texts.enqueue(convId, rowId, row.text)
     try {
       let { checks } = CONNECTION
-      do {
+      for (;;) {
         for (; checks > 0 && !canSend(conversation); checks--) {
           await waitTransferRetry(CONNECTION.checkMs, signal)
         }
@@ -72,12 +95,15 @@ export function createMediaPublishing(state: MessageState, ports: PublishingPort
         const turn = texts.turnOf(convId, rowId)?.catch(() => {})
         if (turn !== undefined) await orAborted(signal, turn)
         // One of them may have found out that the connection is gone.
-      } while (checks > 0 && !canSend(conversation))
-      const noted = rowOf(conversationOf(state, convId), rowId)?.mediaSendSeq
-      const reuseSeq = ports.numberFor(convId, rowId, noted)
-      coreLog().trace('media.publish_start', { id: rowId })
-      const outcome = await deliver({ conversation, rowId, reuseSeq })
-      if (!('failure' in outcome)) coreLog().trace('media.publish_ok', { id: rowId })
+        if (checks > 0 && !canSend(conversation)) continue
+        const failure = await attempt(conversation, rowId)
+        if (!failure) return
+        const { reason, hasNumber } = failure
+        const isCutOff = !hasNumber && reason.startsWith('ERR_WAKU_NOT_CONNECTED')
+        if (!isCutOff || checks === 0) return await outbox.fail(convId, rowId, reason)
+        checks--
+        await waitTransferRetry(CONNECTION.checkMs, signal)
+      }
     } finally {
       texts.done(rowId)
     }
