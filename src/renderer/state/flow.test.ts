@@ -1,3 +1,4 @@
+import { setImmediate as settled } from 'node:timers/promises'
 import { expect, it, onTestFinished, vi } from 'vitest'
 import type { BridgeResult, ErrorCode } from '../../bridge/index.ts'
 import { fakeQuery } from '../testing/fake-query.ts'
@@ -103,6 +104,28 @@ it.each<[string, (form: ReturnType<typeof fakeForm>) => void, ErrorCode | undefi
 
   expect([await late, isOpen(), form.handle.close.mock.calls.length]).toEqual([undefined, false, 1])
   expect([heard, view.get()]).toEqual([[['ended', code]], { data: undefined, error: code }])
+})
+
+it('hears how that ends which was asked for before it was left', async () => {
+  const form = fakeForm()
+  const { heard, opened, send, closeWhen, isOpen } = open([form])
+  await opened
+  heard.length = 0
+  void send({ action: 'save' })
+  closeWhen((data) => data !== 'saving')
+  expect(isOpen()).toBe(true)
+  form.query.publish('saving')
+  form.answer()
+  await settled()
+  expect(isOpen()).toBe(true)
+  form.query.publish('failed')
+  expect([isOpen(), heard]).toEqual([
+    false,
+    [
+      ['empty', 'saving'],
+      ['saving', 'failed'],
+    ],
+  ])
 })
 
 it('shows nothing of a form that is another session’s', async () => {
