@@ -142,20 +142,22 @@ describe('the composer', () => {
     void before.run({ action: 'submit-composer' })
     void before.run({ action: 'set-text', text: ' and' })
     expect(await composerOf(before)).toEqual({ mode: 'text', text: ' and' })
+    const answers = [{ body: { text: 'yes' }, reply: { messageId } }]
+    if (leaves && isThere) {
+      void before.run({ action: 'begin-reply', messageId: ids[39] })
+      void before.run({ action: 'submit-composer' })
+      answers.push({ body: { text: 'and' }, reply: { messageId: ids[39] } })
+    }
     if (leaves) before.thread.close()
-    else if (isThere) void before.run({ action: 'submit-composer' })
 
     const after = leaves ? await chatWith(next, peer) : before
-    const answer = { body: { text: 'yes' }, reply: { messageId, summary: 'text 1' } }
-    const expected = isThere
-      ? { composer: { mode: 'text', text: leaves ? ' and' : '' } }
-      : { composer: { mode: 'reply', text: 'yes and', target: { available: false } } }
+    const composer = isThere
+      ? { mode: 'text', text: leaves ? '' : ' and' }
+      : { mode: 'reply', text: 'yes and', target: { available: false } }
     await eventually(async () => {
-      expect(await after.view()).toMatchObject(expected)
-      const sent = (await after.rows()).filter(({ fromMe }) => fromMe)
-      expect(sent).toMatchObject(
-        isThere ? [answer, { body: { text: 'and' } }].slice(0, leaves ? 1 : 2) : [],
-      )
+      expect(await composerOf(after)).toMatchObject(composer)
+      const own = (await after.rows()).filter(({ fromMe }) => fromMe)
+      expect(own).toMatchObject(isThere ? answers : [])
     })
   })
 

@@ -186,17 +186,19 @@ export const createComposer: CreateThreadFeature = (thread) => {
     const { sessionId } = open
     const { replyToMessageId: id } = draft
     const words = wordsOf(draft)
+    const found = id ? findMessage(id, 'reply') : undefined
     const stored = prefs.getPref(sessionId).draft
     entered = stored
     waiting++
     try {
-      await inTurn(async () => {
-        const answered = id ? await findMessage(id, 'reply') : undefined
+      const sent = inTurn(async () => {
+        const answered = await found
         assertCurrent()
         maySend()
         send(requestId, words, open, answered)
         if (isSame(prefs.getPref(sessionId).draft, stored)) prefs.setDraft(sessionId, undefined)
       })
+      await Promise.all([found, sent])
     } catch (error) {
       giveBack(draft, open)
       if (entered === stored) entered = undefined
