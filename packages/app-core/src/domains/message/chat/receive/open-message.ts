@@ -31,6 +31,9 @@ import type { PeerDevice } from './peer-device.ts'
  */
 const MAX_OPENING_MS = 250
 
+/** An earlier session is not tried with a message that is further ahead, unless it expects it. */
+const MAX_LEAD_OF_ARCHIVED = 1000
+
 export class OpenFailure extends Error {
   readonly reason: FailReason
 
@@ -113,7 +116,8 @@ const expects = (session: RatchetSession, header: RatchetHeader): boolean =>
 function likeliestFirst({ archived }: PeerDevice, header: RatchetHeader | null) {
   if (!header) return archived
   const isLikely = ({ s }: ArchivedSession) => expects(s, header)
-  return [...archived.filter(isLikely), ...archived.filter((entry) => !isLikely(entry))]
+  const others = header.n > MAX_LEAD_OF_ARCHIVED ? [] : archived.filter((each) => !isLikely(each))
+  return [...archived.filter(isLikely), ...others]
 }
 
 /** The message belongs to an earlier session than the one in use. */

@@ -164,7 +164,7 @@ export function createPlaintextSender(ports: PlaintextSenderPorts) {
         trace('lock_acquired')
         checkCurrent(outgoing)
         assertWanted(options) // a number that is taken and never comes would hold up the next message
-        // Sealing uses up keys, and a peer that misses a thousand of them can open nothing more.
+        // Sealing uses up keys, and a peer that misses too many of them can open nothing more.
         if (!captureEnvelope && transport.state !== 'connected') {
           throw new AppCoreError('ERR_WAKU_NOT_CONNECTED', 'nothing was sealed')
         }
