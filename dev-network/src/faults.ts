@@ -33,6 +33,8 @@ interface Limits {
   readonly account?: string
   /** How often the fault strikes; without it, until it is lifted. */
   readonly times?: number
+  /** By chance, it strikes once in so many. */
+  readonly oneIn?: number
 }
 
 type RequestPlace = Limits & { readonly path: string }
@@ -54,9 +56,11 @@ export interface Fault {
 
 export type Faults = ReturnType<typeof createFaults>
 
-interface Switch {
+/** The path of all requests. */
+const ANY = '*'
+
+interface Switch extends Pick<Limits, 'account' | 'oneIn'> {
   readonly place: string
-  readonly account?: string
   /** Under which the group's messages are kept, in hex. */
   readonly address?: string
   left: number
@@ -69,11 +73,11 @@ function createSwitches<Action>() {
   return {
     add(
       place: string,
-      { account, group, times = Number.POSITIVE_INFINITY }: GroupLimits,
+      { account, group, oneIn, times = Number.POSITIVE_INFINITY }: GroupLimits,
       action: Action,
     ): Fault {
       const address = group && hex(groupAddress(fromHex(group)))
-      const entry: Switch = { place, account, address, left: times, hits: 0 }
+      const entry: Switch = { place, account, address, oneIn, left: times, hits: 0 }
       switches.set(entry, action)
       return {
         get hits() {
@@ -89,9 +93,10 @@ function createSwitches<Action>() {
       address?: () => string | undefined,
     ): Action | undefined {
       for (const [entry, action] of switches) {
-        if (entry.place !== place || entry.left === 0) continue
+        if (![place, ANY].includes(entry.place) || entry.left === 0) continue
         if (entry.account !== undefined && entry.account !== account?.()) continue
         if (entry.address !== undefined && entry.address !== address?.()) continue
+        if (entry.oneIn !== undefined && Math.random() * entry.oneIn >= 1) continue
         entry.left--
         entry.hits++
         return action

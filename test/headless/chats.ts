@@ -1,4 +1,9 @@
-import { type PhoneAccount, type ServiceNetwork, startServiceNetwork } from '@quorl/dev-network'
+import {
+  type NetworkOptions,
+  type PhoneAccount,
+  type ServiceNetwork,
+  startServiceNetwork,
+} from '@quorl/dev-network'
 import { expect, onTestFinished, vi } from 'vitest'
 import type { ChatThreadHandle, ThreadCommand } from '../../src/bridge/chat/index.ts'
 import { DEADLINE, type Desk, startDesk } from './desk.ts'
@@ -8,8 +13,8 @@ import type { DesktopPorts } from './windowless.ts'
 export const eventually = <T>(check: () => T | Promise<T>) => vi.waitFor(check, DEADLINE)
 
 /** Its clock is that of the programs, also after `skipTime`. A test may close it early. */
-export async function openNetwork(): Promise<ServiceNetwork> {
-  const net = await startServiceNetwork({ now: () => Date.now() })
+export async function openNetwork(options?: NetworkOptions): Promise<ServiceNetwork> {
+  const net = await startServiceNetwork({ now: () => Date.now(), ...options })
   let closing: Promise<void> | undefined
   function close(): Promise<void> {
     closing ??= net.close()

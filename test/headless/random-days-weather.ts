@@ -23,6 +23,18 @@ const PATHS = [
   '/objects/',
 ]
 
+/** `QUORL_DISTANCE_MS=200` puts relay and store so far away, and `QUORL_FAILS_ONE_IN=50` lets requests fail. */
+const { QUORL_DISTANCE_MS, QUORL_FAILS_ONE_IN } = process.env
+
+export const farAway = QUORL_DISTANCE_MS ? { distance: { ms: Number(QUORL_DISTANCE_MS) } } : {}
+
+/** As on a bad line, from which no weather delivers. */
+export function beUnreliable({ faults }: ServiceNetwork): { lift(): void } {
+  if (!QUORL_FAILS_ONE_IN) return { lift() {} }
+  const oneIn = Number(QUORL_FAILS_ONE_IN)
+  return faults.on({ path: '*', oneIn }, { code: 'ERR_BUSY', status: 503 })
+}
+
 /** Relay and store fail, lag and double, for a while each. */
 export function createWeather({ faults, relays: [relay] }: ServiceNetwork) {
   const lasting: { lift(): unknown }[] = []
