@@ -125,10 +125,16 @@ export function createMyProfileFlow(options: MyProfileFlowOptions): MyProfileFlo
     if (!isClosed) throw new DesktopSessionError('ERR_INVALID_STATE')
   }
 
-  async function perform(requestId: string, command: MyProfileCommand): Promise<void> {
+  async function perform(requestId: string, command: MyProfileCommand): Promise<undefined> {
     handle.assertForm()
-    if (command.action === 'cancel-editor') return editor.cancel()
-    if (command.action === 'leave-editor') return editor.leave()
+    if (command.action === 'cancel-editor') {
+      editor.cancel()
+      return
+    }
+    if (command.action === 'leave-editor') {
+      editor.leave()
+      return
+    }
     if (busy()) throw new DesktopSessionError('ERR_BUSY')
     if (command.action === 'refresh') {
       await refresh()
@@ -205,7 +211,7 @@ export function createMyProfileFlow(options: MyProfileFlowOptions): MyProfileFlo
     },
 
     execute: (requestId, command) =>
-      receipts(requestId, command, () => perform(requestId, command).then(() => undefined)),
+      receipts(requestId, command, () => perform(requestId, command)),
 
     async targets(query) {
       return { ok: true, value: await cards.targets(query) }

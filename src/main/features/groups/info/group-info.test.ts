@@ -1,4 +1,4 @@
-import { asRecord, type JsonRecord } from '@quorl/app-core/lib'
+import { asRecord, type JsonRecord, settledWithin } from '@quorl/app-core/lib'
 import { expect, it, vi } from 'vitest'
 import {
   eventually,
@@ -150,6 +150,21 @@ it('shows what is still being saved, which replaces nothing that is saved later'
   const picture = () => alice.desk.data().groupAvatarRef(alice.groupId)
   await eventually(() => expect(picture()).toMatch(/^avatar\//))
   expect(alice.name()).toBe('Friends')
+})
+
+it('frees the account at once when a save is cancelled that waits for a silent store', async () => {
+  const { net, alice } = await start('group')
+  const form = await infoOf(alice)
+  await form.shows({ profile: { status: 'ready' } })
+  const silent = net.faults.on({ path: '/v1/groups/get' }, 'silent')
+  await form.run({ action: 'begin-edit' })
+  await form.run({ action: 'set-name', name: 'Bees' })
+  await form.run({ action: 'save-edit' })
+  await eventually(() => expect(silent.hits).toBeGreaterThan(0))
+  await form.run({ action: 'cancel-edit' })
+  const { owner } = alice.desk
+  const free = owner.use(owner.session(), async () => {})
+  expect(await settledWithin(5_000, free)).toBe(true)
 })
 
 it('tells what could not be saved after its editor was left', async () => {
