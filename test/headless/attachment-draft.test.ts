@@ -116,7 +116,8 @@ it.each<[string, (chat: Chat) => unknown]>([
     close(chat)
 
     await eventually(() => expect(namesIn(alice.desk)).toEqual(names))
-    expect([held.hits, namesIn(bob.desk)]).toEqual([3, []])
+    await eventually(() => expect(held.hits).toBe(2))
+  expect(namesIn(bob.desk)).toEqual([])
     line.resolve()
     await eventually(() => expect(namesIn(bob.desk)).toEqual(names))
   },

@@ -56,15 +56,15 @@ it.each(['fails', 'stands still'])('holds up nobody with an upload that %s', asy
 
 it('uploads a few at a time, and gives the place of one that stands still to the next', async () => {
   const { begun, send } = chat()
-  const [a, b, , d] = ['a', 'b', 'c', 'd', 'e', 'f'].map(send)
-  d.stop()
-  await d.sent
+  const [a, , c] = ['a', 'b', 'c', 'd', 'e'].map(send)
+  c.stop()
+  await c.sent
   const counts: number[] = []
   for (let seconds = 0; seconds <= 30; seconds += 5) {
-    for (const moving of [a, b]) moving.move()
+    a.move()
     counts.push(begun.length)
     await vi.advanceTimersByTimeAsync(5000)
   }
-  expect(counts).toEqual([3, 3, 3, 4, 4, 4, 5])
-  expect(begun).toEqual(['a', 'b', 'c', 'e', 'f'])
+  expect(counts).toEqual([2, 2, 2, 3, 3, 3, 4])
+  expect(begun).toEqual(['a', 'b', 'd', 'e'])
 })

@@ -1,6 +1,7 @@
 import { orAborted } from '../../../../lib/index.ts'
 
-const UPLOADS_AT_A_TIME = 3
+/** More would share a slow line for so long that some of them seem to stand still. */
+const UPLOADS_AT_A_TIME = 2
 
 /** An upload that has not moved for so long holds up nobody any more. */
 const STALLED_MS = 15_000
