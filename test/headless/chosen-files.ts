@@ -3,14 +3,15 @@ import { join } from 'node:path'
 import sharp from 'sharp'
 import { temporaryDirectory } from '../../packages/persistence/src/testing/database.ts'
 import { aliceAndBob } from './chats.ts'
+import type { DesktopPorts } from './windowless.ts'
 
 /** Alice drops the files that the test has made. Whatever calls itself a film is played. */
-export async function choosing() {
+export async function choosing(fileHost?: DesktopPorts['fileHost']) {
   const home = temporaryDirectory()
   const paths: string[] = []
   const thumbnail = await photo(255)
   const film = { width: 40, height: 30, durationMs: 1500, thumbnail }
-  const people = await aliceAndBob({ fileHost: { video: async () => film } })
+  const people = await aliceAndBob({ fileHost: { video: async () => film, ...fileHost } })
   const { desk, chat } = people.alice
   const { account, generation } = desk.session()
   const session = { account: account ?? '', generation }

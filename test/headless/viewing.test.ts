@@ -1,7 +1,8 @@
-import { readdirSync, rmSync, statSync, truncateSync } from 'node:fs'
+import { readdirSync, readFileSync, rmSync, statSync, truncateSync } from 'node:fs'
 import { join } from 'node:path'
 import { didKey } from '@quorl/app-core/lib'
 import { expect, it, vi } from 'vitest'
+import { temporaryDirectory } from '../../packages/persistence/src/testing/database.ts'
 import { eventually, openOnly, refused, restart } from './chats.ts'
 import { choosing, photo } from './chosen-files.ts'
 
@@ -109,6 +110,46 @@ it('goes on showing an own picture whose message leaves meanwhile', async () => 
   const navigation = { index: 0, count: 1 }
   const shown = { status: 'image', assetId: `${id}/0`, navigation }
   expect((await chat.view()).viewer).toMatchObject(shown)
+})
+
+it('shows and saves own pictures and films that could not be sent, and still sends them', async () => {
+  const target = join(temporaryDirectory(), 'saved')
+  const { chat, alice, bob, net, make, choose } = await choosing({ save: async () => target })
+  const track = `\0\0\0$trak\0\0\0\x1cmdia\0\0\0\x14hdlr${'\0'.repeat(8)}vide`
+  const film = Buffer.from(`\0\0\0\x10ftypisom\0\0\0\0\0\0\0,moov${track}`)
+  const contents = [await photo(1), await photo(2), film]
+  for (const [at, name] of ['0.png', '1.png', 'film.mp4'].entries()) make(name, contents[at])
+  await choose()
+  const fault = net.faults.on({ path: 'PUT /objects/' }, { status: 500, code: 'ERR_STORAGE' })
+  await chat.run({ action: 'submit-attachments' })
+  await eventually(async () =>
+    expect(await chat.statuses()).toEqual(['delivered', 'failed', 'failed']),
+  )
+
+  const [, album, video] = await chat.rows()
+  await chat.run({ action: 'preview', assetId: `${album.id}/0` })
+  for (const [index, content] of contents.entries()) {
+    const displayUrl = await eventually(async () => {
+      const { viewer } = await chat.view()
+      expect(viewer).toMatchObject({ navigation: { index, count: 3 } })
+      return 'displayUrl' in viewer ? viewer.displayUrl : expect.fail(viewer.status)
+    })
+    const { bytes } = await alice.desk.chatFiles.resource(displayUrl)
+    expect(Buffer.from(bytes)).toEqual(content)
+    await chat.run({ action: 'step-media', direction: 'next' })
+  }
+  await chat.run({ action: 'save-as', assetId: `${video.id}/0` })
+  await eventually(() => expect(readFileSync(target)).toEqual(film))
+
+  fault.lift()
+  for (const { id } of [album, video]) await chat.run({ action: 'retry-message', messageId: id })
+  await eventually(async () =>
+    expect((await bob.chat.rows()).map(({ body }) => body.kind)).toEqual([
+      'text',
+      'album',
+      'video',
+    ]),
+  )
 })
 
 /** Bob has been sent a file, and has not fetched it. */

@@ -59,6 +59,20 @@ it('fetches a picture, then opens it, and ends a download at its disc alone', as
   expect(await asked(1)).toEqual([{ ...download, assetId: 'b/0' }])
 })
 
+it('opens an own picture that could not be sent, and still offers to send it again', async () => {
+  const { page, change, asked } = await open()
+  const body = { kind: 'image', asset: asset('c/0') } as const
+  const failed = fakeMessage({ id: 'c', fromMe: true, status: 'failed', body })
+  await change({ messages: { status: 'ready', value: [failed] } })
+  await page.locator('[data-asset-id="c/0"]').click()
+  await page.getByRole('button', { name: '发送失败' }).click()
+  await page.getByRole('menuitem', { name: '重新发送' }).click()
+  expect(await asked(2)).toEqual([
+    { action: 'preview', assetId: 'c/0' },
+    { action: 'retry-message', messageId: 'c' },
+  ])
+})
+
 it('shows a film of any shape in its place, with all that lies on it', async () => {
   const page = await browser.open('least', { account: ACCOUNT })
   onTestFinished(() => page.close())

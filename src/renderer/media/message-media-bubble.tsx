@@ -49,11 +49,9 @@ interface TileProps {
   transfer?: MediaTransfer
   /** It is fetched together with others. */
   disabled: boolean
-  /** Until it has left, there is nothing that the viewer could show. */
-  isLeaving: boolean
 }
 
-function Tile({ chat, asset, isVideo, transfer, disabled, isLeaving }: TileProps) {
+function Tile({ chat, asset, isVideo, transfer, disabled }: TileProps) {
   const { id, name, displayUrl } = asset
   const [failedUrl, setFailedUrl] = useState<string>()
   const action = transfer?.label ?? (isVideo ? t('播放') : undefined)
@@ -65,11 +63,10 @@ function Tile({ chat, asset, isVideo, transfer, disabled, isLeaving }: TileProps
       data-asset-id={id}
       aria-label={action ? `${action} · ${name}` : name}
       disabled={disabled}
-      aria-disabled={isLeaving || undefined}
       onClick={(event) => {
         if (isSecondClick(event)) return
         if (transfer) activate(chat, id, transfer, event)
-        else if (!isLeaving) void chat.thread.execute({ action: 'preview', assetId: id })
+        else void chat.thread.execute({ action: 'preview', assetId: id })
       }}
     >
       {displayUrl && displayUrl !== failedUrl && (
@@ -104,6 +101,7 @@ export function MessageMediaBubble({ chat, message }: Visual) {
   const all = body.kind === 'album' ? body.images : [body.asset]
   const assets = all.slice(0, MOST_TILES)
   const downloads = useDownloads(chat, all)
+  // What is still to be sent is here.
   const isLeaving = fromMe && (status === 'sending' || status === 'failed')
   const missing = (some: readonly ChatAsset[], states: Downloads = downloads) =>
     isLeaving ? undefined : mediaTransfer(some, states)
@@ -139,7 +137,6 @@ export function MessageMediaBubble({ chat, message }: Visual) {
             isVideo={isFilm(message, asset)}
             transfer={isGrouped ? undefined : missing([asset])}
             disabled={whole !== undefined}
-            isLeaving={isLeaving}
           />
         ))}
         {whole && (

@@ -15,7 +15,7 @@ import {
 import { didKey } from '@quorl/app-core/lib'
 import type { ChatFileAsset } from '../../../bridge/chat/index.ts'
 import { DesktopSessionError } from '../../desktop/session-error.ts'
-import { createMediaCache } from './media-cache.ts'
+import { createMediaCache, isPendingSource } from './media-cache.ts'
 import { createReceiving, type MediaKind, type ObtainOptions } from './receiving.ts'
 import { put, UPLOAD_PART } from './requests.ts'
 import { createSending, type SendSource } from './sending.ts'
@@ -34,8 +34,11 @@ import type { AccountTransferWork } from './transfer-work.ts'
 export interface AttachmentMedia {
   readonly work: AccountTransferWork
 
-  /** Where an item lies that was sent or downloaded. Undefined for one that has to be obtained. */
-  cachedPath(item: MediaItem, kind: MediaKind): string | undefined
+  /**
+   * Where an item lies that was sent or downloaded, or is still to be sent from that URI. Undefined
+   * for one that has to be obtained.
+   */
+  cachedPath(item: MediaItem, kind: MediaKind, uri?: string): string | undefined
   /** Gives the path once the item is there. */
   obtain(item: MediaItem, kind: MediaKind, options?: ObtainOptions): Promise<string>
   thumbnail(
@@ -174,8 +177,10 @@ export function createAttachmentMedia(ports: AttachmentMediaPorts): AttachmentMe
     pendingSources,
     uploadCiphertext,
 
-    cachedPath(item, kind) {
-      const name = isClosed ? undefined : cachedName(item, kind)
+    cachedPath(item, kind, uri = '') {
+      if (isClosed) return
+      const isStaged = isPendingSource(uri) && cache.exists(uri)
+      const name = cachedName(item, kind) ?? (isStaged ? uri : undefined)
       return name && cache.sourcePath(name)
     },
     obtain: async (item, kind, options = {}) =>

@@ -8,7 +8,11 @@ function createLocalFiles(media: AttachmentMedia) {
   let missing = new WeakSet<MediaAsset>()
   let version = 0
 
+  const pathOf = ({ item, kind, uri }: MediaAsset) => media.cachedPath(item, kind, uri)
+
   return {
+    pathOf,
+
     /** Another one whenever the answers may be others. */
     version: (): number => version,
 
@@ -16,7 +20,7 @@ function createLocalFiles(media: AttachmentMedia) {
     has(asset: MediaAsset): boolean {
       if (found.has(asset)) return true
       if (missing.has(asset)) return false
-      const isThere = media.cachedPath(asset.item, asset.kind) !== undefined
+      const isThere = pathOf(asset) !== undefined
       const known = isThere ? found : missing
       known.add(asset)
       return isThere

@@ -22,12 +22,6 @@ interface Resolved extends MediaAsset {
   readonly row: ChatMessage
 }
 
-interface ActionOptions {
-  readonly sequence?: readonly string[]
-  /** Where the file is, if that is known. */
-  readonly path?: string
-}
-
 const FULL: readonly unknown[] = ['ENOSPC', 'EDQUOT', 'ERR_DISK_FULL', 'ERR_MEDIA_STORAGE_FULL']
 const TOLD: readonly unknown[] = [
   'ERR_BUSY',
@@ -128,12 +122,12 @@ export const createChatMediaActions =
       return { ...start, status: 'video', displayUrl, durationMs, logAttempt: attempt }
     }
 
-    async function act(assetId: string, intent: Intent, options: ActionOptions = {}) {
+    async function act(assetId: string, intent: Intent, sequence?: readonly string[]) {
       const { attachmentMedia: media } = data
       const asset = resolveAsset(assetId)
       const { id, item, kind, name, bytes: totalBytes, row } = asset
       if (transfers.has(id)) fail('ERR_BUSY')
-      const { path: cached, sequence } = options
+      const cached = localFilesOf(media).pathOf(asset)
       const attempt = isFilm(asset) ? randomUUID() : undefined
       const begun = performance.now()
       const trace = (event: string, fields: object) => {
@@ -154,7 +148,9 @@ export const createChatMediaActions =
         ((isViewing || opensFile) && generation !== viewer.generation())
       function assertWanted(): void {
         if (isOver()) fail('ERR_STALE_SESSION')
-        if (resolveAsset(id).row.text !== row.text) fail('ERR_MESSAGE_NOT_FOUND')
+        const isSame = resolveAsset(id).row.text === row.text
+        // That of an own message changes when its files are stored.
+        if (!isSame && !row.fromMe) fail('ERR_MESSAGE_NOT_FOUND')
       }
 
       transfers.set(id, transfer)
@@ -253,19 +249,17 @@ export const createChatMediaActions =
     /** Shows what is here, and else its small picture, from which it can be downloaded. */
     async function preview(assetId: string, steps = knownSteps(assetId)): Promise<void> {
       const asset = resolveAsset(assetId)
-      const { id, item, kind } = asset
+      const { id } = asset
       if (!isVisual(asset)) return act(id, 'preview')
       const sequence = steps ?? visualIds()
-      const { attachmentMedia: media } = data
-      const path = transfers.has(id) ? undefined : media.cachedPath(item, kind)
-      if (path !== undefined) return act(id, 'preview', { sequence, path })
-      localFilesOf(media).lookAgain()
+      const local = localFilesOf(data.attachmentMedia)
+      if (!transfers.has(id) && local.pathOf(asset)) return act(id, 'preview', sequence)
+      local.lookAgain()
       viewer.show({ status: 'thumbnail', assetId: id }, sequence)
       notify()
     }
 
     async function downloadAlbum({ row }: Resolved): Promise<void> {
-      const { attachmentMedia: media } = data
       const assets = assetsOf(row)
       const ids = assets.map(({ id }) => id)
       if (albums.has(row.id) || ids.some((id) => transfers.has(id))) fail('ERR_BUSY')
@@ -274,11 +268,11 @@ export const createChatMediaActions =
       // It ends with the last picture that is on its way: until then, all can be cancelled.
       const failures: unknown[] = []
       try {
-        await mapConcurrent(assets, ALBUM_DOWNLOAD_CONCURRENCY, async ({ id, item, kind }) => {
+        await mapConcurrent(assets, ALBUM_DOWNLOAD_CONCURRENCY, async (asset) => {
           if (isClosed || album.isCancelled || failures.length > 0) return
           if (thread.getMessage(row.id).text !== row.text) fail('ERR_MESSAGE_NOT_FOUND')
-          if (media.cachedPath(item, kind) !== undefined) return
-          await act(id, 'background').catch((error) => failures.push(error))
+          if (localFilesOf(data.attachmentMedia).pathOf(asset)) return
+          await act(asset.id, 'background').catch((error) => failures.push(error))
         })
         if (failures.length > 0 && !album.isCancelled) throw failures[0]
       } finally {
@@ -377,13 +371,12 @@ export const createChatMediaActions =
         download: ({ assetId, intent }) =>
           intent === 'background'
             ? downloadInBackground(assetId)
-            : act(assetId, intent, { sequence: knownSteps(assetId) }),
+            : act(assetId, intent, knownSteps(assetId)),
         'save-as': ({ assetId }) => act(assetId, 'save-as'),
         'open-external': ({ assetId }) => act(assetId, 'open-external'),
         'reveal-file': ({ assetId }) => act(assetId, 'reveal-file'),
         preview: ({ assetId }) => preview(assetId),
-        'retry-preview': ({ assetId }) =>
-          act(assetId, 'preview', { sequence: knownSteps(assetId) }),
+        'retry-preview': ({ assetId }) => act(assetId, 'preview', knownSteps(assetId)),
         'cancel-download': ({ assetId }) => cancel(assetId),
 
         'step-media'({ direction }) {

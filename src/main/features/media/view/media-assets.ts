@@ -17,6 +17,8 @@ export interface MediaAsset {
   readonly kind: MediaKind
   readonly name: string
   readonly bytes: number
+  /** Where the own file lies that is or was sent. */
+  readonly uri?: string
 }
 
 const EXTENSIONS: Readonly<Record<string, string>> = {
@@ -41,25 +43,29 @@ export const isVisual = ({ kind }: Pick<MediaAsset, 'kind'>): boolean =>
 
 type Frame = NonNullable<ReturnType<typeof messageContent>['media']>
 
-export function assetsIn(id: string, frame: Frame): MediaAsset[] {
+const uriAt = ({ pendingMediaUris, mediaUris, mediaUri }: ChatMessage, index: number) =>
+  pendingMediaUris?.[index] ?? mediaUris?.[index] ?? (index === 0 ? mediaUri : undefined)
+
+export function assetsIn(row: ChatMessage, frame: Frame): MediaAsset[] {
   const { mediaType, items, name } = frame
   return mediaFrameItems(frame).map((item, index) => {
     const { mime } = item
     const kind = !items?.length ? mediaType : mime.startsWith('video/') ? 'video' : 'image'
-    const bytes = mediaItemSize(item)
-    return { id: `${id}/${index}`, item, kind, name: chatAssetName(kind, mime, name), bytes }
+    const shown = { id: `${row.id}/${index}`, name: chatAssetName(kind, mime, name) }
+    return { ...shown, item, kind, bytes: mediaItemSize(item), uri: uriAt(row, index) }
   })
 }
 
 /** Rows never change, and every key press asks for theirs. */
 const known = new WeakMap<ChatMessage, readonly MediaAsset[]>()
 
-/** The files of a message that can be fetched: none while it is still being uploaded. */
+/** The files of a message that can be opened: once they are stored, and the own ones from the start. */
 export function assetsOf(row: ChatMessage): readonly MediaAsset[] {
   const earlier = known.get(row)
   if (earlier) return earlier
   const { media } = row.undecryptable ? {} : messageContent(row)
-  const assets = media && mediaFrameReady(media) ? assetsIn(row.id, media) : []
+  const isThere = media && (row.pendingMediaUris !== undefined || mediaFrameReady(media))
+  const assets = isThere ? assetsIn(row, media) : []
   known.set(row, assets)
   return assets
 }

@@ -15,10 +15,6 @@ function shownName(name: string): string {
   return `${name.slice(0, LONGEST_NAME - KEPT_END)}…${name.slice(-KEPT_END)}`.toWellFormed()
 }
 
-/** Where the own file lies that is or was sent. */
-const uriAt = ({ pendingMediaUris, mediaUris, mediaUri }: ChatMessage, index: number) =>
-  pendingMediaUris?.[index] ?? mediaUris?.[index] ?? (index === 0 ? mediaUri : undefined)
-
 function uploadOf(
   { fromMe, status, progress: ratio = 0 }: ChatMessage,
   assets: readonly MediaAsset[],
@@ -46,8 +42,8 @@ export const createMediaBody =
     return (row, { media: frame }) => {
       if (!frame) return
       const { attachmentMedia: media } = data
-      const assets = assetsIn(row.id, frame)
-      const tiles = assets.map((asset, index) => media && tileOf(media, asset, uriAt(row, index)))
+      const assets = assetsIn(row, frame)
+      const tiles = assets.map((asset) => media && tileOf(media, asset, asset.uri))
       const shown = assets.map(({ id, item, name, bytes }, index): ChatAsset => {
         const { mime, w: width, h: height, durationMs } = item
         const displayUrl = tiles[index]?.url
