@@ -157,7 +157,7 @@ export function createNewcomerWatch(
     groupId: string,
     kind: GroupKind,
     place: string,
-    isOverdue: boolean,
+    isOverdue: () => boolean,
   ): Promise<void> {
     learn(place, { endedAt: undefined })
     let hasAnswered = true
@@ -170,7 +170,7 @@ export function createNewcomerWatch(
     if (hasAnswered && !isHopeful(knownOf(place))) return
 
     if (kind === 'privacy') maybeSendPrivacyKeyReq(groupId)
-    if (isOverdue && isOwner(groupId)) {
+    if (isOverdue() && isOwner(groupId)) {
       await makeUp(self, groupId, kind).catch((error) =>
         console.warn('[group-key-flow] key after a removal elsewhere:', messageOf(error)),
       )
@@ -190,10 +190,10 @@ export function createNewcomerWatch(
       const { news } = knownOf(place)
       const begunAt = performance.now()
       const text = () => ({ news, waitedMs: performance.now() - Math.max(begunAt, lostAt) })
+      const isOverdue = () => text().waitedMs > KEY_COMES_MS
       const next = () => nextStep(knownOf(place), text(), ports.serverTimeNow())
 
       for (let step = next(); step !== 'go on' && ports.sameAccount(self); step = next()) {
-        const isOverdue = text().waitedMs > KEY_COMES_MS
         const question = () => ask(self, groupId, kind, place, isOverdue)
         if (step === 'wait') await sleep(RETRY_MS)
         else await settledWithin(RETRY_MS, askOnce(`${place}/${knownOf(place).news}`, question))

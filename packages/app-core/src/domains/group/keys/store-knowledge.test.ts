@@ -18,9 +18,9 @@ it.each<[string, Partial<StoreKnowledge>, waitedMs: number, step: string]>([
   ['one after the clock was set back', { answer: answered(-3_600_000) }, 0, 'ask'],
   ['one after somebody has come', { answer: { ...answered(10), news: -1 } }, 0, 'ask'],
 
-  ['one whose store is late', { answer: answered(5_000) }, 1_049, 'ask'],
-  ['one whose store is silent after an answer', { answer: answered(5_000) }, 1_050, 'go on'],
-  ['one whose store is slow', { answer: answered(9_000, 4_000) }, 4_999, 'ask'],
+  ['one whose store is late', { answer: answered(5_000) }, 999, 'ask'],
+  ['one whose store is silent after an answer', { answer: answered(5_000) }, 1_000, 'go on'],
+  ['one whose store is slow', { answer: answered(9_000, 4_000) }, 4_499, 'ask'],
   ['one whose store was silent', { isSilent: true }, 999, 'ask'],
   ['one whose store is still silent', { isSilent: true }, 1_000, 'go on'],
 

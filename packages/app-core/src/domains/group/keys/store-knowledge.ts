@@ -2,6 +2,8 @@
 export const PATIENCE_MS = 10_000
 /** For an answer that is late, or never comes. */
 const LITTLE_PATIENCE_MS = 1_000
+/** An answer can take so much longer than the last one. */
+const MARGIN_MS = 500
 export const RETRY_MS = 500
 /** Much is written in a row, and the store is asked once for it. */
 const ANSWER_HOLDS_MS = 3_000
@@ -39,9 +41,9 @@ function patienceOf(known: StoreKnowledge): number {
   const { news, answer, isSilent } = known
   if (isSilent) return LITTLE_PATIENCE_MS
   if (isHopeful(known)) return PATIENCE_MS
-  // Nothing was heard since, and the store would most likely say the same again.
-  if (answer?.news === news) return Math.min(answer.tookMs + LITTLE_PATIENCE_MS, PATIENCE_MS)
-  return PATIENCE_MS
+  // Nobody was heard to come since the last answer, so that the next one will hardly say more.
+  const usualMs = answer?.news === news ? answer.tookMs : PATIENCE_MS
+  return Math.min(Math.max(usualMs + MARGIN_MS, LITTLE_PATIENCE_MS), PATIENCE_MS)
 }
 
 /** What a text does before it is sealed: it asks the store, waits for a moment, or goes on. */

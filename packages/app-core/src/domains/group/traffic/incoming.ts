@@ -3,12 +3,13 @@ import { decodeMessage, type Message, MSG_TYPE } from '../../../lib/proto/index.
 import type { DeviceSession } from '../../identity/device/index.ts'
 import type { MessageSource } from '../../message/chat/receive/index.ts'
 import type { Route } from '../../message/chat/runtime/index.ts'
+import type { PrivacyGroupIdentity } from '../membership.ts'
 import { groupKindOf } from '../records/index.ts'
 import { isArrival } from './arrival.ts'
 import { isGroupReceiptType } from './normal-transport.ts'
 import type { ReceivingParts } from './page-reader.ts'
 import type { GroupTrafficPorts } from './ports.ts'
-import { privacyContentOf } from './privacy-transport.ts'
+import { type PrivacyKeyReq, privacyContentOf } from './privacy-transport.ts'
 import { isAddressedTo, originOf } from './relay.ts'
 import { createRound, UNANSWERED } from './round.ts'
 
@@ -49,6 +50,21 @@ export function createGroupIngress(
     return true
   }
 
+  /** Members who lack a key ask as well, and can read what is sealed with a later one than theirs. */
+  async function isNewcomer(
+    { did }: DeviceSession,
+    groupId: string,
+    gk: PrivacyGroupIdentity,
+    { signPubHex }: PrivacyKeyReq,
+  ): Promise<boolean> {
+    if (signPubHex === bytesToHex(gk.sign.publicKey)) return false
+    const known = ports
+      .cachedPrivacyRoster(groupId, gk)
+      .find(({ signPub, status }) => signPub === signPubHex && status === 'active')
+    const newest = await ports.currentGroupKey(did, groupId)
+    return !known || !newest || known.joinedEpoch > newest.keyEpoch
+  }
+
   async function onIncomingPrivacy(
     self: DeviceSession,
     groupId: string,
@@ -72,7 +88,7 @@ export function createGroupIngress(
     }
     const request = wire.parsePrivacyKeyReq(message)
     if (request) {
-      if (request.signPubHex !== signHex) ports.noteArrival(groupId)
+      if (gk && (await isNewcomer(self, groupId, gk, request))) ports.noteArrival(groupId)
       ports.answerPrivacyKeyReq(message, request, true)
       return true
     }
