@@ -117,7 +117,7 @@ it.each<[string, (chat: Chat) => unknown]>([
 
     await eventually(() => expect(namesIn(alice.desk)).toEqual(names))
     await eventually(() => expect(held.hits).toBe(2))
-  expect(namesIn(bob.desk)).toEqual([])
+    expect(namesIn(bob.desk)).toEqual([])
     line.resolve()
     await eventually(() => expect(namesIn(bob.desk)).toEqual(names))
   },
