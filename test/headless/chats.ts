@@ -13,8 +13,8 @@ import type { DesktopPorts } from './windowless.ts'
 export const eventually = <T>(check: () => T | Promise<T>) => vi.waitFor(check, DEADLINE)
 
 /** Its clock is that of the programs, also after `skipTime`. A test may close it early. */
-export async function openNetwork(options?: NetworkOptions): Promise<ServiceNetwork> {
-  const net = await startServiceNetwork({ now: () => Date.now(), ...options })
+export async function openNetwork({ distance }: NetworkOptions = {}): Promise<ServiceNetwork> {
+  const net = await startServiceNetwork({ distance, now: () => Date.now() })
   let closing: Promise<void> | undefined
   function close(): Promise<void> {
     closing ??= net.close()

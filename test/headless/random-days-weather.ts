@@ -23,16 +23,24 @@ const PATHS = [
   '/objects/',
 ]
 
-/** `QUORL_DISTANCE_MS=200` puts relay and store so far away, and `QUORL_FAILS_ONE_IN=50` lets requests fail. */
 const { QUORL_DISTANCE_MS, QUORL_FAILS_ONE_IN } = process.env
 
-export const farAway = QUORL_DISTANCE_MS ? { distance: { ms: Number(QUORL_DISTANCE_MS) } } : {}
+/** With `QUORL_DISTANCE_MS=200`, relay and store are so far away; with `QUORL_FAILS_ONE_IN=50`, requests fail. */
+export function createLine() {
+  const distance = QUORL_DISTANCE_MS ? { ms: 0 } : undefined
+  let failures: { lift(): void } | undefined
 
-/** As on a bad line, from which no weather delivers. */
-export function beUnreliable({ faults }: ServiceNetwork): { lift(): void } {
-  if (!QUORL_FAILS_ONE_IN) return { lift() {} }
-  const oneIn = Number(QUORL_FAILS_ONE_IN)
-  return faults.on({ path: '*', oneIn }, { code: 'ERR_BUSY', status: 503 })
+  return {
+    distance,
+    worsen({ faults }: ServiceNetwork): void {
+      if (distance) distance.ms = Number(QUORL_DISTANCE_MS)
+      if (!QUORL_FAILS_ONE_IN) return
+      const place = { path: '*', oneIn: Number(QUORL_FAILS_ONE_IN) }
+      failures = faults.on(place, { code: 'ERR_BUSY', status: 503 })
+    },
+    /** Then it is only long. */
+    mend: (): void => failures?.lift(),
+  }
 }
 
 /** Relay and store fail, lag and double, for a while each. */

@@ -11,7 +11,7 @@ import { chatOf, createModel, type Model } from './random-days-model.ts'
 import { MOVES } from './random-days-moves.ts'
 import { createChance, type Home, type Installation, install } from './random-days-people.ts'
 import { chatWith, write } from './random-days-scene.ts'
-import { beUnreliable, createWeather, farAway } from './random-days-weather.ts'
+import { createLine, createWeather } from './random-days-weather.ts'
 
 /** Between them, everything happens that can. */
 const CHOSEN = [2, 4, 9]
@@ -152,17 +152,18 @@ async function liftMutes({ state }: ServiceNetwork, all: readonly Installation[]
 }
 
 it.each(SEEDS)('loses nothing on the random day %i', { timeout: 400_000 }, async (seed) => {
-  const net = await openNetwork(farAway)
+  const line = createLine()
+  const net = await openNetwork(line)
   const model = createModel()
   const weather = createWeather(net)
   const rows = seed % 2 === 0 ? 30 : 3
   const { all, cards } = await gather({ net, rows, onStart: model.watch }, model)
-  const failures = beUnreliable(net)
   const groups = cards.map(({ groupId }) => groupId)
   const moves = new Set<Promise<unknown>>()
   const [alice, laptop, bob, carol, dave] = all
   if (seed % 9 === 4) await areAwayForWeeks([laptop, bob, carol, dave], alice, model)
   if (seed % 9 === 0) await comesBackOnSlowLine(dave, alice, model, net)
+  line.worsen(net)
 
   for (let step = 0; step < STEPS; step++) {
     // Whatever has come of the earlier ones, the same step decides alike.
@@ -191,7 +192,7 @@ it.each(SEEDS)('loses nothing on the random day %i', { timeout: 400_000 }, async
     await wait(chance.upTo(80))
   }
 
-  failures.lift()
+  line.mend()
   await weather.clear()
   /** As the store knows it, where members of a privacy group are known by their keys. */
   function isMember(groupId: string, did: string): boolean {

@@ -8,7 +8,20 @@ import {
   FLOOR_BATCH,
 } from '../../../../../platform-desktop/src/sql/testing/receive-floor.ts'
 import { genGk } from '../../../crypto/index.ts'
-import { activate, bytesToB64, bytesToHex, didKey, hexToBytes } from '../../../lib/index.ts'
+import {
+  createAccountGateway,
+  createServiceClient,
+  type MessageGateway,
+} from '../../../gateways/index.ts'
+import { gatewaysOver } from '../../../gateways/testing/gateways.ts'
+import {
+  activate,
+  asNumber,
+  bytesToB64,
+  bytesToHex,
+  didKey,
+  hexToBytes,
+} from '../../../lib/index.ts'
 import {
   decodeMessage,
   encodeGroupBundle,
@@ -16,7 +29,7 @@ import {
   MSG_TYPE,
 } from '../../../lib/proto/index.ts'
 import { createDisk } from '../../../storage/testing/disk.ts'
-import type { DeviceSession } from '../../identity/device/index.ts'
+import { createDeviceEnrollment } from '../../identity/device/index.ts'
 import { createMessageDeps, createMessageEngine } from '../../message/chat/runtime/index.ts'
 import { memoryStorage } from '../../message/chat/session/testing/storage.ts'
 import { createInstallation } from '../../message/testing/account.ts'
@@ -90,11 +103,6 @@ function toJson(message: Message, messageType = message.messageType ?? 0) {
 
 type Stored = ReturnType<typeof toJson>
 
-interface PullRequest {
-  readonly sessionId: string
-  readonly startToPullIndex?: { readonly at: number }
-}
-
 async function timeOf(work: () => unknown): Promise<number> {
   const start = performance.now()
   await work()
@@ -113,7 +121,12 @@ async function createScene(directory: string) {
   const clock = { now: 1_700_000_000_000 }
   const logs = { [NORMAL]: [] as Stored[], [PRIVACY]: [] as Stored[] }
   const ofNormal = bytesToB64(addressOf(NORMAL))
-  const services = { clock: { serverTimeNow: () => clock.now }, json: {}, store: {}, swarm: {} }
+  const services = createServiceClient({
+    kv,
+    restUrls: async () => [],
+    bumpSync() {},
+    loadDeviceSession: async () => null,
+  })
   const roster = members.map(({ did }, index) => ({
     groupId: NORMAL,
     memberRef: did,
@@ -123,7 +136,9 @@ async function createScene(directory: string) {
     status: 'active' as const,
   }))
   const gateways = {
-    ...createMessageEngine({ deps, services, accounts: {} } as never),
+    ...createMessageEngine({ deps, services, accounts: createAccountGateway(services.store) }),
+    ...gatewaysOver(services.store),
+    serverTimeNow: () => clock.now,
     storeGetAccountIK: async (did: string) => ({
       accountIkPub: byAccount.get(didKey(did))?.accountIkPub ?? '',
       valid: true,
@@ -133,33 +148,46 @@ async function createScene(directory: string) {
     cachedGroupMembers: () => roster,
     cachedPrivacyRoster: () => [],
     getGroup: async () => null,
-    checkGroupMember: async () => ({ isMember: true, status: 'active' }),
-    checkPrivacyMember: async () => ({ exists: true, status: 'active', keyEpoch: EPOCHS }),
-    async pullMessages(_: string, request: PullRequest) {
-      const log = logs[request.sessionId === ofNormal ? NORMAL : PRIVACY]
-      const from = request.startToPullIndex?.at ?? 0
+    checkGroupMember: async () => ({ isMember: true, status: 'active' as const }),
+    checkPrivacyMember: async () => ({
+      exists: true,
+      status: 'active' as const,
+      keyEpoch: EPOCHS,
+    }),
+    async pullMessages(...[, request]: Parameters<MessageGateway['pullMessages']>) {
+      const { sessionId, startToPullIndex } = request
+      const log = logs[sessionId === ofNormal ? NORMAL : PRIVACY]
+      const from = asNumber(startToPullIndex?.at)
       const at = Math.min(log.length, from + 50)
       return { messages: log.slice(from, at), maxPullIndex: { at }, reachedEnd: at === log.length }
     },
   }
   const listeners = new Map<string, (payload: Uint8Array) => unknown>()
+  const transport = {
+    state: 'connected',
+    async publish(topic: string, payload: Uint8Array) {
+      await listeners.get(topic)?.(payload)
+    },
+    subscribe(topic: string, take: (payload: Uint8Array) => unknown) {
+      listeners.set(topic, take)
+      return () => listeners.delete(topic)
+    },
+  }
+  const { session } = await createDeviceEnrollment({
+    deviceLabel: () => '',
+    deviceFormFactor: () => '',
+    installTagB64: async () => '',
+    storeRevokeDevice: async () => ({}),
+    serverTimeNow: () => clock.now,
+  }).buildFirstDevice(generateAccountIk(), me.did)
   const device = await createGroupDevice({
-    self: { ...me, deviceId: me.deviceIdHex } as unknown as DeviceSession,
-    engine: gateways as never,
-    gateways: gateways as never,
+    self: { ...session, ...me, deviceId: me.deviceIdHex },
+    engine: gateways,
+    gateways,
     files,
     installation: createInstallation(directory),
     clock,
-    transport: {
-      state: 'connected',
-      async publish(topic: string, payload: Uint8Array) {
-        await listeners.get(topic)?.(payload)
-      },
-      subscribe(topic: string, take: (payload: Uint8Array) => unknown) {
-        listeners.set(topic, take)
-        return () => listeners.delete(topic)
-      },
-    } as never,
+    transport,
     sendPlaintext: async () => 1,
     isOnline: () => true,
     isFull: () => false,
@@ -208,11 +236,12 @@ async function createScene(directory: string) {
       const epoch = epochOf(index, TEXTS)
       // They wait in the store: the device's own transport would bring them before the pull.
       const transport = {
+        state: 'connected',
         publish: async (_: string, payload: Uint8Array) => {
           logs[PRIVACY].push(toJson(decodeMessage(payload)))
         },
       }
-      const send = { transport, gk, groupId: PRIVACY, ...place() } as never
+      const send = { transport, gk, groupId: PRIVACY, ...place() }
       await privacyTransport.publishPrivacyGroupMessage(send, { epoch, key: keyOf(epoch) }, TEXT)
     },
 
@@ -241,7 +270,8 @@ async function createScene(directory: string) {
 export default async function bench(): Promise<BenchRow[]> {
   const { info, log, warn } = console
   console.info = console.log = console.warn = () => {}
-  activate(bench, { config: {} as never, log: { trace() {} } })
+  const urls = { nameBaseUrl: '', proverBaseUrl: '', storeSwarm0Url: '', storeSwarm1Url: '' }
+  activate(bench, { config: { ...urls, thresholdSrvName: null }, log: { trace() {} } })
   const directory = mkdtempSync(join(tmpdir(), 'quorl-groups-'))
   const scene = await createScene(directory)
   const leastWork = createReceiveFloor(directory, TEXT)
