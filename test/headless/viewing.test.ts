@@ -1,12 +1,18 @@
-import { readdirSync, readFileSync, rmSync, statSync, truncateSync } from 'node:fs'
-import { join } from 'node:path'
+import { existsSync, readdirSync, readFileSync, rmSync, statSync, truncateSync } from 'node:fs'
+import { basename, join } from 'node:path'
 import { didKey } from '@quorl/app-core/lib'
 import { expect, it, vi } from 'vitest'
 import { temporaryDirectory } from '../../packages/persistence/src/testing/database.ts'
-import { eventually, openOnly, refused, restart } from './chats.ts'
+import { type Chat, eventually, openOnly, refused, restart } from './chats.ts'
 import { choosing, photo } from './chosen-files.ts'
 
 vi.setConfig({ testTimeout: 90_000 })
+
+/** The failure of a command, or how far it is. */
+async function outcomeOf(chat: Chat, requestId: string) {
+  const operation = (await chat.view()).operations[requestId]
+  return operation.status === 'failed' ? operation.error.code : operation.status
+}
 
 it('shows what a picture is before it is fetched, then the picture itself', async () => {
   const { chat, alice, bob, net, make, choose } = await choosing()
@@ -217,6 +223,40 @@ it('ends what is left of an album on its way, also after one of its pictures has
   expect(await states()).toEqual([])
 })
 
+it('goes back to the small picture at a failure, and stops waiting for one that was left', async () => {
+  const { chat, bob, net, make, choose } = await choosing()
+  for (const red of [1, 2]) make(`${red}.png`, await photo(red))
+  await choose()
+  await chat.run({ action: 'submit-attachments' })
+  await eventually(async () => expect(await bob.chat.rows()).toHaveLength(2))
+  const [, { id }] = await bob.chat.rows()
+  const open = (requestId: string) =>
+    bob.chat.run({ action: 'download', assetId: `${id}/0`, intent: 'open' }, requestId)
+  const seen = async () => {
+    const { viewer, downloads } = await bob.chat.view()
+    return { viewer, downloads }
+  }
+  const tile = (index: number) => ({
+    ...{ status: 'thumbnail', assetId: `${id}/${index}` },
+    navigation: { index, count: 2 },
+  })
+
+  const fault = net.faults.on({ path: 'GET /objects/' }, { status: 404, code: 'ERR_MISSING' })
+  await open('first')
+  const error = { code: 'ERR_DOWNLOAD_FAILED' }
+  const downloads = { [`${id}/0`]: { status: 'failed', error } }
+  await eventually(async () => expect(await seen()).toEqual({ viewer: tile(0), downloads }))
+  fault.lift()
+
+  const slow = net.faults.on({ path: 'GET /objects/' }, { delay: 60_000 })
+  await open('second')
+  await eventually(() => expect(slow.hits).toBe(1))
+  expect(await seen()).toMatchObject({ viewer: { status: 'loading' } })
+  await bob.chat.run({ action: 'step-media', direction: 'next' })
+  expect(await seen()).toEqual({ viewer: tile(1), downloads: {} })
+  await eventually(async () => expect(await outcomeOf(bob.chat, 'second')).toBe('succeeded'))
+})
+
 it('gives the small picture of a message another address after an outage', async () => {
   const { chat, bob, net, make, choose } = await choosing()
   make('0.png', await photo(1))
@@ -236,4 +276,58 @@ it('gives the small picture of a message another address after an outage', async
     await bob.chat.view()
   }
   expect(await fetchTile()).toMatchObject({ mime: 'image/jpeg' })
+})
+
+it('opens a document with the system, unless the user looks at something else by then', async () => {
+  const opened: string[] = []
+  const open = async (path: string) => void opened.push(basename(path))
+  const { chat, bob, net, make, choose } = await choosing({ open })
+  make('0.png', await photo(1))
+  make('notes.txt', 'notes')
+  await choose()
+  await chat.run({ action: 'submit-attachments' })
+  await eventually(async () => expect(await bob.chat.rows()).toHaveLength(3))
+  const [picture, notes] = (await bob.chat.rows()).slice(1).map(({ id }) => `${id}/0`)
+  const line = Promise.withResolvers<void>()
+  const slow = net.faults.on(
+    { path: 'GET /objects/', times: 1 },
+    {
+      async *bytes(body) {
+        await line.promise
+        yield* body
+      },
+    },
+  )
+  const ask = (requestId: string) =>
+    bob.chat.run({ action: 'download', assetId: notes, intent: 'open' }, requestId)
+
+  await ask('first')
+  await eventually(() => expect(slow.hits).toBe(1))
+  await bob.chat.run({ action: 'preview', assetId: picture })
+  line.resolve()
+  await eventually(async () => expect(await outcomeOf(bob.chat, 'first')).toBe('succeeded'))
+  expect(opened).toEqual([])
+  await ask('second')
+  await eventually(() => expect(opened).toEqual(['notes.txt']))
+})
+
+it('keeps a file busy until it is saved, and saves nothing once that was cancelled', async () => {
+  const target = join(temporaryDirectory(), 'saved')
+  const chosen = Promise.withResolvers<string>()
+  const save = vi.fn(() => chosen.promise)
+  const { chat, make, choose } = await choosing({ save })
+  make('notes.txt', 'notes')
+  await choose()
+  await chat.run({ action: 'submit-attachments' })
+  await eventually(async () => expect(await chat.statuses()).toEqual(['delivered', 'delivered']))
+  const assetId = `${(await chat.rows())[1].id}/0`
+
+  await chat.run({ action: 'save-as', assetId }, 'first')
+  await eventually(() => expect(save).toHaveBeenCalled())
+  await chat.run({ action: 'save-as', assetId }, 'second')
+  await eventually(async () => expect(await outcomeOf(chat, 'second')).toBe('ERR_BUSY'))
+  await chat.run({ action: 'cancel-download', assetId })
+  chosen.resolve(target)
+  await eventually(async () => expect(await outcomeOf(chat, 'first')).toBe('succeeded'))
+  expect(existsSync(target)).toBe(false)
 })

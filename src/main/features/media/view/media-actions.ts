@@ -1,14 +1,14 @@
-import { randomUUID } from 'node:crypto'
 import { ALBUM_DOWNLOAD_CONCURRENCY, type ChatMessage } from '@quorl/app-core/domains/message'
-import { mapConcurrent } from '@quorl/app-core/lib'
+import { hasCode, mapConcurrent } from '@quorl/app-core/lib'
 import type { AssetDownload } from '../../../../bridge/chat/index.ts'
 import type { ErrorCode } from '../../../../bridge/index.ts'
 import { desktopTrace } from '../../../desktop/log/index.ts'
 import { DesktopSessionError } from '../../../desktop/session-error.ts'
 import type { CreateThreadFeature } from '../../chat/index.ts'
 import type { ChatFiles } from '../files/chat-files.ts'
+import { createFileTasks, type FileTask } from './file-tasks.ts'
 import { localFilesOf } from './local-files.ts'
-import { assetsOf, isVisual, type MediaAsset } from './media-assets.ts'
+import { assetsOf, findAsset, isVisual, type MessageAsset } from './media-assets.ts'
 import { createViewer, type OpenViewer } from './viewer.ts'
 
 type ShownFiles = Pick<
@@ -16,34 +16,17 @@ type ShownFiles = Pick<
   'openDownloaded' | 'preview' | 'registerDownloaded' | 'release' | 'saveAs' | 'voiceUrl'
 >
 
-type Intent = 'preview' | 'open' | 'save-as' | 'open-external' | 'reveal-file' | 'background'
-
-interface Resolved extends MediaAsset {
-  readonly row: ChatMessage
+/** A copy that the window may use until it is released. */
+interface Copy {
+  readonly id: string
+  /** Of the file itself. */
+  readonly path: string
+  readonly mime: string
+  release(): void
 }
 
-const FULL: readonly unknown[] = ['ENOSPC', 'EDQUOT', 'ERR_DISK_FULL', 'ERR_MEDIA_STORAGE_FULL']
-const TOLD: readonly unknown[] = [
-  'ERR_BUSY',
-  'ERR_FILE_UNAVAILABLE',
-  'ERR_MEDIA_UNSUPPORTED',
-  'ERR_MESSAGE_NOT_FOUND',
-  'ERR_PREVIEW_FAILED',
-  'ERR_STALE_SESSION',
-]
-
-const FILM = /\.(mp4|mov|m4v|webm)$/i
 const VIEWED = /\.(jpe?g|png|webp|gif|mp4|m4v|mov|webm)$/i
 const VIEWED_TYPE = /^(image|video)\//
-
-const isFilm = ({ kind, item, name }: MediaAsset): boolean =>
-  kind === 'video' || item.mime.startsWith('video/') || FILM.test(name)
-
-function codeOf(error: unknown, other: ErrorCode): ErrorCode {
-  const { code } = Object(error)
-  if (FULL.includes(code)) return 'ERR_DISK_FULL'
-  return TOLD.includes(code) ? code : other
-}
 
 const fail = (code: ErrorCode): never => {
   throw new DesktopSessionError(code)
@@ -55,46 +38,23 @@ export const createChatMediaActions =
   (thread) => {
     const { data, scope, window, notify } = thread
     const { session } = scope
-    const transfers = new Map<string, AbortController>()
-    const downloads = new Map<string, AssetDownload>()
+    const tasks = createFileTasks(thread)
     /** By message. A cancelled picture ends its whole album. */
     const albums = new Map<string, { readonly ids: readonly string[]; isCancelled: boolean }>()
     /** Of messages that have left since. What was begun under such an id goes on. */
     const formerIds = new Set<string>()
-    const viewer = createViewer(cancelTransfer)
-    let isClosed = false
+    const viewer = createViewer()
     let isHidden = false
     /** What was told last, for as long as nothing of it changes. */
     let shown: { readonly key: readonly unknown[]; readonly value: Record<string, AssetDownload> }
-    let changes = 0
 
-    function setDownload(assetId: string, download?: AssetDownload): void {
-      if (download) downloads.set(assetId, download)
-      else if (!downloads.delete(assetId)) return
-      changes++
-    }
+    const resolveAsset = (assetId: string) => findAsset(thread, assetId)
 
-    function cancelTransfer(assetId: string): void {
-      transfers.get(assetId)?.abort()
-      transfers.delete(assetId) // it may take a while to end, and the user ask again meanwhile
-      setDownload(assetId)
-    }
-
-    function resolveAsset(assetId: string): Resolved {
-      const slash = assetId.lastIndexOf('/')
-      const row = thread.getMessage(assetId.slice(0, Math.max(0, slash)))
-      const asset = assetsOf(row).find(({ id }) => id.slice(row.id.length) === assetId.slice(slash))
-      return asset ? { ...asset, row } : fail('ERR_MESSAGE_NOT_FOUND')
-    }
-
-    const visualIds = (): string[] =>
+    const visualIds = (): readonly string[] =>
       thread
         .readConversation()
         .conversation.messages.flatMap((row) => assetsOf(row).filter(isVisual))
         .map(({ id }) => id)
-
-    const stepsFrom = (asset: MediaAsset): readonly string[] =>
-      isVisual(asset) ? visualIds() : [asset.id]
 
     const knownSteps = (assetId: string) => (viewer.shows(assetId) ? viewer.sequence() : undefined)
 
@@ -106,173 +66,144 @@ export const createChatMediaActions =
       }
     }
 
-    /** Gives what the viewer shows of a file that was taken in. */
-    async function open(asset: Resolved, fileId: string, attempt?: string): Promise<OpenViewer> {
+    async function copyOf(task: FileTask): Promise<Copy> {
+      const { asset, attempt } = task
+      const path = await task.path()
+      const taken = await files.registerDownloaded(window.id, session, path, asset.name, attempt)
+      const { selectionId, items, rejected } = taken.selection
+      const release = () => void releaseFile(selectionId)
+      try {
+        task.assertWanted()
+        const { id, mime } = items[0] ?? fail(rejected[0]?.code ?? 'ERR_FILE_UNAVAILABLE')
+        return { id, path, mime, release }
+      } catch (error) {
+        release()
+        throw error
+      }
+    }
+
+    /** What the viewer shows of it. */
+    async function viewOf({ asset, attempt }: FileTask, { id }: Copy): Promise<OpenViewer> {
       const { id: assetId, item } = asset
       const start = { assetId, positionMs: 0, playing: !isHidden }
       if (asset.kind === 'voice') {
-        const displayUrl = files.voiceUrl(window.id, session, fileId, item.mime)
+        const displayUrl = files.voiceUrl(window.id, session, id, item.mime)
         return { ...start, status: 'voice', displayUrl, durationMs: item.durationMs ?? 0 }
       }
-      const preview = await files.preview(window.id, session, fileId, true, attempt)
-      if (preview.status === 'unsupported') return { status: 'unsupported', assetId }
+      const preview = await files.preview(window.id, session, id, true, attempt)
+      if (preview.status === 'unsupported') {
+        if (attempt) desktopTrace('video.unsupported', { attempt })
+        return { status: 'unsupported', assetId }
+      }
       const { displayUrl, kind } = preview
       if (kind !== 'video') return { status: 'image', assetId, displayUrl }
       const durationMs = item.durationMs ?? preview.durationMs ?? 0
       return { ...start, status: 'video', displayUrl, durationMs, logAttempt: attempt }
     }
 
-    async function act(assetId: string, intent: Intent, sequence?: readonly string[]) {
-      const { attachmentMedia: media } = data
-      const asset = resolveAsset(assetId)
-      const { id, item, kind, name, bytes: totalBytes, row } = asset
-      if (transfers.has(id)) fail('ERR_BUSY')
-      const cached = localFilesOf(media).pathOf(asset)
-      const attempt = isFilm(asset) ? randomUUID() : undefined
-      const begun = performance.now()
-      const trace = (event: string, fields: object) => {
-        if (attempt) desktopTrace(`video.${event}`, { attempt, ...fields })
-      }
-      const sinceBegun = () => Math.round(performance.now() - begun)
-      trace('open', { intent, cached: cached !== undefined, bytes: totalBytes })
-
-      const opensFile = intent === 'open' && kind === 'file'
-      let isViewing = intent === 'preview' || (intent === 'open' && !opensFile)
-      if (isViewing) viewer.show({ status: 'loading', assetId: id }, sequence ?? stepsFrom(asset))
-      let generation = viewer.generation()
-      const transfer = new AbortController()
-      const { signal } = transfer
-      const isOver = () =>
-        isClosed ||
-        signal.aborted ||
-        ((isViewing || opensFile) && generation !== viewer.generation())
-      function assertWanted(): void {
-        if (isOver()) fail('ERR_STALE_SESSION')
-        const isSame = resolveAsset(id).row.text === row.text
-        // That of an own message changes when its files are stored.
-        if (!isSame && !row.fromMe) fail('ERR_MESSAGE_NOT_FOUND')
-      }
-
-      transfers.set(id, transfer)
-      let isDownloading = true
-      let held: string | undefined
-      if (cached === undefined) {
-        setDownload(id, { status: 'downloading', completedBytes: 0, totalBytes })
-      }
+    /** The viewer waits for the copy. The task ends if something else is shown meanwhile. */
+    async function show(
+      task: FileTask,
+      coming: Copy | Promise<Copy>,
+      steps: readonly string[],
+    ): Promise<void> {
+      const { asset } = task
+      const { id: assetId } = asset
+      viewer.show({ status: 'loading', assetId }, steps)
+      viewer.whenLeft(task.cancel)
+      task.whenFailed((code, isHere) => {
+        if (!isHere && isVisual(asset)) viewer.change({ status: 'thumbnail', assetId })
+        else viewer.change({ status: 'failed', assetId, error: { code } })
+      })
       notify()
-      try {
-        let percent = 0
-        const path =
-          cached ??
-          (await media.obtain(item, kind, {
-            signal,
-            onProgress(ratio) {
-              const next = Math.floor(ratio * 100)
-              if (next === percent || isClosed || signal.aborted) return
-              percent = next
-              const completedBytes = Math.round(totalBytes * ratio)
-              setDownload(id, { status: 'downloading', completedBytes, totalBytes })
-              notify()
-            },
-          }))
-        trace('local', { ms: sinceBegun() })
-        if (cached === undefined) localFilesOf(media).changed()
-        assertWanted()
-        isDownloading = false
-        setDownload(id)
-        notify()
-        if (intent === 'background') return
-        if (intent === 'open-external' || intent === 'reveal-file') {
-          const reveal = intent === 'reveal-file'
-          await files.openDownloaded(window.id, session, path, name, reveal, assertWanted)
-          return
-        }
-
-        const taken = await files.registerDownloaded(window.id, session, path, name, attempt)
-        const { selectionId, items, rejected } = taken.selection
-        held = selectionId
-        assertWanted()
-        const file = items[0] ?? fail(rejected[0]?.code ?? 'ERR_FILE_UNAVAILABLE')
-        if (intent === 'save-as') {
-          await files.saveAs(window.id, session, file.id, assertWanted)
-          return
-        }
-        if (opensFile) {
-          const isViewed = [file.mime, item.mime].some((mime) => VIEWED_TYPE.test(mime))
-          if (!isViewed && !VIEWED.test(name)) {
-            await files.openDownloaded(window.id, session, path, name, false, assertWanted)
-            return
-          }
-          viewer.show({ status: 'loading', assetId: id }, sequence ?? [id])
-          isViewing = true
-          generation = viewer.generation()
-          notify()
-        }
-        const next = await open(asset, file.id, attempt)
-        assertWanted()
-        if (next.status === 'unsupported') {
-          trace('unsupported', {})
-          viewer.change(next)
-          return
-        }
-        viewer.change(next, () => void releaseFile(selectionId))
-        held = undefined
-      } catch (error) {
-        if (isOver()) return // nobody waits for it any more
-        const code = codeOf(error, isDownloading ? 'ERR_DOWNLOAD_FAILED' : 'ERR_PREVIEW_FAILED')
-        const stage = isDownloading ? 'obtain' : 'preview'
-        trace('failed', { stage, code, ms: sinceBegun() })
-        if (isViewing && code === 'ERR_MEDIA_UNSUPPORTED') {
-          viewer.change({ status: 'unsupported', assetId: id })
-          return
-        }
-        const failed = { status: 'failed', error: { code } } as const
-        if (isDownloading || code === 'ERR_DISK_FULL') setDownload(id, failed)
-        if (isViewing) {
-          const isBackToTile = isDownloading && isVisual(asset)
-          viewer.change(
-            isBackToTile ? { status: 'thumbnail', assetId: id } : { ...failed, assetId: id },
-          )
-        }
-        console.warn('[desktop-chat] media_action_failed', { intent, code })
-        throw new DesktopSessionError(code)
-      } finally {
-        if (held) void releaseFile(held)
-        if (transfers.get(id) === transfer) {
-          transfers.delete(id)
-          if (downloads.get(id)?.status === 'downloading') setDownload(id)
-        }
-        notify()
-      }
+      const copy = await coming
+      viewer.whenLeft(copy.release)
+      const next = await viewOf(task, copy).catch((error): OpenViewer => {
+        if (hasCode(error, 'ERR_MEDIA_UNSUPPORTED')) return { status: 'unsupported', assetId }
+        throw error
+      })
+      task.assertWanted()
+      viewer.change(next)
     }
+
+    const view = (
+      asset: MessageAsset,
+      intent: 'open' | 'preview',
+      steps = isVisual(asset) ? visualIds() : [asset.id],
+    ): Promise<void> => tasks.run(asset, intent, (task) => show(task, copyOf(task), steps))
+
+    const openOutside = ({ asset, assertWanted }: FileTask, path: string, reveal: boolean) =>
+      files.openDownloaded(window.id, session, path, asset.name, reveal, assertWanted)
+
+    /** In the viewer if that can show it, else with the system's program. */
+    async function open(assetId: string): Promise<void> {
+      const asset = resolveAsset(assetId)
+      const { id, kind, item, name } = asset
+      const steps = knownSteps(id)
+      if (kind !== 'file') return view(asset, 'open', steps)
+      const begun = viewer.generation()
+      return tasks.run(asset, 'open', async (task) => {
+        const copy = await copyOf(task)
+        const isElsewhere = viewer.generation() !== begun // the user looks at something else by now
+        const isViewed = [copy.mime, item.mime].some((mime) => VIEWED_TYPE.test(mime))
+        if (!isElsewhere && (isViewed || VIEWED.test(name))) {
+          return show(task, copy, steps ?? [id])
+        }
+        copy.release()
+        if (!isElsewhere) await openOutside(task, copy.path, false)
+      })
+    }
+
+    async function openWithSystem(
+      assetId: string,
+      intent: 'open-external' | 'reveal-file',
+    ): Promise<void> {
+      const asset = resolveAsset(assetId)
+      return tasks.run(asset, intent, async (task) =>
+        openOutside(task, await task.path(), intent === 'reveal-file'),
+      )
+    }
+
+    async function save(assetId: string): Promise<void> {
+      const asset = resolveAsset(assetId)
+      return tasks.run(asset, 'save-as', async (task) => {
+        const copy = await copyOf(task)
+        try {
+          await files.saveAs(window.id, session, copy.id, task.assertWanted)
+        } finally {
+          copy.release()
+        }
+      })
+    }
+
+    const fetchOnly = (asset: MessageAsset) => tasks.run(asset, 'background', (task) => task.path())
 
     /** Shows what is here, and else its small picture, from which it can be downloaded. */
     async function preview(assetId: string, steps = knownSteps(assetId)): Promise<void> {
       const asset = resolveAsset(assetId)
       const { id } = asset
-      if (!isVisual(asset)) return act(id, 'preview')
-      const sequence = steps ?? visualIds()
+      if (!isVisual(asset)) return view(asset, 'preview')
       const local = localFilesOf(data.attachmentMedia)
-      if (!transfers.has(id) && local.pathOf(asset)) return act(id, 'preview', sequence)
+      if (!tasks.isRunning(id) && local.pathOf(asset)) return view(asset, 'preview', steps)
       local.lookAgain()
-      viewer.show({ status: 'thumbnail', assetId: id }, sequence)
+      viewer.show({ status: 'thumbnail', assetId: id }, steps ?? visualIds())
       notify()
     }
 
-    async function downloadAlbum({ row }: Resolved): Promise<void> {
+    async function downloadAlbum({ row }: MessageAsset): Promise<void> {
       const assets = assetsOf(row)
       const ids = assets.map(({ id }) => id)
-      if (albums.has(row.id) || ids.some((id) => transfers.has(id))) fail('ERR_BUSY')
+      if (albums.has(row.id) || ids.some(tasks.isRunning)) fail('ERR_BUSY')
       const album = { ids, isCancelled: false }
       albums.set(row.id, album)
       // It ends with the last picture that is on its way: until then, all can be cancelled.
       const failures: unknown[] = []
       try {
         await mapConcurrent(assets, ALBUM_DOWNLOAD_CONCURRENCY, async (asset) => {
-          if (isClosed || album.isCancelled || failures.length > 0) return
+          if (album.isCancelled || failures.length > 0) return
           if (thread.getMessage(row.id).text !== row.text) fail('ERR_MESSAGE_NOT_FOUND')
           if (localFilesOf(data.attachmentMedia).pathOf(asset)) return
-          await act(asset.id, 'background').catch((error) => failures.push(error))
+          await fetchOnly({ ...asset, row }).catch((error) => failures.push(error))
         })
         if (failures.length > 0 && !album.isCancelled) throw failures[0]
       } finally {
@@ -285,7 +216,7 @@ export const createChatMediaActions =
       const all = assetsOf(asset.row)
       const isAlbum = all.length > 1 && all.every(({ kind }) => kind === 'image')
       return data.attachmentMedia.work.track(() =>
-        isAlbum ? downloadAlbum(asset) : act(asset.id, 'background'),
+        isAlbum ? downloadAlbum(asset) : fetchOnly(asset),
       )
     }
 
@@ -294,7 +225,7 @@ export const createChatMediaActions =
       if (!album) return
       album.isCancelled = true
       albums.delete(messageId)
-      for (const id of album.ids) cancelTransfer(id)
+      for (const id of album.ids) tasks.cancel(id)
     }
 
     function cancel(assetId: string): void {
@@ -302,7 +233,7 @@ export const createChatMediaActions =
       const { id, row } = asset
       const steps = knownSteps(id)
       cancelAlbum(row.id)
-      cancelTransfer(id)
+      tasks.cancel(id)
       if (steps && isVisual(asset)) viewer.show({ status: 'thumbnail', assetId: id }, steps)
       else if (steps) viewer.clear()
       notify()
@@ -323,9 +254,7 @@ export const createChatMediaActions =
     /** What is gone is neither fetched nor shown any longer. */
     function prune(isThere: (assetId: string) => boolean): void {
       for (const [messageId, { ids }] of albums) if (!ids.every(isThere)) cancelAlbum(messageId)
-      for (const id of [...transfers.keys(), ...downloads.keys()]) {
-        if (!isThere(id)) cancelTransfer(id)
-      }
+      tasks.keep(isThere)
       viewer.keep(isThere)
     }
 
@@ -334,7 +263,7 @@ export const createChatMediaActions =
       const local = localFilesOf(media)
       const state = viewer.state()
       const heard = state.status === 'voice' ? state.assetId : undefined
-      const keyOf = () => [rows, local.version(), heard, changes]
+      const keyOf = () => [rows, local.version(), heard, tasks.version()]
       const key = keyOf()
       if (shown?.key.every((part, at) => part === key[at])) return shown.value
       const assets = new Map(rows.flatMap(assetsOf).map((asset) => [asset.id, asset]))
@@ -342,7 +271,7 @@ export const createChatMediaActions =
       const value: Record<string, AssetDownload> = {}
       for (const [id, asset] of assets) {
         const isHere = (asset.kind !== 'voice' || id === heard) && local.has(asset)
-        const download = downloads.get(id) ?? (isHere ? { status: 'downloaded' } : undefined)
+        const download = tasks.downloadOf(id) ?? (isHere ? { status: 'downloaded' } : undefined)
         if (download) value[id] = download
       }
       shown = { key: keyOf(), value }
@@ -368,15 +297,16 @@ export const createChatMediaActions =
       },
 
       commands: {
-        download: ({ assetId, intent }) =>
-          intent === 'background'
-            ? downloadInBackground(assetId)
-            : act(assetId, intent, knownSteps(assetId)),
-        'save-as': ({ assetId }) => act(assetId, 'save-as'),
-        'open-external': ({ assetId }) => act(assetId, 'open-external'),
-        'reveal-file': ({ assetId }) => act(assetId, 'reveal-file'),
+        download({ assetId, intent }) {
+          if (intent === 'background') return downloadInBackground(assetId)
+          return intent === 'open' ? open(assetId) : save(assetId)
+        },
+        'save-as': ({ assetId }) => save(assetId),
+        'open-external': ({ assetId, action }) => openWithSystem(assetId, action),
+        'reveal-file': ({ assetId, action }) => openWithSystem(assetId, action),
         preview: ({ assetId }) => preview(assetId),
-        'retry-preview': ({ assetId }) => act(assetId, 'preview', knownSteps(assetId)),
+        'retry-preview': async ({ assetId }) =>
+          view(resolveAsset(assetId), 'preview', knownSteps(assetId)),
         'cancel-download': ({ assetId }) => cancel(assetId),
 
         'step-media'({ direction }) {
@@ -403,10 +333,8 @@ export const createChatMediaActions =
       },
 
       close() {
-        isClosed = true
         endWatch()
-        for (const id of transfers.keys()) cancelTransfer(id)
-        viewer.clear()
+        prune(() => false)
       },
     }
   }

@@ -7,7 +7,8 @@ import {
 } from '@quorl/app-core/domains/message'
 import { voiceExtFromMime } from '@quorl/app-core/lib'
 import type { MediaKind } from '../../../account/attachments/index.ts'
-import { displayFileName, messageContent } from '../../chat/index.ts'
+import { DesktopSessionError } from '../../../desktop/session-error.ts'
+import { displayFileName, messageContent, type ThreadPorts } from '../../chat/index.ts'
 
 /** One file of a message. */
 export interface MediaAsset {
@@ -19,6 +20,11 @@ export interface MediaAsset {
   readonly bytes: number
   /** Where the own file lies that is or was sent. */
   readonly uri?: string
+}
+
+/** With its message, as that was when somebody asked for the file. */
+export interface MessageAsset extends MediaAsset {
+  readonly row: ChatMessage
 }
 
 const EXTENSIONS: Readonly<Record<string, string>> = {
@@ -68,4 +74,16 @@ export function assetsOf(row: ChatMessage): readonly MediaAsset[] {
   const assets = isThere ? assetsIn(row, media) : []
   known.set(row, assets)
   return assets
+}
+
+/** Fails where its message is gone. */
+export function findAsset(
+  { getMessage }: Pick<ThreadPorts, 'getMessage'>,
+  assetId: string,
+): MessageAsset {
+  const slash = assetId.lastIndexOf('/')
+  const row = getMessage(assetId.slice(0, Math.max(0, slash)))
+  const asset = assetsOf(row).find(({ id }) => id.slice(row.id.length) === assetId.slice(slash))
+  if (asset) return { ...asset, row }
+  throw new DesktopSessionError('ERR_MESSAGE_NOT_FOUND')
 }

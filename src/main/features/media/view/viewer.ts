@@ -5,28 +5,26 @@ export type OpenViewer = Exclude<ViewerState, { status: 'closed' }>
 const CLOSED: ViewerState = { status: 'closed' }
 
 /** What the user looks at or listens to, and what can be stepped to from there. */
-export function createViewer(cancelLoading: (assetId: string) => void) {
+export function createViewer() {
   let state = CLOSED
   let sequence: readonly string[] = []
   let generation = 0
-  let release: (() => void) | undefined
+  let endings: (() => void)[] = []
 
   function clear(): void {
-    const left = state
-    const over = release
+    const over = endings
     state = CLOSED
     sequence = []
     generation++
-    release = undefined
-    if (left.status === 'loading') cancelLoading(left.assetId)
-    over?.()
+    endings = []
+    for (const end of over) end()
   }
 
   return {
     clear,
     state: (): ViewerState => state,
     sequence: () => sequence,
-    /** Another one whenever something else is shown: what was begun before may change nothing. */
+    /** Another one whenever something else is shown. */
     generation: () => generation,
     shows: (assetId: string): boolean => state.status !== 'closed' && state.assetId === assetId,
 
@@ -36,10 +34,14 @@ export function createViewer(cancelLoading: (assetId: string) => void) {
       sequence = steps
     },
 
-    /** The same asset, in another way. The file behind it is held until something else is shown. */
-    change(next: OpenViewer, held?: () => void): void {
+    /** The same asset, in another way. */
+    change(next: OpenViewer): void {
       state = state.status === 'closed' ? next : { ...next, assetId: state.assetId }
-      release = held ?? release
+    },
+
+    /** For what is needed only until something else is shown, or nothing. */
+    whenLeft(end: () => void): void {
+      endings.push(end)
     },
 
     /** A message has left, and is known by another id since. */
