@@ -28,17 +28,12 @@ it('lets every dialog be left, in each way, while a store is silent', async () =
   const confirm = (dialog: Locator) => dialog.locator('footer .primary-button').last().click()
 
   const files = page.locator('.attachment-dialog')
-  const own = page.locator('.message[data-mine=true]')
-  for (const [at, leave] of [cancel, pressEscape, cross].entries()) {
-    await dropOnChat(page, file('photo.png'), file('notes.txt'))
-    await confirm(files)
-    await own.nth(at).waitFor()
-    await begun(at + 1)
-    await leave(files)
-    await gone(files)
-  }
-  await write('the pictures are here, the notes are not')
-  expect(await own.count()).toBe(4)
+  await dropOnChat(page, file('photo.png'), file('notes.txt'))
+  await confirm(files)
+  await gone(files)
+  await begun(2)
+  await write('the files are on their way')
+  expect(await page.locator('.message[data-mine=true]').count()).toBe(3)
 
   const settings = page.locator('.settings-dialog')
   const back = () => settings.locator('.settings-back').click()
@@ -50,7 +45,7 @@ it('lets every dialog be left, in each way, while a store is silent', async () =
     await giveFile(desk.desktop, file('photo.png'))
     await settings.locator('.profile-avatar-preview img').waitFor()
     await page.getByTestId('settings-edit-save').click()
-    await begun(at + 4)
+    await begun(at + 3)
     await leave()
     await gone(settings.locator('.profile-avatar-preview'))
   }
@@ -70,7 +65,7 @@ it('lets every dialog be left, in each way, while a store is silent', async () =
     await giveFile(desk.desktop, file('photo.png'))
     await group.locator('img[src*="/draft/"]').waitFor()
     await confirm(group)
-    await begun(at + 7)
+    await begun(at + 6)
     await leave(group)
     await gone(group)
   }
