@@ -41,13 +41,12 @@ it('lets no save wait for the picture of an earlier one, and none replace a late
   expect(last.coming()).toEqual({ name: 'c', picture: 'a' })
   last.ready.resolve()
   last.written.resolve()
-  expect([await last.end, steps]).toEqual(['saved', [{ name: 'c' }]])
+  expect([await last.end, await replaced.end, steps]).toEqual(['saved', 'ended', [{ name: 'c' }]])
   expect(last.coming()).toEqual({ picture: 'a' })
 
-  replaced.ready.resolve()
   slow.ready.resolve()
   slow.written.resolve()
-  expect([await replaced.end, await slow.end]).toEqual(['ended', 'saved'])
+  expect(await slow.end).toBe('saved')
   expect([steps, last.coming()]).toEqual([[{ name: 'c' }, { picture: 'a' }], {}])
 })
 

@@ -22,7 +22,7 @@ export interface SaveSteps<Change, Ready, Outcome> {
 }
 
 export interface Save<Outcome> {
-  /** Fails with "ERR_CANCELLED" also where all of it has been saved anew meanwhile. */
+  /** Fails with "ERR_CANCELLED" also as soon as all of it has been saved anew. */
   readonly outcome: Promise<Outcome>
   /** Does nothing once the store has been asked. */
   cancel(): void
@@ -51,6 +51,7 @@ export interface SavesScope {
 
 interface UnderWay<Change> {
   change: Partial<Change>
+  cancel(): void
 }
 
 const cancelled = () => new DesktopSessionError('ERR_CANCELLED')
@@ -86,11 +87,11 @@ export function createSaves<Change extends object>(
       return inTurn(key, async () => {
         signal.throwIfAborted()
         const { change } = own
-        if (Object.keys(change).length === 0) throw cancelled()
         const outcome = await orAborted(signal, write(ready, turn, change))
         const fields = Object.keys(change) as (keyof Change)[]
         for (const earlier of all().slice(0, all().indexOf(own))) {
           earlier.change = without(earlier.change, ...fields) as Partial<Change>
+          if (Object.keys(earlier.change).length === 0) earlier.cancel()
         }
         return outcome
       })
@@ -100,7 +101,7 @@ export function createSaves<Change extends object>(
       coming: () => Object.assign({}, ...all().map(({ change }) => change)),
 
       begin(change, steps) {
-        const own = { change }
+        const own = { change, cancel }
         const end = new AbortController()
         const { signal } = end
         let isCommitted = false

@@ -179,14 +179,14 @@ it('holds up nothing while a picture is on its way, and keeps the one that was c
   const { desk, chat, did } = alice
   const published = () => net.state.accounts.get(did)?.profile
   const settings = await settingsOf(desk)
-  const slow = net.faults.on({ path: 'PUT /objects/', times: 1 }, { delay: 500 })
+  const first = net.faults.on({ path: 'PUT /objects/', times: 1 }, 'silent')
   await savePicture(settings)
-  await eventually(() => expect(slow.hits).toBe(1))
+  await eventually(() => expect(first.hits).toBe(1))
   await settings.run({ action: 'leave-editor' })
   await settings.run({ action: 'begin-edit', field: 'avatar' })
   await settings.run({ action: 'set-avatar', avatar: { kind: 'builtin', id: 'animals-02' } })
   await settings.submit()
-  expect(await settings.view()).toMatchObject({ notice: { kind: 'avatar-saved' }, isSaving: true })
+  expect(await settings.view()).toMatchObject({ notice: { kind: 'avatar-saved' } })
   await eventually(async () => expect((await settings.view()).isSaving).toBe(false))
   expect(published()?.avatarUrl).toBe('builtin:animals-02')
 
