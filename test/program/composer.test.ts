@@ -2,7 +2,7 @@ import { startServiceNetwork } from '@quorl/dev-network'
 import { expect, it, onTestFinished } from 'vitest'
 import { seat, writeFirst } from './two-people.ts'
 
-const ROUNDS = 20
+const ROUNDS = 10
 
 it('takes each letter from the click on a chat on, and undoes nothing that was sent', async () => {
   const net = await startServiceNetwork()

@@ -44,6 +44,8 @@ export interface Writing {
   /** Nobody can write here, so not a key is taken. */
   readonly disabled: boolean
   readonly canSend: boolean
+  /** While nobody knows yet, what is entered waits for it. */
+  readonly isAllowed?: Promise<boolean>
   /** In place of how to send. */
   readonly hint?: string
 }
@@ -341,7 +343,8 @@ export function createThread(
         if (!isEdit && typing && !operations[typing.requestId]) void putBefore(sent)
       }
       // The main process sends the text that it holds, which must be the one that the user saw.
-      const isWanted = typing && isTextTaken
+      const conditions = [typing && isTextTaken, writing.get().isAllowed]
+      const isWanted = Promise.all(conditions).then((all) => !all.includes(false))
       const submitted = execute({ action: 'submit-composer' }, { requestId, isWanted, lost })
       if (isEdit) {
         isSavingEdit = true

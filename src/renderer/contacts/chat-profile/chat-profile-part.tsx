@@ -26,12 +26,23 @@ interface InChat {
 
 function openChatProfile(workspace: OpenWorkspace, { place, thread }: OpenChat): ChatProfile {
   const { onNotice, onError, select, bridge } = workspace
-  return createChatProfile({
+  /** Whoever is blocked gets nothing, however early it was entered. */
+  let unsure: PromiseWithResolvers<boolean> | undefined
+  function settle(isAllowed: boolean): void {
+    unsure?.resolve(isAllowed)
+    unsure = undefined
+  }
+
+  const profile = createChatProfile({
     api: bridge.desktopContacts.profile,
     session: place.session,
     conversation: place.conversation,
-    onInputPending: (isPending, disabled) =>
-      thread.writing.update({ disabled, canSend: !isPending }),
+    onInputPending(isPending, isRefused) {
+      if (isPending && !isRefused) unsure = Promise.withResolvers()
+      else settle(!isRefused)
+      const isAllowed = unsure?.promise
+      thread.writing.update({ disabled: isRefused, canSend: !isRefused, isAllowed })
+    },
     onNotice,
     onError,
     onOpened(conversationId, person) {
@@ -39,6 +50,13 @@ function openChatProfile(workspace: OpenWorkspace, { place, thread }: OpenChat):
     },
     onFocusComposer: thread.requestFocus,
   })
+  return {
+    ...profile,
+    close() {
+      profile.close()
+      settle(false)
+    },
+  }
 }
 
 function Header({ chat: { place, thread }, profile }: InChat) {

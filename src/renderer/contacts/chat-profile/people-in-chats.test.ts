@@ -99,3 +99,36 @@ it('leads from the offer to the page and back, and away from a chat with message
   await button('关闭').click()
   await button(offer).waitFor({ state: 'detached' })
 })
+
+it.each([
+  ['sends what was entered before the peer was known', false],
+  ['gives back what was entered for somebody to whom nobody may write', true],
+])('%s', async (_, isRefused) => {
+  const page = await browser.open('least', { account: ACCOUNT })
+  onTestFinished(() => page.close())
+  const peer = await page.evaluateHandle((isRefused) => {
+    const { promise, resolve } = Promise.withResolvers<undefined>()
+    const { desktopContacts } = program.bridge
+    const { profile } = desktopContacts
+    desktopContacts.profile = async (target) => {
+      await promise
+      return isRefused ? { ok: false, error: { code: 'ERR_FORBIDDEN' } } : profile(target)
+    }
+    return { tell: () => resolve(undefined) }
+  }, isRefused)
+  await page.getByRole('button', { name: /韩梅梅/ }).click()
+  await page.locator('.message').last().waitFor()
+  await page.keyboard.type('early')
+  await page.keyboard.press('Enter')
+
+  const isDone = (isBack: boolean) => {
+    const text = document.querySelector('textarea')?.value
+    const { composer } = program.chat.thread().query.get()
+    return text === composer.text && text === (isBack ? 'early' : '')
+  }
+  expect(await page.evaluate(isDone, isRefused)).toBe(false)
+  await peer.evaluate(({ tell }) => tell())
+  await page.waitForFunction(isDone, isRefused)
+  const bubble = page.locator('.bubble', { hasText: 'early' })
+  expect(await bubble.count()).toBe(isRefused ? 0 : 1)
+})
