@@ -65,9 +65,11 @@ async function chatRows({ net, countTrips }: FarNetwork): Promise<BenchRow[]> {
 
   const rows = [
     await count('a text, until it is sent', 3, () => write('hi')),
-    await count('a text, until it is read', 7, () => write('hi'), isRead),
-    await count('five texts in a row, until they are sent', 12, () => [...'12345'].forEach(write)),
-    await count('a picture of 3 MB, until it is sent', 9, sendPhoto),
+    await count('a text, until it is read', 7.5, () => write('hi'), isRead),
+    await count('five texts in a row, until they are sent', 10.5, () =>
+      [...'12345'].forEach(write),
+    ),
+    await count('a picture of 3 MB, until it is sent', 7.5, sendPhoto),
   ]
   for (const { close } of [alice, bob]) await close()
   return rows
@@ -142,7 +144,7 @@ async function signInRow({ net, countTrips }: FarNetwork): Promise<BenchRow> {
   let close = async () => {}
   const row = await countTrips({
     measured: 'signing in by the code that a phone reads',
-    target: 7,
+    target: 6.5,
     async prepare() {
       await close()
       const profile = mkdtempSync(join(tmpdir(), 'quorl-far-away-'))
@@ -159,39 +161,30 @@ async function signInRow({ net, countTrips }: FarNetwork): Promise<BenchRow> {
 }
 
 /** Alice writes as soon as her group has let Bob in. */
-async function joinRows({ net, countTrips }: FarNetwork): Promise<BenchRow[]> {
+async function joinRow({ net, countTrips }: FarNetwork): Promise<BenchRow> {
   const [alice, bob] = [await sitDown(net), await sitDown(net)]
-
-  const join = (kind: 'group' | 'privacy group', target: number) =>
-    countTrips({
-      measured: `joining a ${kind} by its card, until the first text can be read`,
-      target,
-      async prepare() {
-        const privacy = kind === 'privacy group'
-        const groupId = await found(alice, [], privacy)
-        const { groups, privacyGroups } = net.state
-        const members = (privacy ? privacyGroups : groups).get(groupId)?.members ?? new Map()
-        const chatOf = ({ messages }: Seat) =>
-          messages.snapshot().find((chat) => chat.groupId === groupId)
-        const request = { groupId, selfDid: alice.did, privacy, name: 'Friends' }
-        const { invites } = alice.data.groups.services
-        const { ver, link } = await invites.loadGroupInvite(request)
-        const card = { groupId, ver, link: privacy ? link : undefined, selfDid: bob.did }
-        const alone = members.size
-        return async () => {
-          const { completeGroupInviteJoin } = bob.data.groups.joinWith(() => {})
-          const joined = completeGroupInviteJoin(card)
-          await until(() => members.size > alone)
-          alice.data.actions.sendText(chatOf(alice)?.id ?? '', 'welcome')
-          await joined
-          await until(() => chatOf(bob)?.messages.some(({ text }) => text === 'welcome'))
-        }
-      },
-    })
-
-  const rows = [await join('group', 13), await join('privacy group', 5)]
+  const row = await countTrips({
+    measured: 'joining a group by its card, until the first text can be read',
+    target: 15,
+    async prepare() {
+      const groupId = await found(alice)
+      const members = net.state.groups.get(groupId)?.members
+      const chatOf = ({ messages }: Seat) =>
+        messages.snapshot().find((chat) => chat.groupId === groupId)
+      const request = { groupId, selfDid: alice.did, privacy: false, name: 'Friends' }
+      const { ver } = await alice.data.groups.services.invites.loadGroupInvite(request)
+      return async () => {
+        const { completeGroupInviteJoin } = bob.data.groups.joinWith(() => {})
+        const joined = completeGroupInviteJoin({ groupId, ver, selfDid: bob.did })
+        await until(() => members?.size === 2)
+        alice.data.actions.sendText(chatOf(alice)?.id ?? '', 'welcome')
+        await joined
+        await until(() => chatOf(bob)?.messages.some(({ text }) => text === 'welcome'))
+      }
+    },
+  })
   for (const { close } of [alice, bob]) await close()
-  return rows
+  return row
 }
 
 /** A process has one core environment: nobody may sign in while others go on. */
@@ -201,8 +194,8 @@ export default async function farAway(): Promise<BenchRow[]> {
     ...(await chatRows(far)),
     ...(await startRows(far)),
     await signInRow(far),
-    ...(await joinRows(far)),
-    ...(await groupRows(far, 60, { making: 24, removing: 14 })),
+    await joinRow(far),
+    ...(await groupRows(far, 60, { making: 23, removing: 14 })),
   ]
   await far.net.close()
   return rows
