@@ -123,6 +123,21 @@ it.each<[string, (chat: Chat) => unknown]>([
   },
 )
 
+it('sends the files although they are deleted, and their page is gone, before all are taken over', async () => {
+  const { chat, alice, bob, make, choose } = await choosing()
+  const { copying, goOn } = holdCopy(alice.desk, 1)
+  const names = ['a.txt', 'b.txt']
+  const paths = names.map((name) => make(name, name))
+  await choose()
+  void chat.run({ action: 'submit-attachments' })
+  await copying
+  for (const path of paths) rmSync(path)
+  const { chatFiles, window } = alice.desk
+  chatFiles.resetWindow(window.page.id)
+  goOn()
+  await eventually(() => expect(namesIn(bob.desk)).toEqual(names))
+})
+
 it.each([1, 2, 3])(
   'leaves out what a cancel finds outside the chat, from file %i on',
   async (at) => {

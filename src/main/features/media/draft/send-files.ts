@@ -44,20 +44,6 @@ export function createFileSender(thread: Thread, files: SentFiles) {
   const { messages } = core
   const { conversationId, session } = scope
 
-  async function take(media: AttachmentMedia, selectionId: string, id: string): Promise<Taken> {
-    const ids = new Set([id])
-    const { leaseId, items } = await files.retainForSend(window.id, session, selectionId, ids)
-    const [item] = items
-    try {
-      return { item, uri: await media.stage(item, files.sendSource(leaseId, item.token)) }
-    } finally {
-      await files.releaseSend(leaseId).catch((error) => {
-        const code = failureOf(error)
-        console.warn('[desktop-attachments] lease_release_failed', { code })
-      })
-    }
-  }
-
   async function send(
     kind: AttachmentPlanGroup['kind'],
     taken: readonly Taken[],
@@ -83,35 +69,60 @@ export function createFileSender(thread: Thread, files: SentFiles) {
   }
 
   /** A file that cannot be sent holds up none of the others. */
-  return async function sendAll(
+  async function sendHeld(
     media: AttachmentMedia,
-    { selectionId, items }: ChatFileSelection,
+    { leaseId, items }: SendLease,
     plan: readonly AttachmentPlanGroup[],
     cancelled: AbortSignal,
-  ): Promise<Unsent | undefined> {
-    let unsent = items
+  ) {
+    const signal = AbortSignal.any([media.work.signal(), cancelled])
+    const sent = new Set<string>()
     const errors: unknown[] = []
     for (const { kind, attachmentIds } of plan) {
       const taken: Taken[] = []
-      for (const id of attachmentIds) {
-        if (cancelled.aborted) break
+      for (const item of items.filter(({ id }) => attachmentIds.includes(id))) {
         try {
-          taken.push(await take(media, selectionId, id))
+          signal.throwIfAborted()
+          taken.push({ item, uri: await media.stage(item, files.sendSource(leaseId, item.token)) })
         } catch (error) {
           errors.push(error)
         }
       }
       if (taken.length === 0) continue
       try {
-        cancelled.throwIfAborted()
+        signal.throwIfAborted()
         // The words are for all of them, and go with the first that gets there.
-        await send(kind, taken, unsent === items ? plan[0].caption : undefined)
-        unsent = unsent.filter(({ id }) => !taken.some(({ item }) => item.id === id))
+        await send(kind, taken, sent.size === 0 ? plan[0].caption : undefined)
+        for (const { item } of taken) sent.add(item.id)
       } catch (error) {
         errors.push(error)
         await media.discard(taken.map(({ uri }) => uri))
       }
     }
-    return errors.length > 0 ? { unsent, code: failureOf(errors[0]) } : undefined
+    return { sent, errors }
+  }
+
+  return async function sendAll(
+    media: AttachmentMedia,
+    { selectionId, items }: ChatFileSelection,
+    plan: readonly AttachmentPlanGroup[],
+    cancelled: AbortSignal,
+  ): Promise<Unsent | undefined> {
+    let lease: SendLease
+    try {
+      // All at once: from here on the user may delete them, or take the disk away.
+      const ids = new Set(items.map(({ id }) => id))
+      lease = await files.retainForSend(window.id, session, selectionId, ids)
+    } catch (error) {
+      return { unsent: items, code: failureOf(error) }
+    }
+    const { sent, errors } = await sendHeld(media, lease, plan, cancelled)
+    await files.releaseSend(lease.leaseId).catch((error) => {
+      const code = failureOf(error)
+      console.warn('[desktop-attachments] lease_release_failed', { code })
+    })
+    const unsent = items.filter(({ id }) => !sent.has(id))
+    if (unsent.length === 0) return
+    return { unsent, code: errors.length > 0 ? failureOf(errors[0]) : 'ERR_FILE_UNAVAILABLE' }
   }
 }

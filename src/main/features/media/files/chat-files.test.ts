@@ -157,10 +157,11 @@ describe('chosen files', () => {
       const ids = sent.map((index) => items[index]?.id ?? '')
       return files.retainForSend(WINDOW, session(), selectionId, new Set(ids))
     }
-    await expect(lease(0, 1)).rejects.toThrow('ERR_FILE_UNAVAILABLE')
+    await expect(lease(1)).rejects.toThrow('ERR_FILE_UNAVAILABLE')
     await expect(lease()).rejects.toThrow('ERR_FILE_GRANT')
 
-    const { leaseId, items: sent } = await lease(0)
+    const { leaseId, items: sent } = await lease(0, 1)
+    expect(sent).toMatchObject([{ name: 'kept' }])
     const [{ token } = { token: '' }] = sent
     files.resetWindow(WINDOW)
     await expect.poll(copies).toHaveLength(1)

@@ -52,7 +52,10 @@ export interface ChatFiles {
 
   /** For the one draft that takes a selection: a second claim fails. */
   claimSelection(...args: [...Owner, selectionId: string]): ChatFileSelection
-  /** Fails if one of the user's files has changed. Without `remaining`, all items are sent. */
+  /**
+   * Without `remaining`, all items are sent. Those of the user's files are left out that have changed,
+   * and it fails where there are no others.
+   */
   retainForSend(
     ...args: [...Owner, selectionId: string, remaining?: ReadonlySet<string>]
   ): Promise<SendLease>

@@ -124,13 +124,23 @@ export function createHeldFiles({ store, grants, resources, track }: HeldFilesPo
       const entries = selection.entries.filter(({ asset }) => remaining?.has(asset.id) ?? true)
       if (entries.length === 0 || entries.length !== (remaining?.size ?? entries.length)) refuse()
 
-      for (const { snapshot } of entries) await store.validateOriginal(snapshot)
+      const unchanged: ChatFileEntry[] = []
+      let failure: unknown
+      for (const entry of entries) {
+        try {
+          await store.validateOriginal(entry.snapshot)
+          unchanged.push(entry)
+        } catch (error) {
+          failure ??= error
+        }
+      }
+      if (unchanged.length === 0) throw failure
       selectionOf(scope, selectionId) // it may have been released meanwhile
       assertRoom()
-      for (const entry of entries) entry.references++
+      for (const entry of unchanged) entry.references++
       const leaseId = randomUUID()
-      leases.set(leaseId, { scope, entries })
-      return { leaseId, items: entries.map(({ asset: { displayUrl, ...item } }) => item) }
+      leases.set(leaseId, { scope, entries: unchanged })
+      return { leaseId, items: unchanged.map(({ asset: { displayUrl, ...item } }) => item) }
     },
 
     async releaseLease(leaseId: string): Promise<void> {
