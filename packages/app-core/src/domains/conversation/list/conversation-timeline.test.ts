@@ -66,12 +66,18 @@ describe('opening a conversation', () => {
 describe('a deleted conversation', () => {
   it('is gone for good, even if the program ends before the catch-up does', async () => {
     const { removeConversation, setCatchUpBeforeDelete, convId, prefs, ...alice } = await chat()
+    const { persistMsg, persistRenamed } = alice.storage
     alice.receive(BOB, 1)
     const { promise: caughtUp, resolve: catchUp } = Promise.withResolvers<void>()
     setCatchUpBeforeDelete(() => caughtUp)
     prefs.setDeleted(alice.conversationSessionId(convId) ?? '', true)
     removeConversation(convId)
-    for (const row of alice.rows() ?? []) alice.storage.persistMsg(convId, row) // it is confirmed
+    const [row] = alice.rows() ?? []
+    persistMsg(convId, row)
+    const confirmed = { ...row, id: 'confirmed' }
+    alice.change(convId, (latest) => ({ ...latest, messages: [confirmed] }))
+    await persistRenamed(convId, row.id, confirmed)
+    persistMsg(convId, confirmed)
     await alice.leave()
 
     const next = await chat(alice.installation)

@@ -80,7 +80,7 @@ export function createMessageStorage<Db>(state: MessageState, ports: MessageStor
   /** The ids of those that it has at all: a row cannot be written before its conversation. */
   const stored = new Set<string>()
   /** The rows that were deleted with a conversation, which stays on the timeline for a while. */
-  const deleted = new Map<string, ReadonlySet<string>>()
+  const deleted = new Map<string, Set<string>>()
   /** What is written above the loaded rows of a conversation while an older page is on its way. */
   const arriving = new Map<string, ChatMessage[]>()
   const background = createWrites(logWriteFailure)
@@ -243,6 +243,11 @@ export function createMessageStorage<Db>(state: MessageState, ports: MessageStor
      * full, and never fails.
      */
     persistRenamed(convId: string, earlierId: string, row: ChatMessage): Promise<void> {
+      const gone = deleted.get(convId)
+      if (gone?.has(earlierId)) {
+        gone.add(row.id)
+        return Promise.resolve()
+      }
       const { promise, resolve } = Promise.withResolvers<void>()
       const db = persistable()
       if (!db) resolve()
