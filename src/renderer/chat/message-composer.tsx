@@ -13,7 +13,7 @@ import { useComposerFocus } from './use-composer-focus.ts'
 import { useWholeWords } from './use-whole-words.ts'
 import './message-composer.css'
 
-/** Where messages are written. The text is the thread's. */
+/** What stands around the text area: what it is for, the tools, and the way to send. */
 export function MessageComposer({ chat }: { chat: OpenChat }) {
   const { thread, field, parts } = chat
   const { draft } = thread
