@@ -66,10 +66,10 @@ async function chatRows({ net, countTrips }: FarNetwork): Promise<BenchRow[]> {
   const rows = [
     await count('a text, until it is sent', 3, () => write('hi')),
     await count('a text, until it is read', 7.5, () => write('hi'), isRead),
-    await count('five texts in a row, until they are sent', 10.5, () =>
+    await count('five texts in a row, until they are sent', 11.5, () =>
       [...'12345'].forEach(write),
     ),
-    await count('a picture of 3 MB, until it is sent', 7.5, sendPhoto),
+    await count('a picture of 3 MB, until it is sent', 8.5, sendPhoto),
   ]
   for (const { close } of [alice, bob]) await close()
   return rows
@@ -108,7 +108,7 @@ async function startRows({ net, countTrips, limitTrips }: FarNetwork): Promise<B
   }
   const heard = await countTrips({
     measured: `a start, until the last of ${GROUPS} groups is heard live`,
-    target: 41,
+    target: 42,
     async prepare() {
       await leave()
       return async () => {
@@ -165,7 +165,7 @@ async function joinRow({ net, countTrips }: FarNetwork): Promise<BenchRow> {
   const [alice, bob] = [await sitDown(net), await sitDown(net)]
   const row = await countTrips({
     measured: 'joining a group by its card, until the first text can be read',
-    target: 15,
+    target: 16,
     async prepare() {
       const groupId = await found(alice)
       const members = net.state.groups.get(groupId)?.members

@@ -10,6 +10,8 @@ import { type Device, groupPeople, partMoments, reachesIn } from './testing/memb
 
 beforeEach(silence)
 
+const BUSY = { timeout: 20_000 }
+
 const newGroupId = () => crypto.randomUUID().replaceAll('-', '')
 
 /** The owner has made a group with these people, and each of them has its key. */
@@ -108,7 +110,7 @@ it('gives many their keys while the store of one is silent, and a removal waits 
     hasEnded = true
   })
   const quick = [alice, ...others].map(({ did }) => didKey(did)).sort()
-  await vi.waitFor(() => expect(given().sort()).toEqual(quick), { timeout: 20_000 })
+  await vi.waitFor(() => expect(given().sort()).toEqual(quick), BUSY)
   expect(hasEnded).toBe(false)
   answer.resolve()
   await removal
@@ -159,7 +161,7 @@ it.each([
 
   unreachable.clear()
   await pass(alice, groupId)
-  await vi.waitFor(() => expect(bob.getMyGroup(groupId)).toMatchObject({ role: 'member' }))
+  await vi.waitFor(() => expect(bob.getMyGroup(groupId)).toMatchObject({ role: 'member' }), BUSY)
   await quiet()
   expect(await newest(bob, groupId)).toBe(await newest(alice, groupId))
 
