@@ -184,7 +184,7 @@ export function createThread(
     const turn = Promise.all([isWanted ?? true, lastCommand, shown])
     const answer = turn.then(([wanted]) => wanted && send(handle, requestId, command, options))
     lastCommand = isAnsweredAtEnd(command) ? turn.then(() => true) : answer
-    allAnswered = Promise.all([allAnswered, answer])
+    allAnswered = Promise.all([allAnswered, answer]).then(() => {}) // keeps none of the answers
     return answer
   }
 

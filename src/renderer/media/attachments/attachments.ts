@@ -98,7 +98,8 @@ export function createAttachments({ thread, place }: OpenChat, files: ChatFilesC
   const tellRefusal = (selectionId: string) => (code: ErrorCode) => {
     const draft = draftOf()
     const isOnTheWay = draft.status === 'submitting' || draft.status === 'failed'
-    const isTold = !isClosed && isOnTheWay && draft.selection.selectionId === selectionId
+    const isShown = isOnTheWay && draft.selection.selectionId === selectionId
+    const isTold = isShown && !isClosed && !view.get().isPicking // others may take its place
     // Nobody knows what became of them where the chat itself is over.
     if (!isTold && code !== 'ERR_STALE_SESSION') onNotice(attachmentErrorMessage(code))
     return true
