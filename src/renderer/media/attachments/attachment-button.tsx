@@ -9,8 +9,6 @@ interface AttachmentButtonProps {
   onPick: (mode: 'media' | 'file') => void
 }
 
-const MENU_HEIGHT = 82
-
 const ITEMS = [
   {
     id: 'media',
@@ -28,7 +26,7 @@ export function AttachmentButton({ disabled, onPick }: AttachmentButtonProps) {
 
   function open(byKey: boolean): void {
     const box = button.current?.firstElementChild?.getBoundingClientRect()
-    if (box && !disabled) setOpened({ byKey, x: box.left, y: box.top - MENU_HEIGHT })
+    if (box && !disabled) setOpened({ byKey, x: box.left, y: box.top })
   }
 
   function press(event: KeyboardEvent): void {
@@ -67,7 +65,7 @@ export function AttachmentButton({ disabled, onPick }: AttachmentButtonProps) {
         <DesktopMenu
           label={attachmentText.attachment}
           items={ITEMS}
-          anchor={{ kind: 'point', x: opened.x, y: opened.y }}
+          anchor={{ kind: 'point', x: opened.x, y: opened.y, vertical: 'above' }}
           anchorElement={button.current}
           autoFocus={opened.byKey}
           onAction={(mode) => onPick(mode)}
