@@ -39,7 +39,7 @@ export function createGroupKeyDist(
   const refuse = (groupId: string, why: unknown): void =>
     console.warn(`[relay-service] GroupKeyDist 拒收 group=${groupId.slice(0, 8)}`, why)
 
-  /** None that the group has not reached: it would stay the newest one for good. */
+  /** A member gives no key that the group has not reached: it would stay the newest one for good. */
   async function mayPassOn(
     senderDid: string,
     { keyEpoch }: GroupRecord,
