@@ -185,7 +185,7 @@ const REQUESTS: Readonly<Record<Channel, Requests>> = {
     refused: [
       {
         op: 'open',
-        '------input': {
+        input: {
           session: signedOut,
           source: { kind: 'invite-card', conversationId: 'c1', messageId: 'm' },
         },
@@ -349,7 +349,7 @@ const REQUESTS: Readonly<Record<Channel, Requests>> = {
       {
         area: 'accounts',
         session: signedOut,
-        '------request': {
+        request: {
           operation: 'execute',
           requestId: 'r',
           command: { action: 'switch', identityId: 'i' },
