@@ -34,15 +34,20 @@ it('opens nothing that is damaged or would fill the memory, and nothing strange 
   for (const bytes of refused) await expect(measureAvatar(bytes, undefined)).rejects.toThrow()
 })
 
-/** A photo that draws its last pass over and over. */
-async function repeating(times: number): Promise<Buffer> {
+/** A photo that draws its last pass over and over, with these bytes in front. */
+async function repeating(times: number, front = ''): Promise<Buffer> {
   const photo = await plain(300, 200).jpeg({ progressive: true }).toBuffer()
   const lastPass = photo.subarray(photo.lastIndexOf(Buffer.from([0xff, 0xda])), -2)
-  return Buffer.concat([photo.subarray(0, -2), ...Array(times).fill(lastPass), photo.subarray(-2)])
+  const more = [Buffer.from(front, 'hex'), ...Array(times).fill(lastPass)]
+  return Buffer.concat([photo.subarray(0, -2), ...more, photo.subarray(-2)])
 }
 
 it('opens no picture that would keep it busy for minutes, and any that has something behind it', async () => {
-  await expect(measureAvatar(await repeating(200), undefined)).rejects.toThrow('ERR_AVATAR_IMAGE')
+  // What looks like the length of a marker that has none would hide all that follows.
+  for (const front of ['', 'ff01ffff', 'ff02ffff']) {
+    const slow = measureAvatar(await repeating(200, front), undefined)
+    await expect(slow).rejects.toThrow('ERR_AVATAR_IMAGE')
+  }
   const photo = await repeating(0)
   const film = Buffer.from('ffda0002'.repeat(1000), 'hex')
   const size = { width: 300, height: 200 }

@@ -1,9 +1,10 @@
+const SOF0 = 0xc0
+const [RST0, RST7] = [0xd0, 0xd7]
 const EOI = 0xd9
 const SOS = 0xda
-const [RST0, RST7] = [0xd0, 0xd7]
 
-/** Whether the marker is one of those that stand among a picture's data. */
-const isWithinData = (marker: number) => marker === 0 || (marker >= RST0 && marker <= RST7)
+/** Whether it has no length: it stands among a picture's data, or readers pass over it. */
+const isBare = (marker: number) => marker < SOF0 || (marker >= RST0 && marker <= RST7)
 
 /**
  * Whether a JPEG draws itself more than `most` times over, each time as slowly as the first: a small
@@ -16,7 +17,7 @@ export function hasMoreScans(jpeg: Uint8Array, most: number): boolean {
     const marker = bytes[at + 1]
     if (marker === EOI) return false
     if (marker === 0xff) at++
-    else if (isWithinData(marker)) at = bytes.indexOf(0xff, at + 2)
+    else if (isBare(marker)) at = bytes.indexOf(0xff, at + 2)
     else {
       if (marker === SOS && ++scans > most) return true
       at = bytes.indexOf(0xff, at + 2 + bytes.readUInt16BE(at + 2))
