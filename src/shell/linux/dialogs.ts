@@ -18,7 +18,9 @@ export function createDialogs(name: string, parent: () => string | undefined): D
   async function ask(title = name, ...args: string[]): Promise<string | undefined> {
     const window = parent()
     const attach = window ? ['--modal', `--attach=${window}`] : []
-    const { code, output } = await run('zenity', [`--title=${title}`, ...attach, ...args])
+    const named = [`--title=${title}`, ...attach, ...args]
+    // With a language that is not installed, it would refuse all but plain ASCII.
+    const { code, output } = await run('env', ['CHARSET=UTF-8', 'zenity', ...named])
     if (code === CANCELLED) return undefined
     if (code !== 0) throw new ShellError('ERR_SHELL_PROGRAM', `zenity ended with ${code}`)
     // Who confirms before anything is chosen is told of an empty path.
