@@ -12,23 +12,19 @@ import { seat } from './two-people.ts'
 /** On such a bus, nobody keeps secrets. */
 const NO_KEYRING = { DBUS_SESSION_BUS_ADDRESS: 'unix:path=/nowhere' }
 
-const LOCK = `dbus-send --session --print-reply --dest=org.freedesktop.secrets \\
-  /org/freedesktop/secrets org.freedesktop.Secret.Service.Lock \\
-  array:objpath:/org/freedesktop/secrets/collection/login`
-/** What is typed before the dialog has the focus is lost, so it is typed until the dialog has gone. */
-const GIVE_PASSWORD = `while wmctrl -a Unlock; do
-  xdotool sleep 0.5 key ctrl+a type virtual
-  xdotool key Return sleep 2
-done`
+const KEYRING_PID = `dbus-send --session --print-reply=literal --dest=org.freedesktop.DBus / \\
+  org.freedesktop.DBus.GetConnectionUnixProcessID string:org.freedesktop.secrets`
 
-/** The titles of all windows, with the programs that they belong to. */
-async function windowsOn(desktop: Launcher): Promise<string> {
-  const list = desktop.run('wmctrl', { args: ['-l', '-x'] })
-  const [windows] = await Promise.all([list.stdout ? text(list.stdout) : '', once(list, 'exit')])
-  return windows
+async function sh(desktop: Launcher, script: string): Promise<string> {
+  const child = desktop.run('sh', { args: ['-c', script] })
+  const [said] = await Promise.all([child.stdout ? text(child.stdout) : '', once(child, 'exit')])
+  return said
 }
 
-it('says why it ends without the keyring, and waits for one that asks for its password', async () => {
+/** The titles of all windows, with the programs that they belong to. */
+const windowsOn = (desktop: Launcher) => sh(desktop, 'wmctrl -l -x')
+
+it('says why it ends without the keyring, and waits for one that takes its time', async () => {
   const net = await openNetwork()
   const { desk, program } = await seat(net, onTestFinished)
   const { desktop } = desk
@@ -37,18 +33,20 @@ it('says why it ends without the keyring, and waits for one that asks for its pa
   expect(await desktop.start([], NO_KEYRING).exited).toBe(1)
   await expect.poll(() => windowsOn(desktop), PATIENCE).toContain('zenity')
 
-  await once(desktop.run('sh', { args: ['-c', LOCK] }), 'exit')
+  const keyring = Number(/\d+$/.exec((await sh(desktop, KEYRING_PID)).trim()))
+  process.kill(keyring, 'SIGSTOP')
   const services = { QUORL_SERVICES_FILE: join(desktop.home, 'services.json') }
   const waiting = desktop.start([], services)
   const { page, isMinimized } = onScreen(await waiting.page())
   await page.getByText('Please wait').waitFor()
   await page.getByRole('button', { name: 'Close window' }).click()
   await expect.poll(isMinimized, PATIENCE).toBe(true)
+  expect(await desktop.start([], services).exited).toBe(0)
+  await expect.poll(isMinimized, PATIENCE).toBe(false)
 
-  await expect.poll(() => windowsOn(desktop), PATIENCE).toContain('Unlock')
-  await once(desktop.run('sh', { args: ['-c', GIVE_PASSWORD] }), 'exit')
+  process.kill(keyring, 'SIGCONT')
   await waiting.said("core: 'account'")
-}, 300_000)
+}, 180_000)
 
 it('offers no way to sign in that would be gone in vain', async () => {
   const desktop = await openDesktop()

@@ -12,6 +12,7 @@ it('brings the window forward once for all who called before it could be shown',
   activation.activate()
   expect(activate).not.toHaveBeenCalled()
   activation.begin()
+  activation.begin()
   expect(activate).toHaveBeenCalledOnce()
   shell.emit('activate')
   expect(activate).toHaveBeenCalledTimes(2)

@@ -36,6 +36,7 @@ export function createActivation(
     begin(): void {
       isReady = true
       if (isPending) lifecycle.activate()
+      isPending = false
     },
   }
 }

@@ -154,8 +154,11 @@ export async function openProgram(options: ProgramOptions): Promise<void> {
     return true
   }
 
-  // Its page draws while the account comes back.
-  lifecycle.ensure().once('ready', firstScreen.resolve)
+  // Its page draws while the account comes back, which may take the keyring's password first.
+  lifecycle.ensure().once('ready', () => {
+    firstScreen.resolve()
+    activation.begin()
+  })
   const offered = offerTray()
   await shell.ready
   try {
@@ -166,7 +169,7 @@ export async function openProgram(options: ProgramOptions): Promise<void> {
     throw error
   }
   const tray = await offered
-  activation.begin()
+  activation.begin() // also for a page that has drawn nothing
   desktopTrace('log', { msg: 'runtime.ready', tray })
   const core = identity.owner.session().account === null ? 'unauthenticated' : 'account'
   const versions = { platform, shell: shell.versions.shell }

@@ -39,6 +39,27 @@ onDesktop('encrypts with a key that the keyring keeps', async (desktop) => {
   expect(read).toEqual(['密钥', 'gnome_libsecret', true])
 })
 
+const LOCK = `dbus-send --session --print-reply --dest=org.freedesktop.secrets \\
+  /org/freedesktop/secrets org.freedesktop.Secret.Service.Lock \\
+  array:objpath:/org/freedesktop/secrets/collection/login`
+/** What is typed before the dialog has the focus is lost, so it is typed until the dialog has gone. */
+const GIVE_PASSWORD = `until wmctrl -a Unlock; do sleep 0.3; done
+while wmctrl -a Unlock; do
+  xdotool sleep 0.5 key ctrl+a type virtual
+  xdotool key Return sleep 2
+done`
+
+onDesktop('waits for the password of a locked keyring', async (desktop) => {
+  await desktop.sh(LOCK)
+  const program = await desktop.start()
+  const isOpen = program.run(async ({ shell }) => {
+    await shell.ready
+    return shell.safe.isEncryptionAvailable()
+  })
+  await desktop.sh(GIVE_PASSWORD)
+  expect(await isOpen).toBe(true)
+})
+
 it('encrypts nothing where there is no keyring', async () => {
   const { safe, settled } = openSafeStorage(await openBus('unix:path=/nowhere'), PROGRAM)
   await settled
@@ -210,6 +231,7 @@ onDesktop('does not wait for whoever copied something and hangs', async (desktop
 })
 
 onDesktop('asks for files in dialogs of the desktop', async (desktop) => {
+  desktop.env.LANG = 'de_DE.UTF-8' // which is not installed
   const program = await desktop.start()
   /** Presses the key until the dialog is there, has the focus and takes it. */
   async function answer<T>(dialog: Promise<T>, key: string): Promise<T> {
@@ -229,7 +251,7 @@ onDesktop('asks for files in dialogs of the desktop', async (desktop) => {
       return (await shell.dialogs.save({ title: '导出日志', path, filters })) === path
     })
 
-  const file = join(desktop.home, 'a file.png')
+  const file = join(desktop.home, 'a 图.png')
   writeFileSync(file, '')
   const open = () =>
     program.run(({ shell }) =>
