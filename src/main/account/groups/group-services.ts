@@ -51,7 +51,7 @@ export interface GroupSurroundings
   extends GroupConversations,
     AccountPorts,
     Pick<GroupKindPorts, 'conversationKind'>,
-    Pick<NormalGroupPorts, 'broadcastGroupSystemMessage' | 'memberLabel' | 'onceRead'>,
+    Pick<NormalGroupPorts, 'broadcastGroupSystemMessage' | 'memberLabel' | 'isRead'>,
     Pick<PrivacyGroupPorts, 'notifyPrivacyLeave' | 'repeatUnheard'> {
   /** Those that only this account uses, too. */
   memberNames(did: string): Promise<readonly string[]>

@@ -50,9 +50,9 @@ export interface GroupKey {
 
 export interface GroupReading {
   /**
-   * Calls `end` when all is here that the group's store had for this device when it connected, however
-   * often that takes; with `isToTheLast`, all that it has now. What opens it must stay until then. An
-   * `end` that waits already is the one that is called.
+   * Whether all is here that the group's store had for this device when it connected; with
+   * `isToTheLast`, all that it has now. Until then, what opens it must stay. The last `lookAgain` is
+   * called once it is here, however often that takes: much may have changed meanwhile.
    */
-  onceRead(groupId: string, end: () => void, isToTheLast?: boolean): void
+  isRead(groupId: string, lookAgain: () => void, isToTheLast?: boolean): boolean
 }

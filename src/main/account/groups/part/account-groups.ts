@@ -79,7 +79,7 @@ export function createAccountGroups(
       'updateRemark',
     ),
     conversationKind,
-    onceRead: (...reading) => messages.traffic.onceRead(...reading),
+    isRead: (...reading) => messages.traffic.isRead(...reading),
     appendSystemMessage: (convId, text) => messages.appendSystemMessage(convId, text),
     memberLabel: async (did) => isolated(await labelOf(did)),
     memberNames: createMemberNames(contacts),

@@ -1,6 +1,5 @@
 import { bytesToHex, didKey, hexToBytes, messageOf } from '../../../lib/index.ts'
 import type { DeviceSession } from '../../identity/device/index.ts'
-import type { MyGroup } from '../membership.ts'
 import { pendingGroupWork } from '../pending-group-work.ts'
 import { wasPrivacyMemberAtDissolution } from '../traffic/index.ts'
 import type { KeyDebtBook } from './key-debts.ts'
@@ -31,14 +30,15 @@ export function createPrivacyMembershipChecks(
   const privacyDissolution = pendingGroupWork<string, boolean>()
 
   /** For a group that has ended for the account while it was away, perhaps after some last words. */
-  function dropOnceRead(member: PrivacyMember, row: MyGroup, reason: string, isToTheLast = false) {
+  function dropOnceRead(member: PrivacyMember, reason: string, isToTheLast = false): void {
     const { self, groupId } = member
-    async function drop(): Promise<void> {
-      if (!(await isStill(member)) || ports.getMyGroup(groupId) !== row) return
-      dropPrivacyGroupLocally(self.did, groupId, reason)
-      ports.refreshGroupSubs()
-    }
-    ports.onceRead(groupId, () => void drop(), isToTheLast)
+    const lookAgain = () =>
+      void reconcile(member).catch((error) =>
+        console.warn('[privacy] membership check failed:', messageOf(error)),
+      )
+    if (!ports.isRead(groupId, lookAgain, isToTheLast)) return
+    dropPrivacyGroupLocally(self.did, groupId, reason)
+    ports.refreshGroupSubs()
   }
 
   /** The conversation stays, and with it what was said. */
@@ -111,7 +111,7 @@ export function createPrivacyMembershipChecks(
     if (wasMember === undefined || !isCurrent()) return false
     if (wasMember) ports.setGroupDissolved(groupId, true)
     const reason = wasMember ? '隐私群已解散' : '本机已被移出隐私群'
-    dropOnceRead(member, row, reason, true)
+    dropOnceRead(member, reason, true)
     return true
   }
 
@@ -138,7 +138,7 @@ export function createPrivacyMembershipChecks(
     if ((await ports.getGroupOwnerAnon(self.did, groupId)) === signPub) return
     const isActive = await isMember(member).catch(() => undefined)
     if (isActive !== false || !(await isStill(member)) || ports.getMyGroup(groupId) !== row) return
-    dropOnceRead(member, row, '对账:本机已不在隐私群')
+    dropOnceRead(member, '对账:本机已不在隐私群')
   }
 
   return {

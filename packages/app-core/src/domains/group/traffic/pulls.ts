@@ -35,10 +35,11 @@ const SYNC_CONCURRENCY = 5
 /** A key that was sent while this device was away has come by then. */
 const KEYS_COME_MS = 60_000
 
-/** What is to happen to a group once it has been read. */
+/** Somebody waits until a group has been read, as it has ended for the account. */
 interface Ending {
   readonly since: number
-  readonly end: () => void
+  readonly isToTheLast: boolean
+  lookAgain(): void
 }
 
 /** Brings what groups said while nobody listened, from their stores to the timeline. */
@@ -49,8 +50,10 @@ export function createGroupPulls(ports: GroupTrafficPorts, parts: ReceivingParts
   const running = new Map<string, { again: boolean; result: Promise<boolean> }>()
   const later = createLaterTries((groupId) => pullGroup(groupId))
   const endings = new Map<string, Ending>()
-  /** The groups of which all was here once. */
+  /** The groups of which all has come since this device connected. */
   const read = new Set<string>()
+  /** Those that nobody can write to any more. */
+  const readToTheLast = new Set<string>()
 
   function request(self: DeviceSession, groupId: string, cursor?: PullIndex): Promise<PullReply> {
     const address = addressOf(groupId)
@@ -187,6 +190,15 @@ export function createGroupPulls(ports: GroupTrafficPorts, parts: ReceivingParts
     return { self, groupId, kind, signHex, isActive }
   }
 
+  function noteRead(groupId: string, ending: Ending | undefined): void {
+    read.add(groupId)
+    // Another one may want what came since this pull began.
+    if (!ending || endings.get(groupId) !== ending) return
+    endings.delete(groupId)
+    if (ending.isToTheLast) readToTheLast.add(groupId)
+    ending.lookAgain()
+  }
+
   /** Answers whether the same account still runs at the end of it. */
   async function pullGroupOnce(groupId: string): Promise<boolean> {
     const self = ports.session()
@@ -194,9 +206,12 @@ export function createGroupPulls(ports: GroupTrafficPorts, parts: ReceivingParts
     await ports.loadGroupVisibleFrom(self.did)
     const pull = await begin(self, groupId)
     if (!sameAccount(self)) return false
-    if (!pull) return true
-    timing.countSync('groups', 1)
     const ending = endings.get(groupId)
+    if (!pull) {
+      noteRead(groupId, ending) // nothing here could open what it has
+      return true
+    }
+    timing.countSync('groups', 1)
     let result: ScanResult
     do result = await timing.timed('groupParse', () => pullPages(pull))
     while (result.isReadable)
@@ -206,12 +221,7 @@ export function createGroupPulls(ports: GroupTrafficPorts, parts: ReceivingParts
     const mayOpenMore = ending && performance.now() - ending.since < KEYS_COME_MS && result.isHeld
     const isLeft = result.isUnanswered || Boolean(mayOpenMore)
     later.note(groupId, isLeft || isKeyless)
-    if (isLeft || !sameAccount(self)) return sameAccount(self)
-    read.add(groupId)
-    if (ending) {
-      endings.delete(groupId)
-      ending.end()
-    }
+    if (!isLeft && sameAccount(self)) noteRead(groupId, ending)
     return sameAccount(self)
   }
 
@@ -279,14 +289,17 @@ export function createGroupPulls(ports: GroupTrafficPorts, parts: ReceivingParts
     /** Soon, for a message that could not be judged when it came live. */
     pullLater: (groupId: string): void => later.note(groupId, true),
 
-    onceRead(groupId: string, end: () => void, isToTheLast = false): void {
-      if (endings.has(groupId)) return
-      if (!isToTheLast && read.has(groupId)) {
-        end()
-        return
+    isRead(groupId: string, lookAgain: () => void, isToTheLast = false): boolean {
+      if ((isToTheLast ? readToTheLast : read).has(groupId)) return true
+      const before = endings.get(groupId)
+      if (before && (before.isToTheLast || !isToTheLast)) {
+        before.lookAgain = lookAgain
+        return false
       }
-      endings.set(groupId, { since: performance.now(), end })
+      const since = before?.since ?? performance.now()
+      endings.set(groupId, { since, isToTheLast, lookAgain })
       inBackground('last messages not read', groupId, pullGroup(groupId))
+      return false
     },
 
     /** For when the account goes. */
@@ -294,12 +307,14 @@ export function createGroupPulls(ports: GroupTrafficPorts, parts: ReceivingParts
       later.forget()
       endings.clear()
       read.clear()
+      readToTheLast.clear()
     },
 
     /** Never fails: each group is on its own. */
     async pullGroups(): Promise<void> {
       const self = ports.session()
       if (!self) return
+      read.clear()
       ports.noteAbsence()
       ports.flushPrivacyLeaves(self.did).catch((error) => {
         console.warn('[privacy] leaves not told:', messageOf(error))

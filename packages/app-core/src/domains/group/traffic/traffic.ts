@@ -37,7 +37,7 @@ export function createGroupTraffic(ports: GroupTrafficPorts) {
     subscribeMeetingCtrl,
     pullGroup: pulls.pullGroup,
     pullGroups: pulls.pullGroups,
-    onceRead: pulls.onceRead,
+    isRead: pulls.isRead,
     mergeStoredGroupReaction: ingress.mergeStoredGroupReaction,
     sendGroupReadReceipt: receipts.sendGroupReadReceipt,
     sendPrivacyGroupRead: receipts.sendPrivacyGroupRead,

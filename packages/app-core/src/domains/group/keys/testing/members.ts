@@ -168,7 +168,7 @@ export async function groupPeople() {
       memberNames: async (did: string) => [didKey(did).slice(0, 3), `friend ${didKey(did)}`],
       flushOutboxForGroup: vi.fn(nothing),
       pullGroup: vi.fn(async () => true),
-      onceRead: (_: string, end: () => void) => end(),
+      isRead: () => true,
       refreshGroupSubs() {},
       broadcastGroupSystem: async (_: string, text: string) => void notices.push(text),
       async privacyIdentityMatches(_: DeviceSession, groupId: string, signPub: string) {

@@ -101,6 +101,30 @@ it('remembers a dissolved group as such, and sends nothing for a name that is th
   expect([bob.isGroupDissolved(groupId), bob.chatOf(groupId)?.name]).toEqual([true, 'walks'])
 })
 
+it.each(['removal', 'dissolution'] as const)(
+  'looks again after a %s once all is read that was said before',
+  async (end) => {
+    const { start } = await groupServices()
+    const [alice, bob] = [start(), start()]
+    const groupId = await makeGroup(alice, bob)
+    if (end === 'removal') await alice.normal.removeGroupMember(groupId, bob.did)
+    else await alice.normal.dissolveGroup(groupId)
+    bob.unread.set(groupId, () => {})
+    await bob.normal.refreshGroupState(groupId, bob.did)
+    expect(bob.getMyGroup(groupId)).toBeDefined()
+
+    // Bob is added once more, or a key comes that the last texts need.
+    if (end === 'removal') await alice.normal.addGroupMembers(groupId, [bob.did])
+    bob.upsertMyGroup({ groupId, role: 'member', joinedAt: 0 })
+    const lookAgain = bob.unread.get(groupId)
+    bob.unread.delete(groupId)
+    lookAgain?.()
+    await expect.poll(() => bob.getGroupMembers(groupId).length > 0).toBe(end === 'removal')
+    await expect.poll(() => bob.getMyGroup(groupId) !== undefined).toBe(end === 'removal')
+    expect(bob.isGroupDissolved(groupId)).toBe(end === 'dissolution')
+  },
+)
+
 const ANN = { did: `did:vq:${'a'.repeat(32)}`, state: 'single', addedAt: 0 } as const
 
 it.each([

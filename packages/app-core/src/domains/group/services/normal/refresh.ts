@@ -68,12 +68,10 @@ export function createGroupRefresh(
   function dropGroup({ groupId, mine }: View, ownDid: string | undefined, isDissolved = false) {
     if (!mine) return GONE
     if (isDissolved) ports.setGroupDissolved(groupId, true)
-    const drop = () => {
-      if (ports.getMyGroup(groupId) !== mine) return
-      ports.removeMyGroup(groupId)
-      if (ownDid) inBackground('group-exit', () => ports.clearGroupKeyRing(ownDid, groupId))
-    }
-    ports.onceRead(groupId, drop, isDissolved)
+    const lookAgain = () => void refreshGroupState(groupId, ownDid)
+    if (!ports.isRead(groupId, lookAgain, isDissolved)) return GONE
+    ports.removeMyGroup(groupId)
+    if (ownDid) inBackground('group-exit', () => ports.clearGroupKeyRing(ownDid, groupId))
     return GONE
   }
 
@@ -127,49 +125,49 @@ export function createGroupRefresh(
     ports.setGroupMembers(groupId, rows, roster)
   }
 
-  return {
-    /** Never fails. Without an account it never finds that the account has left. */
-    async refreshGroupState(groupId: string, ownDid?: string): Promise<GroupRefreshResult> {
-      const { loggedIn, did, gen } = ports.authSnapshot()
-      if (ownDid && loggedIn && didKey(did) !== didKey(ownDid)) return UNKNOWN
-      const before = ports.getGroupMembers(groupId)
-      const mine = ports.getMyGroup(groupId)
-      const isCurrent = () =>
-        ports.authSnapshot().gen === gen &&
-        ports.getGroupMembers(groupId) === before &&
-        ports.getMyGroup(groupId) === mine
-      const view = { groupId, mine, isCurrent }
+  /** Never fails. Without an account it never finds that the account has left. */
+  async function refreshGroupState(groupId: string, ownDid?: string): Promise<GroupRefreshResult> {
+    const { loggedIn, did, gen } = ports.authSnapshot()
+    if (ownDid && loggedIn && didKey(did) !== didKey(ownDid)) return UNKNOWN
+    const before = ports.getGroupMembers(groupId)
+    const mine = ports.getMyGroup(groupId)
+    const isCurrent = () =>
+      ports.authSnapshot().gen === gen &&
+      ports.getGroupMembers(groupId) === before &&
+      ports.getMyGroup(groupId) === mine
+    const view = { groupId, mine, isCurrent }
 
-      const [group, { roster, isRefused }] = await Promise.all([
-        gateway.getGroup(groupId).catch(() => null),
-        readRoster(groupId),
-      ])
-      if (!isCurrent()) return UNKNOWN
-      const own = ownDid
-        ? roster.find(({ memberRef }) => didKey(memberRef) === didKey(ownDid))
-        : undefined
+    const [group, { roster, isRefused }] = await Promise.all([
+      gateway.getGroup(groupId).catch(() => null),
+      readRoster(groupId),
+    ])
+    if (!isCurrent()) return UNKNOWN
+    const own = ownDid
+      ? roster.find(({ memberRef }) => didKey(memberRef) === didKey(ownDid))
+      : undefined
 
-      if (group && ownDid) {
-        const isOut = own !== undefined && own.status !== 'active'
-        const isUnlisted = group.dissolved && mine?.role === 'member' && !own
-        if (isRefused || isOut || isUnlisted) {
-          return await settleExit(view, ownDid, own, group.dissolved)
-        }
+    if (group && ownDid) {
+      const isOut = own !== undefined && own.status !== 'active'
+      const isUnlisted = group.dissolved && mine?.role === 'member' && !own
+      if (isRefused || isOut || isUnlisted) {
+        return await settleExit(view, ownDid, own, group.dissolved)
       }
-      if (group?.dissolved) return dropGroup(view, ownDid, true)
+    }
+    if (group?.dissolved) return dropGroup(view, ownDid, true)
 
-      let result = UNKNOWN
-      if (group && ownDid) {
-        inBackground('announce', () => ports.applyAnnouncement(ownDid, groupId, group))
-        if (roster.length > 0) {
-          if (!own) return dropGroup(view, ownDid)
-          takeMembership(groupId, group, roster, ownDid, own)
-          result = { verdict: 'member', name: group.name || undefined }
-        }
+    let result = UNKNOWN
+    if (group && ownDid) {
+      inBackground('announce', () => ports.applyAnnouncement(ownDid, groupId, group))
+      if (roster.length > 0) {
+        if (!own) return dropGroup(view, ownDid)
+        takeMembership(groupId, group, roster, ownDid, own)
+        result = { verdict: 'member', name: group.name || undefined }
       }
-      if (group) takeAbout(groupId, group)
-      if (roster.length > 0) takeRoster(groupId, roster)
-      return result
-    },
+    }
+    if (group) takeAbout(groupId, group)
+    if (roster.length > 0) takeRoster(groupId, roster)
+    return result
   }
+
+  return { refreshGroupState }
 }

@@ -1,6 +1,11 @@
 import { beforeEach, expect, it } from 'vitest'
 import { genGk } from '../../../../crypto/index.ts'
-import { bytesToHex, encodePrivacyInvite, parsePrivacyInvite } from '../../../../lib/index.ts'
+import {
+  bytesToHex,
+  encodePrivacyInvite,
+  hexToBytes,
+  parsePrivacyInvite,
+} from '../../../../lib/index.ts'
 import { quiet } from '../../../message/chat/receive/testing/scenes.ts'
 import { privacyAdmissionId } from '../../records/index.ts'
 import { type Device, groupServices } from '../testing/members.ts'
@@ -50,6 +55,24 @@ it('makes the owner and a member the same ones on their other devices', async ()
     expect(other.getMyGroup(groupId)).toBe(known)
     expect(await other.gateway.listMyPrivacyGroups(other.did)).toHaveLength(1)
   }
+})
+
+it('becomes whoever the account came back as, before what was said earlier is read', async () => {
+  const { start, alice, bob, groupId, link } = await quietGroup()
+  await bob.privacy.joinPrivacyByInvite(bob.did, link)
+  const other = start(bob.account)
+  await other.shareAccountKey()
+  await other.restoreAll()
+  await other.putGroupKey(other.did, groupId, 2, new Uint8Array(32))
+
+  const [own, before] = [await alice.loadGk(alice.did, groupId), await signPubOf(bob, groupId)]
+  if (!own || !before) throw new Error('nobody is there')
+  await alice.gateway.removePrivacyMember(groupId, hexToBytes(before), own)
+  await bob.privacy.joinPrivacyByInvite(bob.did, link)
+  await other.restore.syncGroupsFromIndex(bob.did)
+  expect(await signPubOf(bob, groupId)).not.toBe(before)
+  expect(await signPubOf(other, groupId)).toBe(await signPubOf(bob, groupId))
+  expect(await other.readGroupKeys(other.did, groupId)).toEqual([])
 })
 
 it('keeps the identity of an owner who opens the own link', async () => {

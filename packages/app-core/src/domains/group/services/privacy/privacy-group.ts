@@ -39,17 +39,16 @@ export function createPrivacyGroupService(ports: PrivacyGroupPorts) {
     )
     if (wasMember === undefined || getMyGroup(groupId) !== row) return
     if (wasMember) ports.setGroupDissolved(groupId, true)
-    const drop = () => {
-      if (getMyGroup(groupId) !== row) return
-      ports.removeMyGroup(groupId)
-      if (selfDid) {
-        ports.clearMySignPub(selfDid, groupId)
-        inBackground('privacyGroup', () => ports.clearGk(selfDid, groupId))
-        inBackground('privacyGroup', () => ports.clearGroupKeyRing(selfDid, groupId))
-      }
-      console.log(`[privacyGroup] 隐私群已解散 group=${groupId.slice(0, 8)}→ 本地退群`)
+    const lookAgain = () =>
+      inBackground('privacyGroup', () => refreshPrivacyGroupState(groupId, selfDid))
+    if (!ports.isRead(groupId, lookAgain, true)) return
+    ports.removeMyGroup(groupId)
+    if (selfDid) {
+      ports.clearMySignPub(selfDid, groupId)
+      inBackground('privacyGroup', () => ports.clearGk(selfDid, groupId))
+      inBackground('privacyGroup', () => ports.clearGroupKeyRing(selfDid, groupId))
     }
-    ports.onceRead(groupId, drop, true)
+    console.log(`[privacyGroup] 隐私群已解散 group=${groupId.slice(0, 8)}→ 本地退群`)
   }
 
   /** Fails only where it cannot tell whether the account was a member of a dissolved group. */

@@ -32,6 +32,8 @@ export function createPrivacyRestore(
     if (known && !isKnown && (await amIStillMember(groupId, known))) return
     if (!isWanted()) return
     if (!isKnown) {
+      // Those of an earlier stay can be read by whoever was removed with this account.
+      if (known) await ports.clearGroupKeyRing(selfDid, groupId)
       await ports.putGk(selfDid, groupId, gk)
       await ports.loadGk(selfDid, groupId) // for those who cannot wait for it
     }

@@ -1,4 +1,9 @@
-import type { GroupGateway, PrivacyGroupGateway, ServerClock } from '../../../../gateways/index.ts'
+import type {
+  GroupGateway,
+  MyPrivacyGroupRef,
+  PrivacyGroupGateway,
+  ServerClock,
+} from '../../../../gateways/index.ts'
 import { bytesToHex, didKey, mapConcurrent, messageOf } from '../../../../lib/index.ts'
 import type { ContactsSync } from '../../../conversation/index.ts'
 import type { DeviceSession } from '../../../identity/device/index.ts'
@@ -239,11 +244,17 @@ export function createSocialRestore(ports: SocialRestorePorts) {
     if (!(await isCurrent())) return
     if (notices.get(did) === notice) notices.delete(did)
     // The account was removed, and has come back on another device before this one has noticed.
-    const isReplaced = privacy.some(({ groupId, signPub }) => {
+    const isReplaced = ({ groupId, signPub }: MyPrivacyGroupRef) => {
       const own = isLocalGroup(groupId) ? ports.getMySignPubHex(did, groupId) : undefined
       return own !== undefined && own !== signPub
-    })
-    if (isReplaced) await ports.checkPrivacyMembership()
+    }
+    if (privacy.some(isReplaced)) await ports.checkPrivacyMembership()
+    if (!(await isCurrent())) return
+    // Where it has yet to be read what was said before, the group is still here.
+    for (const ref of privacy.filter(isReplaced)) {
+      await ports.restorePrivacyGroupRef(did, ref)
+      inBackground('group-index', () => relayService.pullGroupNow(ref.groupId))
+    }
     if (!(await isCurrent())) return
     const entries = [...asEntry('normal', normal), ...asEntry('privacy', privacy)]
     await takeIn(did, entries, notice.since, isCurrent)

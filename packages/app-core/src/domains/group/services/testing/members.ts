@@ -94,6 +94,7 @@ export async function groupServices() {
     const auth = { loggedIn: true, did, gen: 1 }
     const told: string[] = []
     const notices: string[] = []
+    const unread = new Map<string, () => void>()
     const chats = conversations()
     const groups = groupsInMemory(serverTimeNow)
     const keys = createGroupKeyring(secure)
@@ -123,7 +124,10 @@ export async function groupServices() {
       kvRemove: kv.remove,
       memberLabel: async (did: string) => shortDid(did),
       repeatUnheard() {},
-      onceRead: (_: string, end: () => void) => end(),
+      isRead(groupId: string, lookAgain: () => void): boolean {
+        if (unread.has(groupId)) unread.set(groupId, lookAgain)
+        return !unread.has(groupId)
+      },
       broadcastGroupSystemMessage: (_: string, text: string) => void told.push(text),
       async notifyPrivacyLeave(_: string, groupId: string, admissionId: string) {
         notices.push(`${groupId}/${admissionId}`)
@@ -176,6 +180,8 @@ export async function groupServices() {
       /** What was said to whole groups, and what to the account's other devices. */
       told,
       notices,
+      /** Groups of which the store has more, and what looks at each again once that is here. */
+      unread,
       /** All devices of an account have the key that its other one seals with. */
       shareAccountKey: () => shared.storeRemarkPdk(did, bytesToHex(sha256(utf8(did)))),
       restoreAll: () => restore.restoreSocialFromStore(did, { isCurrentAccount: () => true }),
