@@ -3,7 +3,7 @@ import {
   type AttachmentFiles,
   createAccountAttachments,
   createAccountMedia,
-} from '../account/attachments/index.ts'
+} from '../account/attachments/part/index.ts'
 import type { StoredAvatars } from '../account/avatars/index.ts'
 import { createAccountCalls } from '../account/calls/index.ts'
 import { createAccountContacts } from '../account/contacts/index.ts'

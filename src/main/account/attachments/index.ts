@@ -1,6 +1,4 @@
-/** The files of what an account sends and receives, and the messages that they leave with. */
-export { type AttachmentFiles, createAccountAttachments } from './account-attachments.ts'
-export { createAccountMedia } from './account-media.ts'
+/** The files of what an account sends and receives. */
 export {
   type AttachmentMedia,
   type AttachmentMediaPorts,

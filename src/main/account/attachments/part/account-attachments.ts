@@ -1,6 +1,6 @@
 import { createMediaGateway } from '@quorl/app-core/gateways'
-import type { PartPorts } from '../pipeline/index.ts'
-import { type AttachmentMediaPorts, createAttachmentMedia } from './attachment-media.ts'
+import type { PartPorts } from '../../pipeline/index.ts'
+import { type AttachmentMediaPorts, createAttachmentMedia } from '../attachment-media.ts'
 
 export type AttachmentFiles = Pick<AttachmentMediaPorts, 'fetch' | 'parent'>
 

@@ -7,8 +7,8 @@ import {
   type MediaOutgoing,
   rowOf,
 } from '@quorl/app-core/domains/message'
-import type { AccountPart, PartPorts } from '../pipeline/index.ts'
-import type { AttachmentMedia } from './attachment-media.ts'
+import type { AccountPart, PartPorts } from '../../pipeline/index.ts'
+import type { AttachmentMedia } from '../attachment-media.ts'
 
 /** What becomes of messages with pictures, films and files, from the choice until they have left. */
 export function createAccountMedia(

@@ -1,0 +1,3 @@
+/** Puts the files onto an account's messages. */
+export { type AttachmentFiles, createAccountAttachments } from './account-attachments.ts'
+export { createAccountMedia } from './account-media.ts'
