@@ -5,7 +5,10 @@ import { expect, it } from 'vitest'
 import { aliceAndBob, chatWith, connected, eventually, restart } from './chats.ts'
 import { found, join as joinGroup, memberOf } from './groups.ts'
 
-it('is replaced as its account signs in, which then goes on with everybody', async () => {
+it.each([
+  ['after it has signed out', true],
+  ['once more', false],
+])('is replaced as its account signs in %s, and they go on', async (_, isOut) => {
   const { net, alice, bob } = await aliceAndBob()
   await alice.desk.data().contacts?.contacts.addContact(bob.did, 'Bobby')
   const group = await found(alice.desk, 'group')
@@ -19,7 +22,7 @@ it('is replaced as its account signs in, which then goes on with everybody', asy
 
   const desk = await restart(net, alice.desk)
   expect(desk.data().loadError).toBe('ERR_STORAGE_CORRUPT')
-  await desk.login.signOut(desk.identity)
+  if (isOut) await desk.login.signOut(desk.identity)
   await desk.enroll(alice.phone)
   await connected(desk)
   await memberOf(desk, group.groupId).shows('in the group too')

@@ -61,6 +61,7 @@ export function createAccounts(ports: AccountsPorts, identity: () => DesktopIden
   const login: LoginServices = createLoginServices({
     ...ports,
     attachConversations,
+    isLockedOut: (core) => findData(core)?.loadError === 'ERR_STORAGE_CORRUPT',
     async removeFiles(did) {
       await avatars.removeAccount(did)
       await removeAttachments(mediaDirectory, did)

@@ -1,3 +1,4 @@
+import type { AppCore } from '@quorl/app-core/api'
 import type { SavedIdentity, SignOutResult } from '@quorl/app-core/domains/identity/accounts'
 import {
   type DeviceSession,
@@ -20,6 +21,8 @@ export interface ActivationPorts {
   readonly device: DeviceSessionManager
   readonly storage: DeviceStorage
   replaceDamagedDatabase(did: string): Promise<void>
+  /** Whether the account can't read its database, which is damaged. */
+  isLockedOut(core: AppCore): boolean
 }
 
 /** An account that has proved itself, in an attempt that can still be given up. */
@@ -43,7 +46,7 @@ const LONGEST_PAUSE_MS = 20_000
 
 /** Leads from one account to another. What fails on the way leaves everything as it was before. */
 export function createActivation(ports: ActivationPorts) {
-  const { accounts, device, storage, replaceDamagedDatabase } = ports
+  const { accounts, device, storage, replaceDamagedDatabase, isLockedOut } = ports
 
   async function takeIntoUse(did: string): Promise<void> {
     if (await device.activateDeviceSession(did)) return
@@ -178,7 +181,9 @@ export function createActivation(ports: ActivationPorts) {
       const { saved, signal, settings } = login
       assertMaySignIn(identity, login)
       signal.throwIfAborted()
-      if (settings?.origin.account === saved.did) {
+      const isOwn = settings?.origin.account === saved.did
+      // That one needs another database, and so another core.
+      if (isOwn && !identity.owner.readLocal(settings.origin, isLockedOut)) {
         await renew(identity, login, settings)
         return 'refreshed-current'
       }

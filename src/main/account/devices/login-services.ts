@@ -16,7 +16,7 @@ import type { DesktopServices } from '../../desktop/services/index.ts'
 import type { DesktopStorage } from '../../desktop/storage/index.ts'
 import type { DesktopIdentity } from '../identity/index.ts'
 import { createDesktopAccountLifecycle } from './accounts.ts'
-import { createActivation, type VerifiedLogin } from './activation.ts'
+import { type ActivationPorts, createActivation, type VerifiedLogin } from './activation.ts'
 import type { AccountCleanupPorts } from './cleanup.ts'
 import { replaceDamagedDatabase } from './damaged-database.ts'
 import { createDeviceStorage } from './device-storage.ts'
@@ -32,7 +32,8 @@ import {
 } from './settings-authorization.ts'
 
 export interface LoginServicesOptions
-  extends Pick<AccountCleanupPorts, 'createSqlDriver' | 'removeFiles'> {
+  extends Pick<AccountCleanupPorts, 'createSqlDriver' | 'removeFiles'>,
+    Pick<ActivationPorts, 'isLockedOut'> {
   readonly storage: Pick<DesktopStorage, 'preferences' | 'secureStorage'>
   readonly config: DesktopServices
   readonly network: NetworkPorts
@@ -89,6 +90,7 @@ export function createLoginServices(options: LoginServicesOptions) {
     device,
     storage: deviceStorage,
     replaceDamagedDatabase: (did) => replaceDamagedDatabase(did, { ...options, kv, secureStorage }),
+    isLockedOut: options.isLockedOut,
   })
   const source = createLoginSource({
     accounts,
