@@ -31,6 +31,19 @@ it('keeps an edit for a day where its text takes long to come', async () => {
   expect(await b.journal.listByPeer(alice)).toEqual([])
 })
 
+it('goes on trying only the latest of hundreds of edits whose texts never come', async () => {
+  const { alice, bob, a, b } = await aliceAndBob()
+  vi.spyOn(b.host, 'mergeDecrypted').mockRejectedValue(new Error('no text yet'))
+  const edits: string[] = []
+  for (let n = 0; n < 250; n++) {
+    await b.hear(await a.send(bob, 'changed', { messageType: MSG_TYPE.EDIT }))
+    if (n === 49) edits.push(...(await b.journal.listByPeer(alice)).map(({ id }) => id))
+  }
+  for (let pull = 0; pull < 3; pull++) await b.inbox.replayDecrypted(alice, b.deps)
+  const kept = (await b.journal.listByPeer(alice)).map(({ id }) => id)
+  expect([kept.length, kept.filter((id) => edits.includes(id))]).toEqual([200, []])
+})
+
 it.each([
   ['the timeline has not loaded', 'isPersistReady'],
   ['another account has come', 'isCurrent'],

@@ -10,7 +10,7 @@ import type {
 import type { ReceiptLedger } from '../receipts/index.ts'
 import { bytesToDid, hasWrapForDevice } from '../wire/index.ts'
 import type { DecryptorDeps } from './decryptor-deps.ts'
-import { isSpentReceipt, isUnshowable } from './journal-policy.ts'
+import { isSpentReceipt, unshowable } from './journal-policy.ts'
 import { journalUnderOwnIds } from './local-ids.ts'
 import {
   conversationPeer,
@@ -273,10 +273,10 @@ export function createInboundJournal(ports: JournalPorts) {
       const rows = (await store?.listByPeer(peerDid).catch(() => [])) ?? []
       const opened = rows.filter(({ plaintext }) => plaintext)
       if (!store || opened.length === 0) return []
-      const hasFailed = (row: PendingInboundItem) => isUnshowable(row, deps.now())
-      await giveUp(store, peerDid, opened.filter(hasFailed))
+      const failed = unshowable(opened, deps.now())
+      await giveUp(store, peerDid, [...failed])
 
-      const messages = opened.flatMap((row) => (hasFailed(row) ? [] : receivedFrom(row)))
+      const messages = opened.flatMap((row) => (failed.has(row) ? [] : receivedFrom(row)))
       const ctx = { peer: peerDid, count: messages.length }
       chatDiag('receive', 'info', '收件箱重放:解开但未合入的消息', { ctx })
       return (await mergeGuarded(deps, messages)) ? messages : []

@@ -7,6 +7,8 @@ import { isReceipt } from './parsed-message.ts'
 const MERGE_MAX = 3
 /** So long, a change waits for the text that it belongs to, which may come over a slow line. */
 const CHANGE_WAITS_MS = 24 * 60 * 60 * 1000
+/** Anybody can change texts that never come, and each pull tries all that wait. */
+const MOST_LATE_CHANGES = 200
 const OPK_GONE_TRIES = 3
 const RETRY_BASE_MS = 15_000
 const RETRY_MAX_MS = 10 * 60_000
@@ -49,11 +51,18 @@ export const isSpentReceipt = (
   reason: string | null | undefined,
 ): boolean => isReceipt(message) && !isHeldUp(reason)
 
-/** Whether an opened message will never be shown. */
-export function isUnshowable(item: PendingInboundItem, now: number): boolean {
-  const { tries, messageType, firstSeen } = item
-  const isChange = messageType === EDIT || messageType === REACTION
-  return tries >= MERGE_MAX && !(isChange && now - firstSeen < CHANGE_WAITS_MS)
+/** Those of a conversation's opened messages that will never be shown. */
+export function unshowable(
+  opened: readonly PendingInboundItem[],
+  now: number,
+): ReadonlySet<PendingInboundItem> {
+  const failed = opened.filter(({ tries }) => tries >= MERGE_MAX)
+  const late = failed.filter(
+    ({ messageType, firstSeen }) =>
+      (messageType === EDIT || messageType === REACTION) && now - firstSeen < CHANGE_WAITS_MS,
+  )
+  const waiting = new Set(late.slice(-MOST_LATE_CHANGES))
+  return new Set(failed.filter((row) => !waiting.has(row)))
 }
 
 export const isHopeless = (
