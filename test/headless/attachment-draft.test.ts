@@ -1,7 +1,7 @@
 import { rmSync, writeFileSync } from 'node:fs'
 import { parseMedia } from '@quorl/app-core/domains/message'
 import { expect, it, vi } from 'vitest'
-import { type Chat, eventually, refused } from './chats.ts'
+import { type Chat, eventually, listOf, refused } from './chats.ts'
 import { choosing, photo } from './chosen-files.ts'
 import type { Desk } from './desk.ts'
 
@@ -136,6 +136,22 @@ it('sends the files although they are deleted, and their page is gone, before al
   chatFiles.resetWindow(window.page.id)
   goOn()
   await eventually(() => expect(namesIn(bob.desk)).toEqual(names))
+})
+
+it('puts no more files into a chat that is deleted meanwhile, which would bring it back', async () => {
+  const { net, chat, alice, make, choose } = await choosing()
+  const { desk, did } = alice
+  const { copying, goOn } = holdCopy(desk, 1)
+  make('a.txt', 'a')
+  await choose()
+  const submitted = chat.run({ action: 'submit-attachments' })
+  await copying
+  net.faults.on({ path: '/v1/messages', account: did }, 'silent')
+  const { conversationId } = chat
+  await desk.conversations.perform({ action: 'delete', session: desk.session(), conversationId })
+  goOn()
+  expect(await submitted).toEqual(refused('ERR_MESSAGE_NOT_FOUND'))
+  expect(await listOf(desk)).toEqual([])
 })
 
 it.each([1, 2, 3])(

@@ -1,3 +1,4 @@
+import { sessionIdOf } from '@quorl/app-core/domains/conversation'
 import type {
   AttachmentPlanGroup,
   ChatFileAsset,
@@ -11,7 +12,7 @@ import type { ChatFiles, SendLease } from '../files/chat-files.ts'
 
 type Thread = Pick<
   Parameters<CreateThreadFeature>[0],
-  'assertCurrent' | 'core' | 'maySend' | 'scope' | 'window'
+  'assertCurrent' | 'core' | 'data' | 'maySend' | 'scope' | 'window'
 >
 
 export type SentFiles = Pick<ChatFiles, 'releaseSend' | 'retainForSend' | 'sendSource'>
@@ -40,7 +41,7 @@ function failureOf(error: unknown): ErrorCode {
 
 /** Brings files into a chat, message by message. From there they leave in the background. */
 export function createFileSender(thread: Thread, files: SentFiles) {
-  const { core, maySend, assertCurrent, scope, window } = thread
+  const { core, data, maySend, assertCurrent, scope, window } = thread
   const { messages } = core
   const { conversationId, session } = scope
 
@@ -50,7 +51,10 @@ export function createFileSender(thread: Thread, files: SentFiles) {
     caption?: string,
   ): Promise<void> {
     assertCurrent()
-    if (!messages.getConversation(conversationId)) {
+    const conversation = messages.getConversation(conversationId)
+    const sessionId = conversation && sessionIdOf(conversation, messages.ownerDid())
+    // One that was deleted is still there for a while, and would come back.
+    if (!sessionId || data.prefs.getPref(sessionId).deleted) {
       throw new DesktopSessionError('ERR_MESSAGE_NOT_FOUND')
     }
     maySend()
