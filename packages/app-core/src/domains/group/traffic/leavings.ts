@@ -27,8 +27,8 @@ const PRESENT_MS = 60_000
 /** A store that does not answer holds up no text for longer. */
 const PATIENCE_MS = 3_000
 
-/** A store may not know at once whom another one has let in. */
-const SECOND_LOOK_MS = 4_000
+/** A store may not know at once whom another one has let in, and what is dropped here is lost. */
+const SECOND_LOOK_MS = 10_000
 
 /** Whoever comes back has another stay. In a privacy group, they have another key. */
 const stayName = (senderHex: string, joinedEpoch = 0): string => `${senderHex}/${joinedEpoch}`
@@ -91,10 +91,10 @@ export function createGroupLeavings(ports: LeavingPorts) {
   async function isStranger(round: Round, senderHex: string, key: string): Promise<boolean> {
     const { owner } = await round.record()
     if (!owner || owner === senderHex) return false // who need not be listed
-    const now = performance.now()
-    const since = unknownSince.get(key) ?? now
+    const since = unknownSince.get(key) ?? performance.now()
     unknownSince.set(key, since)
-    if (now - since >= SECOND_LOOK_MS) return true
+    // A page can take long, and has one answer for all that they wrote.
+    if (round.beganAt - since >= SECOND_LOOK_MS) return true
     throw new AppCoreError(UNANSWERED, 'an author whom the store does not know')
   }
 

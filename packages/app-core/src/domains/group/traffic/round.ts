@@ -72,6 +72,8 @@ export function createRound(ports: RoundPorts, groupId: string, kind: GroupKind)
   return {
     groupId,
     kind,
+    /** Whatever it answers is not older. */
+    beganAt: performance.now(),
     record: () => records(groupId),
     standing,
 

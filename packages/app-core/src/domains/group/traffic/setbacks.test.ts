@@ -8,7 +8,7 @@ import { stepChain } from '../key-chain.ts'
 import { PERMANENT_UNTIL } from '../membership.ts'
 import { buildGroupBundle } from './bundle.ts'
 import { createGroupLeavings } from './leavings.ts'
-import { createRound } from './round.ts'
+import { createRound, UNANSWERED } from './round.ts'
 import { KINDS } from './testing/kinds.ts'
 import { groupPeople, newDisk } from './testing/people.ts'
 import { frameGroupSystem, frameMeetingRecord } from './text-frames.ts'
@@ -154,6 +154,23 @@ it('waits but once, and not for long, to learn whether a writer has left', async
   await vi.waitFor(() => expect(standing).toHaveBeenCalled())
   await vi.advanceTimersByTimeAsync(5_000)
   expect([await first, await hear()]).toEqual([false, false])
+})
+
+it('drops nothing by the one answer that a long page has for all texts of a newcomer', async () => {
+  const alice = await (await groupPeople()).start()
+  vi.useFakeTimers({ toFake: ['performance'] })
+  onTestFinished(() => void vi.useRealTimers())
+  const { isFromGone } = createGroupLeavings(alice)
+  const record = async () => ({ owner: 'a1', keyEpoch: 1, muteAllUntil: 0 })
+  const standing = async () => 'unknown' as const
+  const lookUp = () => ({ ...createRound(alice, 'a1'.repeat(16), 'normal'), record, standing })
+
+  const page = lookUp()
+  for (const text of [1, 2]) {
+    await expect(isFromGone(page, 'b1', text)).rejects.toMatchObject({ code: UNANSWERED })
+    vi.advanceTimersByTime(60_000)
+  }
+  expect(await isFromGone(lookUp(), 'b1', 1)).toBe(true)
 })
 
 /** Answers the epoch that needs a new key now. */
