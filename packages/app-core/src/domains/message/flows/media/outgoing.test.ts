@@ -86,7 +86,7 @@ it('waits for a connection that is still coming', async () => {
   const { sendExistingMedia, sent, relay } = outgoing()
   relay.isConnected = false
   sendExistingMedia(CONVERSATION, PICTURE)
-  await vi.advanceTimersByTimeAsync(10_000)
+  await vi.advanceTimersByTimeAsync(40_000)
   expect(sent).toEqual([])
   relay.isConnected = true
   await vi.advanceTimersByTimeAsync(1000)

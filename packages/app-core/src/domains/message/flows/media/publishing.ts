@@ -40,8 +40,11 @@ export interface PublishingPorts extends DeliveryPorts {
   numberFor(convId: string, rowId: string, noted?: number): number | undefined
 }
 
-/** The connection may still be coming: the program has just started, or the computer was asleep. */
-const CONNECTION = { checkMs: 250, checks: 60 }
+/**
+ * The connection may still be coming: the program has just started, the computer was asleep, or a relay
+ * is gone, which is tried again after 20 seconds. All files that are on their way wait together.
+ */
+const CONNECTION = { checkMs: 250, checks: 240 }
 
 /** Sends messages whose files are stored. Once one has failed, it is not sent again by itself. */
 export function createMediaPublishing(state: MessageState, ports: PublishingPorts) {
