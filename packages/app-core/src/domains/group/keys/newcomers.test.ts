@@ -22,8 +22,10 @@ function memberAt(storeEpoch: number) {
     getGroup,
   }
   const debts = { read: async () => ({ removed: new Map() }) }
-  const distribution = { followLastJoin: async () => true }
-  const memberships = { isOwner: () => false }
+  const replaceKey = vi.fn(async () => {})
+  const distribution = { followLastJoin: async () => true, replaceKey, settleDebts: replaceKey }
+  const isOwner = vi.fn(() => false)
+  const memberships = { isOwner }
   const parts = [ports, debts, distribution, memberships, {}, {}] as unknown
   const watch = createNewcomerWatch(...(parts as Parameters<typeof createNewcomerWatch>))
 
@@ -38,7 +40,7 @@ function memberAt(storeEpoch: number) {
     while (left === undefined) await vi.advanceTimersByTimeAsync(100)
     return left - writtenAt
   }
-  return { getGroup, watch, write }
+  return { getGroup, isOwner, replaceKey, watch, write }
 }
 
 it('asks the store once for what is written in a row, and again when somebody has come', async () => {
@@ -59,6 +61,18 @@ it('holds up no more than the first text where the store is silent', async () =>
   watch.noteAbsence()
   waits.push(await write(5_000))
   expect(waits.map((wait) => wait > 1_000)).toEqual([true, false, false])
+})
+
+it('makes no new key where a store fails that would only say that none is missing', async () => {
+  const { getGroup, isOwner, replaceKey, write } = memberAt(1)
+  isOwner.mockReturnValue(true)
+  getGroup.mockRejectedValue(new Error('busy'))
+  expect(await write(0)).toBeGreaterThan(5_000)
+  expect(replaceKey).not.toHaveBeenCalled()
+  getGroup.mockResolvedValue({ keyEpoch: 2 })
+  await write(5_000)
+  await write(0)
+  expect(replaceKey).toHaveBeenCalled()
 })
 
 it('has each text wait that is written before the store has answered', async () => {

@@ -170,7 +170,7 @@ export function createNewcomerWatch(
     if (hasAnswered && !isHopeful(knownOf(place))) return
 
     if (kind === 'privacy') maybeSendPrivacyKeyReq(groupId)
-    if (isOverdue() && isOwner(groupId)) {
+    if (isOverdue() && isHopeful(knownOf(place)) && isOwner(groupId)) {
       await makeUp(self, groupId, kind).catch((error) =>
         console.warn('[group-key-flow] key after a removal elsewhere:', messageOf(error)),
       )

@@ -49,6 +49,15 @@ it('keeps a lent key after a restart, until the ring has its epoch, and never wr
   expect(disk.secrets.size).toBe(0)
 })
 
+it('keeps what one member has lent, whatever another one gives', async () => {
+  const { keys } = ringOn()
+  await keys.lendGroupKey(ALICE, GROUP, { epoch: 2, key: keyOf(2) }, 'bob')
+  for (let byte = 100; byte < 150; byte++) {
+    await keys.lendGroupKey(ALICE, GROUP, { epoch: 2, key: keyOf(byte) }, 'mallory')
+  }
+  expect(await keys.lentGroupKeys(ALICE, GROUP, 2)).toEqual([keyOf(2), keyOf(149)])
+})
+
 it.each([0, 16, 33])('refuses a key of %i bytes, which nobody could write with', async (length) => {
   const { disk, keys } = ringOn()
   const put = keys.putGroupKey(ALICE, GROUP, 7, new Uint8Array(length))

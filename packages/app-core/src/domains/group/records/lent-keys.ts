@@ -76,7 +76,10 @@ export function createLentKeys(storage: SecretStore) {
         const keys = await read(name)
         const same = keys.find((other) => other.epoch === epoch && other.key === hex)
         const givers = [...new Set([...(same?.givers ?? []), didKey(giver)])]
-        const others = keys.filter((other) => other !== same)
+        // Of what one member alone has given for an epoch, the last one counts.
+        const isReplaced = (other: LentKey) =>
+          other.epoch === epoch && other.givers.every((each) => each === didKey(giver))
+        const others = keys.filter((other) => other !== same && !isReplaced(other))
         await write(name, [...others, { epoch, key: hex, givers }].slice(-MOST))
         return givers.length
       })
