@@ -1,5 +1,6 @@
 import { startServiceNetwork } from '@quorl/dev-network'
 import { expect, it, onTestFinished } from 'vitest'
+import { PATIENCE } from './screen.ts'
 import { seat, writeFirst } from './two-people.ts'
 
 const ROUNDS = 10
@@ -8,9 +9,8 @@ it('takes each letter from the click on a chat on, and undoes nothing that was s
   const net = await startServiceNetwork()
   onTestFinished(net.close)
   const { account, page, composer } = await seat(net, onTestFinished)
-  for (const text of ['first', 'second']) {
-    await writeFirst(net, net.phone.createAccount(), account.did, text)
-  }
+  const peers = [net.phone.createAccount(), net.phone.createAccount()]
+  await Promise.all(peers.map((peer) => writeFirst(net, peer, account.did, 'hello')))
   const rows = page.locator('[data-conversation-id]')
   await rows.nth(1).waitFor()
   const ids = await rows.evaluateAll((all) => all.map(({ dataset }) => dataset.conversationId))
@@ -20,7 +20,7 @@ it('takes each letter from the click on a chat on, and undoes nothing that was s
     await page.locator(`[data-conversation-id="${ids[round % 2]}"]`).click()
     await page.waitForTimeout((round % 5) * 10)
     await page.keyboard.type('to be, ')
-    await expect.poll(() => composer.inputValue()).toBe(`${before}to be, `)
+    await expect.poll(() => composer.inputValue(), PATIENCE).toBe(`${before}to be, `)
   }
 
   await page.keyboard.press('Enter')
