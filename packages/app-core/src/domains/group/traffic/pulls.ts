@@ -32,8 +32,10 @@ import { addressOf } from './wire-message.ts'
 
 const PAGE_SIZE = 50
 const SYNC_CONCURRENCY = 5
-/** A key that was sent while this device was away has come by then. */
+/** Those who have a key that the last texts need may answer until then. */
 const KEYS_COME_MS = 60_000
+/** Nobody answers an account that was removed: only what was sent before is still on its way. */
+const MAIL_COMES_MS = 4_000
 
 /** Somebody waits until a group has been read, as it has ended for the account. */
 interface Ending {
@@ -218,10 +220,13 @@ export function createGroupPulls(ports: GroupTrafficPorts, parts: ReceivingParts
     // Members answer only what they have just heard: whoever joined while all were away asks again.
     const isKeyless = pull.kind === 'privacy' && !(await ports.currentGroupKey(self.did, groupId))
     if (isKeyless && pull.isActive()) ports.maybeSendPrivacyKeyReq(groupId)
-    const mayOpenMore = ending && performance.now() - ending.since < KEYS_COME_MS && result.isHeld
-    const isLeft = result.isUnanswered || Boolean(mayOpenMore)
+    const patienceMs = ending?.isToTheLast ? KEYS_COME_MS : MAIL_COMES_MS
+    const mayOpenMore =
+      result.isHeld && ending !== undefined && performance.now() - ending.since < patienceMs
+    const isLeft = result.isUnanswered || mayOpenMore
     later.note(groupId, isLeft || isKeyless)
-    if (!isLeft && sameAccount(self)) noteRead(groupId, ending)
+    const isRead = !isLeft && (ending !== undefined || !result.isHeld)
+    if (isRead && sameAccount(self)) noteRead(groupId, ending)
     return sameAccount(self)
   }
 

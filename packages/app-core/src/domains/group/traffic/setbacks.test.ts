@@ -141,6 +141,21 @@ describe('a member who was removed', () => {
   })
 })
 
+it('has soon read all for a member who was removed, and never gets the next key', async () => {
+  const { alice, bob, groupId } = await aliceAndBob()
+  bob.goOffline()
+  await alice.sendGroup(groupId, 'last')
+  const { updatedEpoch } = await alice.updateMembership(groupId, bob.did, 'remove')
+  await alice.putGroupKey(alice.did, groupId, updatedEpoch, keyOf(9))
+  await alice.sendGroup(groupId, 'not for you')
+  await bob.pullGroup(groupId)
+
+  const lookAgain = vi.fn()
+  expect(bob.isRead(groupId, lookAgain)).toBe(false)
+  await vi.waitFor(() => expect(lookAgain).toHaveBeenCalled(), 20_000)
+  expect([bob.isRead(groupId, lookAgain), bob.texts(groupId)]).toEqual([true, ['last']])
+})
+
 it('waits but once, and not for long, to learn whether a writer has left', async () => {
   const alice = await (await groupPeople()).start()
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
