@@ -295,6 +295,7 @@ it('uploads a picture after the program died in the middle of that, also far up 
   const { disk } = alice.desk
   const machine = createMachine({ disk })
   const dying = await startDesk(net, machine)
+  await dying.data().ready
   const photos = [await photo('red')]
   const fault = net.faults.on({ path: 'PUT /objects/' }, { delay: 1000 })
   await sendPhotos({ ...alice, desk: dying }, photos, 'look')
