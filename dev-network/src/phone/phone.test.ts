@@ -60,7 +60,7 @@ it('signs a desktop in by its QR code', async () => {
     true,
   )
 
-  // Another device of the account is not the one that the phone waits for.
+  // The phone's own login is not what it waits for.
   const login = {
     did: wire(did),
     deviceId: base64(fromHex(account.device.deviceId)),
@@ -96,6 +96,13 @@ it('signs a desktop in by its QR code', async () => {
   })
   await paired
   expect(net.state.accounts.get(did)?.devices.size).toBe(2)
+
+  // Signed in once more, it comes back with the keys that it had.
+  const back = net.phone.pair(account, newDevice(Date.now() + 120_000).qr)
+  const again = { ...login, deviceId }
+  const known = signedBody({ ...account, signer, grant }, 'login:v1 did deviceId timestamp', again)
+  expect((await post(net.services.storeSwarm0Url, '/v1/users/login', known)).status).toBe(200)
+  await back
 })
 
 it.each([

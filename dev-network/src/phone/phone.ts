@@ -28,8 +28,11 @@ export type Phone = ReturnType<typeof createPhone>
 
 /** A phone that holds accounts and signs new devices in by their QR code. */
 export function createPhone({ state, now, storePicture, publish }: PhoneOptions) {
-  /** For the devices that are to come in, each known by its signer key. */
-  const waiting = new Set<{ signerPub: string; resolve(): void }>()
+  /**
+   * For devices that are to come in. One that was in the account before does so with its earlier keys,
+   * not those of its code, so any counts but the phone itself.
+   */
+  const waiting = new Set<{ account: PhoneAccount; resolve(): void }>()
   const repeats: NodeJS.Timeout[] = []
   const watchers = new Set<(did: string) => void>()
 
@@ -90,8 +93,8 @@ export function createPhone({ state, now, storePicture, publish }: PhoneOptions)
     /** Resolves once the device has come in, and fails when its code runs out before that. */
     async pair(account: PhoneAccount, qrText: string): Promise<void> {
       const { promise, resolve, reject } = Promise.withResolvers<void>()
-      const { expiry, signerPub } = endorse(account, qrText)
-      const waiter = { signerPub, resolve }
+      const { expiry } = endorse(account, qrText)
+      const waiter = { account, resolve }
       waiting.add(waiter)
       const late = () => reject(new Refusal(408, 'ERR_PAIR_EXPIRED', 'the device did not come in'))
       const timer = setTimeout(late, expiry - now()).unref()
@@ -110,8 +113,9 @@ export function createPhone({ state, now, storePicture, publish }: PhoneOptions)
     sawRequest(path: string, body: Json): void {
       if (!FIRST_CALLS.includes(path)) return
       const did = didAt(body, 'did')
-      for (const { signerPub, resolve } of waiting) {
-        if (signerPub === hexAt(body, 'grant.signerPub')) resolve()
+      for (const { account, resolve } of waiting) {
+        if (did !== account.did) continue
+        if (hexAt(body, 'grant.signerPub') !== account.grant.signerPub) resolve()
       }
       for (const watcher of watchers) watcher(did)
     },
