@@ -1,7 +1,7 @@
 import type { Page } from 'playwright-core'
 import { expect, it, onTestFinished } from 'vitest'
 import { browserForTests } from '../testing/browser-for-tests.ts'
-import { fakeHistory } from '../testing/fake-chat.ts'
+import { fakeHistory, fakeMessage } from '../testing/fake-chat.ts'
 import { holdChats, openChat } from '../testing/open-chat.ts'
 import { ACCOUNT } from '../testing/open-page.ts'
 
@@ -54,6 +54,19 @@ it.each<[string, string, (page: Page) => Promise<unknown>]>([
     `${begins}!`,
     `${begins}!`,
   ])
+})
+
+it('leaves the caret where it is when a message comes, whatever ends the lines of a text', async () => {
+  const { page, input, keyboard } = await open()
+  await openChat(page, fakeHistory(3))
+  await input.focus()
+  await edit(page, 'one\r\ntwo')
+  await expect.poll(() => input.inputValue()).toBe('one\ntwo')
+  await keyboard.press('Control+Home')
+  await page.evaluate((news) => program.chat.thread().add(news), fakeMessage({ text: 'news' }))
+  await page.locator('.message', { hasText: 'news' }).waitFor()
+  await keyboard.type('!')
+  expect(await input.inputValue()).toBe('!one\ntwo')
 })
 
 it('lets a word be finished that was begun before the draft was there', async () => {

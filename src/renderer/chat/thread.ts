@@ -86,8 +86,9 @@ const setText = ({ text, mentions }: Draft): ChatCommand =>
       }
     : { action: 'set-text', text }
 
+/** As a text area holds it, whose lines end with "\n" alone. */
 const storedIn = (page?: ThreadPage): Draft => ({
-  text: page?.composer.text ?? '',
+  text: page?.composer.text.replace(/\r\n?/g, '\n') ?? '',
   mentions: page?.composerMentions,
 })
 
