@@ -54,8 +54,8 @@ describe('a text', () => {
     const before = devices()
 
     for (const { desk, chat } of [alice, bob]) {
-      // Only a page that has shown it under its first id has to know that one.
-      const rows = (await chat.rows()).map((row) => ({ ...row, formerId: undefined }))
+      const { idOf } = desk.data().messageNames
+      const rows = (await chat.rows()).map((row) => ({ ...row, id: idOf(row.id) }))
       const seen = [rows, await entryOf(desk)]
       const again = await restart(net, desk)
       const reopened = await openOnly(again)

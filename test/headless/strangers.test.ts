@@ -1,6 +1,7 @@
 import { MSG_TYPE } from '@quorl/app-core/lib/proto'
 import { expect, it } from 'vitest'
 import { encodeEnvelope } from '../../packages/app-core/src/domains/message/chat/wire/index.ts'
+import type { ChatMessageView } from '../../src/bridge/chat/index.ts'
 import { bytesOf, createAttacker, victimOf } from './attacker.ts'
 import {
   aliceAndBob,
@@ -57,11 +58,12 @@ it('keeps chats and own rows as they are, whatever another account seals, also o
   const line = mallory.lineTo(victimOf(net, bob.did))
   const chat = await chatWith(bob.desk, mallory.did)
   await answer(chat, 'for Mallory')
-  // Only a text that was sent in this run tells the page under which id it began.
+  const stored = (desk: Desk, rows: readonly ChatMessageView[]) =>
+    rows.map((row) => ({ ...row, id: desk.data().messageNames.idOf(row.id) }))
   const rowsWithAlice = async (desk: Desk) =>
-    (await (await chatWith(desk, alice.did)).rows()).map((row) => ({ ...row, formerId: undefined }))
+    stored(desk, await (await chatWith(desk, alice.did)).rows())
   const withAlice = await rowsWithAlice(bob.desk)
-  const ids = [...withAlice, ...(await chat.rows())].map(({ id }) => id)
+  const ids = [...withAlice, ...stored(bob.desk, await chat.rows())].map(({ id }) => id)
   const next = createHostileMessages(1, [...ids, `${mallory.deviceId}:3`])
 
   for (let count = 0; count < 400; count++) mallory.publish(line.seal(...next()))
@@ -71,7 +73,7 @@ it('keeps chats and own rows as they are, whatever another account seals, also o
   async function seenAt(desk: Desk) {
     expect(await listOf(desk)).toHaveLength(2)
     expect(await rowsWithAlice(desk)).toEqual(withAlice)
-    const rows = await allRows(await chatWith(desk, mallory.did))
+    const rows = stored(desk, await allRows(await chatWith(desk, mallory.did)))
     const own = rows.filter(({ fromMe }) => fromMe).map(({ body }) => body)
     expect(own).toEqual([{ kind: 'text', text: 'for Mallory' }])
     expect(rows.flatMap(({ reactions }) => reactions).filter(({ mine }) => mine)).toEqual([])

@@ -1,10 +1,9 @@
 export type MessageStatus = 'sending' | 'sent' | 'delivered' | 'read' | 'failed'
 
 /** One message, as it is drawn. */
-export interface ChatMessageView {
-  readonly id: string
-  /** What it was called before it left, if that was seen. To the user it is still the same one. */
-  readonly formerId?: string
+export interface ChatMessageView<Name = string> {
+  /** What the page calls it, also once it has left. Nobody else does. */
+  readonly id: Name
   readonly timestamp: number
   readonly fromMe: boolean
   readonly status: MessageStatus | null
@@ -13,7 +12,7 @@ export interface ChatMessageView {
   readonly linkPreview?: LinkPreviewView
   /** How far the own files have got, until they are sent. */
   readonly upload?: UploadProgress
-  readonly reply?: ReplyQuote
+  readonly reply?: ReplyQuote<Name>
   readonly reactions: readonly ReactionGroup[]
   readonly actions: readonly MessageAction[]
 }
@@ -57,7 +56,7 @@ export interface GroupInviteBody {
 
 /** One file of a message. */
 export interface ChatAsset {
-  /** The message's id, a slash, and the file's place in the message. */
+  /** That of the message, a slash, and the file's place in the message. */
   readonly id: string
   readonly name: string
   readonly mime: string
@@ -85,8 +84,8 @@ export interface LinkPreviewView {
   readonly description?: string
 }
 
-export interface ReplyQuote {
-  readonly messageId: string
+export interface ReplyQuote<Name = string> {
+  readonly messageId: Name
   readonly author: string
   readonly summary: string
   /** Whether the quoted message is among the loaded ones. */

@@ -3,18 +3,21 @@ import type { Loaded, Loading } from '../contract/records.ts'
 import type { AttachmentDraft } from './attachments.ts'
 import type { ChatMessageView, ReplyQuote } from './message.ts'
 
-/** Everything that an open one-to-one conversation shows. The page keeps no chat state of its own. */
-export interface ThreadSnapshot {
+/**
+ * Everything that an open one-to-one conversation shows. The page keeps no chat state of its own.
+ * `Name` is what a message is called here.
+ */
+export interface ThreadSnapshot<Name = string> {
   readonly header: DirectHeader
   /** Oldest first. A message that did not change is the same record as in the snapshot before. */
-  readonly messages: Loading | Loaded<readonly ChatMessageView[]>
+  readonly messages: Loading | Loaded<readonly ChatMessageView<Name>[]>
   /** For "load-older"; null when there is nothing older. */
   readonly olderCursor: string | null
-  readonly composer: ComposerView
+  readonly composer: ComposerView<Name>
   /** The last "submit-composer" that added a message. */
   readonly lastComposerSendRequestId?: string
-  readonly selection: ThreadSelection
-  readonly forward: ForwardView
+  readonly selection: ThreadSelection<Name>
+  readonly forward: ForwardView<Name>
   /** What became of the commands, by request id. */
   readonly operations: Readonly<Record<string, OperationState>>
   readonly attachments: AttachmentDraft
@@ -30,22 +33,22 @@ export interface DirectHeader {
   readonly avatarUrl?: string
 }
 
-export type ComposerView =
+export type ComposerView<Name = string> =
   | { readonly mode: 'text'; readonly text: string }
-  | { readonly mode: 'reply'; readonly text: string; readonly target: ReplyQuote }
-  | EditDraft
+  | { readonly mode: 'reply'; readonly text: string; readonly target: ReplyQuote<Name> }
+  | EditDraft<Name>
 
-export type EditDraft = {
+export type EditDraft<Name = string> = {
   readonly mode: 'edit'
   readonly text: string
   readonly originalText: string
-  readonly messageId: string
+  readonly messageId: Name
   readonly savedDraft: string
 } & ({ readonly status: 'editing' | 'saving' } | Failed)
 
-export interface ThreadSelection {
+export interface ThreadSelection<Name = string> {
   readonly active: boolean
-  readonly ids: readonly string[]
+  readonly ids: readonly Name[]
   readonly confirmingDelete: boolean
 }
 
@@ -57,16 +60,19 @@ interface Failed {
 }
 
 /** Messages on their way to other conversations: an item for each message and target. */
-export type ForwardView =
+export type ForwardView<Name = string> =
   | { readonly status: 'closed' }
-  | { readonly status: 'choosing'; readonly messageIds: readonly string[] }
+  | { readonly status: 'choosing'; readonly messageIds: readonly Name[] }
   | {
       readonly status: 'sending' | 'partial-failure'
       readonly batchId: string
-      readonly items: readonly ForwardItem[]
+      readonly items: readonly ForwardItem<Name>[]
     }
 
-export type ForwardItem = { readonly messageId: string; readonly targetId: string } & OperationState
+export type ForwardItem<Name = string> = {
+  readonly messageId: Name
+  readonly targetId: string
+} & OperationState
 
 export type AssetDownload =
   | {

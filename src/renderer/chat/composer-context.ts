@@ -1,5 +1,5 @@
 import { t } from './chat-text.ts'
-import { isMessage, type ThreadPage } from './thread-page.ts'
+import type { ThreadPage } from './thread-page.ts'
 
 /** What is being answered or edited. */
 export interface ComposerContext {
@@ -13,19 +13,12 @@ export interface ComposerContext {
   readonly failure?: string
 }
 
-/** A message that leaves while it is answered gets another id, and is still the same one. */
-function firstIdOf(messageId: string, { messages }: ThreadPage): string {
-  const rows = messages.status === 'ready' ? messages.value : []
-  const row = rows.findLast(({ id }) => id === messageId)
-  return (row && isMessage(row) && row.formerId) || messageId
-}
-
 export function composerContext(page?: ThreadPage): ComposerContext | undefined {
   const composer = page?.composer
   if (page && composer?.mode === 'reply') {
     const { messageId, author, available, summary } = composer.target
     return {
-      key: `reply:${firstIdOf(messageId, page)}`,
+      key: `reply:${messageId}`,
       isEdit: false,
       title: t('回复 {name}', { name: author }),
       summary: available ? summary : t('原消息不在当前范围'),

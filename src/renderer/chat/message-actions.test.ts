@@ -118,34 +118,34 @@ describe('the menu of a message', () => {
 
   it('stays open, with the focus, while its message leaves', async () => {
     const { page, bubble, press, focused, commands } = await open([
-      message('before', { fromMe: true, status: 'sending' }),
+      message('own', { fromMe: true, status: 'sending' }),
     ])
-    await bubble('before').focus()
+    await bubble('own').focus()
     await press('Shift+F10', 'ArrowDown')
-    const sent = message('after', { formerId: 'before', fromMe: true, status: 'sent' })
+    const sent = message('own', { fromMe: true, status: 'sent' })
     await page.evaluate((sent) => {
       program.chat.thread().change({ messages: { status: 'ready', value: [sent] } })
     }, sent)
-    await bubble('after').waitFor()
+    await bubble('own').getByRole('img', { name: '已发送' }).waitFor()
     expect(await focused()).toBe('复制')
     await press('Enter')
-    expect(await commands()).toEqual([{ action: 'copy', messageId: 'after' }])
-    expect(await focused()).toMatch(/^text after/)
+    expect(await commands()).toEqual([{ action: 'copy', messageId: 'own' }])
+    expect(await focused()).toMatch(/^text own/)
   })
 
   it('leaves the focus where it is when the text leaves that is being answered', async () => {
-    const { page, focused } = await open([message('before', { fromMe: true, status: 'sending' })])
+    const { page, focused } = await open([message('own', { fromMe: true, status: 'sending' })])
     const answer = (row: ChatMessageView) =>
       page.evaluate((row) => {
         const target = { messageId: row.id, author: '你', summary: 'text', available: true }
         const messages = { status: 'ready', value: [row] } as const
         program.chat.thread().change({ messages, composer: { mode: 'reply', text: '', target } })
       }, row)
-    await answer(message('before', { fromMe: true, status: 'sending' }))
+    await answer(message('own', { fromMe: true, status: 'sending' }))
     await expect.poll(focused).toBe('输入消息')
     await page.getByRole('textbox', { name: '搜索' }).focus()
-    await answer(message('after', { formerId: 'before', fromMe: true, status: 'sent' }))
-    await page.locator('[data-message-id=after]').waitFor()
+    await answer(message('own', { fromMe: true, status: 'sent' }))
+    await page.getByRole('img', { name: '已发送' }).waitFor()
     await frames(page)
     expect(await focused()).toBe('搜索')
   })

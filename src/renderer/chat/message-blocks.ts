@@ -1,6 +1,5 @@
 interface Row {
   readonly id: string
-  readonly formerId?: string
 }
 
 /** Neighbouring rows. React and the engine pass over a block as one, however long the chat is. */
@@ -63,7 +62,7 @@ function regroup<R extends Row>(
   const runs: Run<R>[] = []
   const begun = new Set<MessageBlock<R>>()
   for (const row of rows) {
-    const home = homes.get(row.id) ?? homes.get(row.formerId ?? '')
+    const home = homes.get(row.id)
     const run = runs.at(-1)
     if (run && continues(run, home)) {
       if (home && !begun.has(home)) run.home = home

@@ -66,7 +66,7 @@ const Block = memo(function Block({ chat, rows, above, today }: BlockProps) {
   return (
     <div ref={element} className="message-block" style={{ containIntrinsicBlockSize: guess }}>
       {projectMessageList(rows, above, today).map(({ row, above, dayLabel }) => (
-        <Fragment key={(isMessage(row) && row.formerId) || row.id}>
+        <Fragment key={row.id}>
           {dayLabel && <p className="message-day">{dayLabel}</p>}
           {isMessage(row) ? (
             <MessageRow

@@ -12,7 +12,7 @@ export function MessageMenu({ chat }: { chat: OpenChat }) {
     message &&
     anchor && (
       <MenuOf
-        key={message.formerId ?? message.id}
+        key={message.id}
         chat={chat}
         message={message}
         anchor={anchor}

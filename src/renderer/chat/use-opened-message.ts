@@ -8,8 +8,7 @@ export function useOpenedMessage({ opened, thread }: OpenChat, layer: ChatLayer)
   const { blocks = [] } = useStore(thread.view)
   if (!open) return undefined
   const { messageId, anchor } = open
-  const isMeant = (row: ThreadRow): row is MessageRow =>
-    isMessage(row) && (row.id === messageId || row.formerId === messageId)
+  const isMeant = (row: ThreadRow): row is MessageRow => isMessage(row) && row.id === messageId
   for (const { rows } of blocks) {
     const message = rows.find(isMeant)
     if (message) return { message, anchor }

@@ -16,6 +16,7 @@ import { isDiskFull, tellCause } from '../../desktop/log/index.ts'
 import { DesktopSessionError } from '../../desktop/session-error.ts'
 import { createAccountDatabase } from './account-database.ts'
 import type { InstalledServices } from './installed.ts'
+import { createMessageNames } from './message-names.ts'
 import { observed } from './observed-driver.ts'
 
 export interface SystemEvents {
@@ -157,8 +158,11 @@ export function createConversationData(core: AppCore, options: ConversationDataO
     listeners.emit()
   })
 
-  /** An answer that was begun before its text left goes on with it, also in a chat that is closed. */
-  const releaseSent = state.onSent(({ rowId, id }) => {
+  const messageNames = createMessageNames()
+  const releaseSent = state.onSent((sent) => {
+    const { rowId, id } = sent
+    messageNames.noteSent(sent)
+    // An answer that was begun before its text left goes on with it, also in a chat that is closed.
     for (const { sessionId, draft } of prefs.getSnapshot().values()) {
       if (draft?.replyToMessageId !== rowId) continue
       prefs.setDraft(sessionId, { ...draft, replyToMessageId: id })
@@ -194,6 +198,7 @@ export function createConversationData(core: AppCore, options: ConversationDataO
     chats,
     outboxRows: createOutboxDao({ dbWrite, serverTimeNow, decodeOutboxPayload }),
     messages,
+    messageNames,
     prefs,
     /** Completes when what is stored here has been read, or could not be. */
     ready,

@@ -20,4 +20,5 @@ export type {
   PeerPresenceView,
 } from './installed.ts'
 export { listedConversationPref } from './listed-pref.ts'
+export type { MessageName, MessageNames, RowId } from './message-names.ts'
 export { oncePerTurn } from './once-per-turn.ts'

@@ -9,6 +9,7 @@ import type { AttachmentMedia } from '../attachments/index.ts'
 import type { GroupDirectory } from '../groups/index.ts'
 import type { SaveTurn } from '../owner/index.ts'
 import type { ContactDirectory } from './contact-directory.ts'
+import type { RowId } from './message-names.ts'
 
 /** What a chat needs of the network. */
 export interface ChatActions {
@@ -17,12 +18,12 @@ export interface ChatActions {
   /** The same for somebody's words that go on to others: no page is asked what it looks like. */
   forwardText(conversationId: string, text: string): void
   /** Like a reaction, it fails where the peer cannot be told. */
-  edit(conversationId: string, messageId: string, text: string): Promise<void>
-  react(conversationId: string, messageId: string, emoji: string, selected: boolean): Promise<void>
+  edit(conversationId: string, messageId: RowId, text: string): Promise<void>
+  react(conversationId: string, messageId: RowId, emoji: string, selected: boolean): Promise<void>
   /** Fetches the reactions to these messages, which no pull brings, until `leave` is cancelled. */
   reconcile(
     conversationId: string,
-    messageIds: readonly string[],
+    messageIds: readonly RowId[],
     leave: { cancelled: boolean },
   ): Promise<void>
 }

@@ -73,7 +73,7 @@ export function createCardShare<Input>(ports: CardSharePorts, frame: (input: Inp
 
     begin(input: Input): void {
       if (current) throw new DesktopSessionError('ERR_BUSY')
-      const card = { id: CARD, text: frame(input) }
+      const card = { name: CARD, text: frame(input) }
       const forward = createChatForward({ core, data, source: () => [card] })
       forward.begin([CARD])
 

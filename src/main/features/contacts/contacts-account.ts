@@ -14,7 +14,13 @@ export interface ContactsAccount {
   >
   readonly data: Pick<
     AccountData,
-    'connection' | 'display' | 'prefs' | 'presence' | 'subscribe' | 'subscribeStatus'
+    | 'connection'
+    | 'display'
+    | 'messageNames'
+    | 'prefs'
+    | 'presence'
+    | 'subscribe'
+    | 'subscribeStatus'
   >
   readonly directory: ContactDirectory
 }

@@ -1,5 +1,6 @@
 import type { ChatMessage, Conversation } from '@quorl/app-core/domains/message'
 import { expect, it } from 'vitest'
+import { createMessageNames } from '../../account/data/message-names.ts'
 import type { ContactsAccount } from './contacts-account.ts'
 import { type ChatTarget, chatSource, type GroupPeople } from './person-source.ts'
 
@@ -35,7 +36,10 @@ function sourceOf(target: ChatTarget, members: Record<string, string> = {}) {
   const account = {
     owner: OWNER,
     messages: { getConversation: (id: string) => CONVERSATIONS.find((each) => each.id === id) },
-    data: { prefs: { isConvVisible: () => target.conversationId !== 'hidden' } },
+    data: {
+      messageNames: createMessageNames(),
+      prefs: { isConvVisible: () => target.conversationId !== 'hidden' },
+    },
   }
   const groups: GroupPeople = {
     requireGroup() {},

@@ -1,5 +1,5 @@
 import { sessionIdOf } from '@quorl/app-core/domains/conversation'
-import type { Conversation } from '@quorl/app-core/domains/message'
+import { type Conversation, rowOf } from '@quorl/app-core/domains/message'
 import { canonicalDid, isValidDid } from '@quorl/app-core/lib'
 import type { ContactProfileTarget } from '../../../bridge/contacts/index.ts'
 import { DesktopSessionError } from '../../desktop/session-error.ts'
@@ -59,7 +59,8 @@ export function chatSource(
   const { conversationId } = target
   let bound: { readonly did: string; readonly groupId?: string } | undefined
 
-  function memberOf({ kind, groupId, messages }: Conversation): string {
+  function memberOf(conversation: Conversation): string {
+    const { kind, groupId } = conversation
     if (kind !== 'group' || !groupId) throw new DesktopSessionError('ERR_FORBIDDEN')
     if (!groups) throw new DesktopSessionError('ERR_CAPABILITY_UNAVAILABLE')
     groups.requireGroup(groupId)
@@ -67,7 +68,8 @@ export function chatSource(
       return valid(groups.resolveMember(conversationId, target.memberKey))
     }
     const message =
-      target.kind === 'message-author' && messages.find(({ id }) => id === target.messageId)
+      target.kind === 'message-author' &&
+      rowOf(conversation, data.messageNames.idOf(target.messageId))
     if (!message || message.system) throw new DesktopSessionError('ERR_CONTACT_NOT_FOUND')
     return message.fromMe ? owner : valid(message.senderDid)
   }

@@ -7,13 +7,17 @@ import type { AccountData } from '../../account/data/index.ts'
 import { DesktopSessionError } from '../../desktop/session-error.ts'
 import { createForwardTargets, type FoundTarget } from './forward-targets.ts'
 
-type Source = Pick<ChatMessage, 'id' | 'text'>
+interface Source<Name> {
+  /** What the window calls it. */
+  readonly name: Name
+  readonly text: string
+}
 
-export interface ForwardPorts {
+export interface ForwardPorts<Name> {
   readonly core: AppCore
   readonly data: AccountData
   /** What can be forwarded now. */
-  source(): readonly Source[]
+  source(): readonly Source<Name>[]
   /** Whether that was written where people are anonymous. */
   readonly privacySource?: boolean
 }
@@ -21,9 +25,9 @@ export interface ForwardPorts {
 const LEFT: readonly ChatMessage['status'][] = ['sent', 'delivered', 'read']
 
 /** One message on its way to one target. */
-interface ForwardEntry {
+interface ForwardEntry<Name = unknown> {
   readonly targetId: string
-  messageId: string
+  readonly messageId: Name
   status: 'pending' | 'succeeded' | 'failed'
   /** Where it was written. */
   conversationId?: string
@@ -37,7 +41,7 @@ function withoutNames(text: string): string {
   return content.kind === 'words' ? content.words : text
 }
 
-const itemOf = ({ messageId, targetId, status }: ForwardEntry): ForwardItem =>
+const itemOf = <Name>({ messageId, targetId, status }: ForwardEntry<Name>): ForwardItem<Name> =>
   status === 'failed'
     ? { messageId, targetId, status, error: { code: 'ERR_SEND_FAILED' } }
     : { messageId, targetId, status }
@@ -48,19 +52,20 @@ export type ForwardBatch = ReturnType<typeof createChatForward>
  * Messages that go to other conversations, and what becomes of each. Its owner calls `refresh` when
  * the account's data has changed, and for each text that has left.
  */
-export function createChatForward({ core, data, source, privacySource = false }: ForwardPorts) {
+export function createChatForward<Name>(ports: ForwardPorts<Name>) {
+  const { core, data, source, privacySource = false } = ports
   const { messages } = core
   const state = messageStateOf(core)
   const targets = createForwardTargets(core, data)
-  let chosen: readonly string[] | undefined
+  let chosen: readonly Name[] | undefined
   let batchId = ''
-  let entries: readonly ForwardEntry[] = []
+  let entries: readonly ForwardEntry<Name>[] = []
   /** Of the messages that were sent last, or sent again. */
   let outcome: PromiseWithResolvers<void> | undefined
 
   const has = (status: ForwardEntry['status']) => entries.some((entry) => entry.status === status)
 
-  function view(): ForwardView {
+  function view(): ForwardView<Name> {
     if (chosen) return { status: 'choosing', messageIds: chosen }
     const status = has('pending') ? 'sending' : has('failed') ? 'partial-failure' : 'closed'
     return status === 'closed' ? { status } : { status, batchId, items: entries.map(itemOf) }
@@ -99,7 +104,11 @@ export function createChatForward({ core, data, source, privacySource = false }:
     Promise.resolve(messages.resend(entry.conversationId, row.id)).catch(() => refresh())
   }
 
-  function send(entry: ForwardEntry, target?: FoundTarget, message?: Source): void {
+  function send(
+    entry: ForwardEntry,
+    target?: FoundTarget,
+    message?: Pick<Source<Name>, 'text'>,
+  ): void {
     if (!target?.selectable || !message) throw new DesktopSessionError('ERR_FORBIDDEN')
     if (entry.rowId) {
       sendAgain(entry)
@@ -116,7 +125,7 @@ export function createChatForward({ core, data, source, privacySource = false }:
   /** Target by target, so that each gets the messages in their order. */
   function dispatch(
     known: ReadonlyMap<string, FoundTarget>,
-    written: ReadonlyMap<string, Source>,
+    written: ReadonlyMap<Name, Source<Name>>,
   ): Promise<void> {
     outcome = Promise.withResolvers()
     const { promise } = outcome
@@ -133,12 +142,10 @@ export function createChatForward({ core, data, source, privacySource = false }:
     return promise
   }
 
-  const sources = () => new Map(source().map((row) => [row.id, row]))
+  const sources = () => new Map(source().map((message) => [message.name, message]))
 
   function refresh(sent?: SentText): void {
-    if (sent) chosen = chosen?.map((id) => (id === sent.rowId ? sent.id : id))
     for (const entry of entries) {
-      if (sent && entry.messageId === sent.rowId) entry.messageId = sent.id
       if (sent && entry.rowId === sent.rowId) {
         entry.rowId = sent.id
         entry.status = 'succeeded'
@@ -156,7 +163,7 @@ export function createChatForward({ core, data, source, privacySource = false }:
     targets: targets.page,
     refresh,
 
-    begin(messageIds: readonly string[]): void {
+    begin(messageIds: readonly Name[]): void {
       if (view().status !== 'closed') throw new DesktopSessionError('ERR_BUSY')
       chosen = messageIds
     },

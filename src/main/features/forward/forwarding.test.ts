@@ -87,11 +87,12 @@ it('tells which chat got nothing, and sends to that alone again', async () => {
   sendMessage(convId, 'hello')
   const chat = await openChat(desk, convId)
   const hello = await attempt(1)
-  await chat.run({ action: 'begin-forward', messageIds: [rows()[0].id] })
+  const messageIds = [rows()[0].id]
+  await chat.run({ action: 'begin-forward', messageIds })
   hello.ack() // and the message has another id from now on
   await eventually(() => expect(rows()[0].status).toBe('sent'))
   const forward = async () => (await chat.view()).forward
-  expect(await forward()).toEqual({ status: 'choosing', messageIds: [rows()[0].id] })
+  expect(await forward()).toEqual({ status: 'choosing', messageIds })
 
   await chat.run({ action: 'submit-forward', targetIds: [convId, other] }, 'send')
   ;(await attempt(2)).ack()
@@ -149,7 +150,7 @@ it('names nobody from a privacy group, and keeps quotes and mentions of other ch
   await sent()
   const mention = frameMention('@Ann hi', [{ did: peerOf('a'), start: 0, end: 4 }])
   const reply = frameReply('yes', { id: 'x', sender: 'Ann', digest: 'hi' })
-  const written = [mention, reply].map((text) => ({ id: text, text }))
+  const written = [mention, reply].map((text) => ({ name: text, text }))
   for (const privacySource of [true, false]) {
     const [core, data] = [desk.core(), desk.data()]
     const forward = createChatForward({ core, data, source: () => written, privacySource })

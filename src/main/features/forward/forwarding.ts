@@ -1,3 +1,4 @@
+import { messageStateOf } from '@quorl/app-core/api'
 import { oncePerTurn } from '../../account/data/index.ts'
 import { DesktopSessionError } from '../../desktop/session-error.ts'
 import type { CreateThreadFeature } from '../chat/index.ts'
@@ -6,14 +7,11 @@ import { createChatForward } from './chat-forward.ts'
 /** Forwards the messages of an open chat. */
 export const createForwarding: CreateThreadFeature = (thread) => {
   const { core, data, readConversation, getMessage, run, notify } = thread
+  const { shownAs } = data.messageNames
   const privacySource = readConversation().conversation.kind === 'privacy'
-  const create = () =>
-    createChatForward({
-      core,
-      data,
-      source: () => readConversation().conversation.messages,
-      privacySource,
-    })
+  const source = () =>
+    readConversation().conversation.messages.map(({ id, text }) => ({ name: shownAs(id), text }))
+  const create = () => createChatForward({ core, data, source, privacySource })
   let current = create()
   /** Those whose dialog was closed while they were sent. */
   const detached = new Set<typeof current>()
@@ -31,6 +29,7 @@ export const createForwarding: CreateThreadFeature = (thread) => {
     for (const forward of detached) if (!isSending(forward)) detached.delete(forward)
   }
 
+  const releaseSent = messageStateOf(core).onSent(refresh)
   const unsubscribe = data.subscribe(
     oncePerTurn(() => {
       if (detached.size === 0 && !isSending(current)) return
@@ -46,7 +45,6 @@ export const createForwarding: CreateThreadFeature = (thread) => {
 
   return {
     view: () => ({ forward: current.view() }),
-    onSent: refresh,
 
     async targets(query) {
       if (query.source === 'contacts') {
@@ -59,15 +57,16 @@ export const createForwarding: CreateThreadFeature = (thread) => {
     commands: {
       'begin-forward'({ messageIds }) {
         if (messageIds.length === 0) throw new DesktopSessionError('ERR_EMPTY_SELECTION')
-        const wanted = new Set(messageIds.map((id) => getMessage(id, 'forward').id))
-        const rows = readConversation().conversation.messages
-        current.begin(rows.flatMap(({ id }) => (wanted.has(id) ? [id] : [])))
+        const wanted = new Set(messageIds)
+        for (const name of wanted) getMessage(name, 'forward')
+        current.begin(source().flatMap(({ name }) => (wanted.has(name) ? [name] : [])))
         unwatch = data.display.watchForwardContacts()
       },
 
       'submit-forward'({ targetIds }, requestId) {
         const view = current.view()
-        if (view.status === 'choosing') for (const id of view.messageIds) getMessage(id, 'forward')
+        if (view.status === 'choosing')
+          for (const name of view.messageIds) getMessage(name, 'forward')
         const sent = current.submit(targetIds)
         leaveChoice(requestId)
         return sent
@@ -88,6 +87,7 @@ export const createForwarding: CreateThreadFeature = (thread) => {
 
     close() {
       stopWatching()
+      releaseSent()
       unsubscribe()
     },
   }

@@ -1,6 +1,5 @@
-import { messageStateOf } from '@quorl/app-core/api'
 import { isVisible, sessionIdOf } from '@quorl/app-core/domains/conversation'
-import { type ChatMessage, rowOf, type SentText } from '@quorl/app-core/domains/message'
+import { type ChatMessage, rowOf } from '@quorl/app-core/domains/message'
 import { createListeners } from '@quorl/app-core/lib'
 import {
   type ChatThreadHandle,
@@ -10,7 +9,7 @@ import {
   type ThreadSnapshot,
 } from '../../../../bridge/chat/index.ts'
 import type { BridgeResult, FlowSnapshot, SnapshotChange } from '../../../../bridge/index.ts'
-import { oncePerTurn } from '../../../account/data/index.ts'
+import { type MessageName, oncePerTurn } from '../../../account/data/index.ts'
 import { DesktopSessionError } from '../../../desktop/session-error.ts'
 import { failure } from '../../../ipc/index.ts'
 import { createCommandRecords } from './command-records.ts'
@@ -19,6 +18,7 @@ import { createMessageViews } from './message-views.ts'
 import { codeOf } from './public-codes.ts'
 import { NOTHING_SELECTED } from './selection.ts'
 import type {
+  AnyThreadCommand,
   CommandOf,
   FeatureCommands,
   OpenConversation,
@@ -29,7 +29,7 @@ import { directThread, type ThreadKind } from './thread-kind.ts'
 import type { ChatThreadOptions } from './thread-options.ts'
 
 /** What the page sees of features that are not there. */
-const WITHOUT_FEATURES: Omit<ThreadSnapshot, 'header' | 'messages' | 'operations'> = {
+const WITHOUT_FEATURES: Omit<ThreadSnapshot<MessageName>, 'header' | 'messages' | 'operations'> = {
   olderCursor: null,
   composer: { mode: 'text', text: '' },
   selection: NOTHING_SELECTED,
@@ -63,19 +63,14 @@ export function openThread<Snapshot, Command extends { readonly action: string }
   const { parts, ...surroundings } = options
   const { core, data, scope, assertCurrent } = surroundings
   const { messages } = core
+  const { idOf, shownAs } = data.messageNames
   const listeners = createListeners<[SnapshotChange<Snapshot>]>(() =>
     console.warn('[desktop-chat] listener_failed', { code: 'ERR_LISTENER' }),
   )
   const closers = createListeners<[]>((error) =>
     console.warn('[desktop-chat] close_failed', { code: codeOf(error) }),
   )
-  const sentListeners = createListeners<[SentText]>((error) =>
-    console.warn('[desktop-chat] sent_failed', { code: codeOf(error) }),
-  )
   const features: ThreadFeature[] = []
-  /** By the ids that messages had before they left: the page may still use them. */
-  const newIds = new Map<string, string>()
-  const formerIds = new Map<string, string>()
   let revision = 0
   let isClosed = false
 
@@ -131,23 +126,32 @@ export function openThread<Snapshot, Command extends { readonly action: string }
 
   function loadedMessage(messageId: string): ChatMessage | undefined {
     const { conversation } = readConversation()
-    return rowOf(conversation, messageId) ?? rowOf(conversation, newIds.get(messageId) ?? '')
+    return rowOf(conversation, idOf(messageId))
   }
 
   async function findMessage(messageId: string, action?: MessageAction): Promise<ChatMessage> {
     const open = readConversation()
     const loaded = loadedMessage(messageId)
     if (loaded) return allowed(loaded, action, open)
-    const stored = await data.messages.findStoredRows(scope.conversationId, [messageId])
-    const row = stored.find(({ id }) => id === messageId)
+    const rowId = idOf(messageId)
+    const stored = await data.messages.findStoredRows(scope.conversationId, [rowId])
+    const row = stored.find(({ id }) => id === rowId)
     return allowed(row, action, open)
   }
 
-  function run<A extends keyof CommandOf>(command: CommandOf[A], requestId: string) {
+  /** With the names of its messages: where two have become one, the page may say either. */
+  function named(command: AnyThreadCommand): CommandOf[keyof CommandOf] {
+    const nameOf = (id: string) => shownAs(idOf(id))
+    if ('messageId' in command) return { ...command, messageId: nameOf(command.messageId) }
+    if ('messageIds' in command) return { ...command, messageIds: command.messageIds.map(nameOf) }
+    return command
+  }
+
+  function run<A extends keyof CommandOf>(command: AnyThreadCommand, requestId: string) {
     const action = command.action as A
     const offered = features.find(({ commands }) => commands?.[action])
     const work: FeatureCommands[A] = offered?.commands?.[action]
-    return (work ?? unavailable)(command, requestId)
+    return (work ?? unavailable)(named(command) as CommandOf[A], requestId)
   }
 
   const thread: ThreadPorts = {
@@ -167,7 +171,7 @@ export function openThread<Snapshot, Command extends { readonly action: string }
   function snapshot(): FlowSnapshot<Snapshot> {
     const open = readConversation()
     const { conversation, name, avatarUrl } = open
-    let seen: ThreadSnapshot = {
+    let seen: ThreadSnapshot<MessageName> = {
       ...WITHOUT_FEATURES,
       header: { conversationId: conversation.id, presence: 'unknown', name, avatarUrl },
       messages: messages.isLoaded()
@@ -191,23 +195,15 @@ export function openThread<Snapshot, Command extends { readonly action: string }
   const views = createMessageViews(
     kind,
     Object.values(parts.bodies).map((create) => create(thread)),
-    formerIds,
+    data.messageNames,
   )
   closers.add(views.close)
   closers.add(data.subscribe(notify))
   if (data.display) closers.add(data.display.watchThreadAvatars(scope.conversationId))
-  closers.add(
-    messageStateOf(core).onSent((sent) => {
-      newIds.set(sent.rowId, sent.id)
-      formerIds.set(sent.id, sent.rowId)
-      sentListeners.emit(sent)
-    }),
-  )
   try {
     for (const create of parts.features) {
       const feature = create(thread)
       features.push(feature)
-      if (feature.onSent) sentListeners.add(feature.onSent)
       if (feature.close) closers.add(feature.close)
     }
   } catch (error) {

@@ -13,7 +13,7 @@ import {
   type ReplyQuote,
 } from '../../../../bridge/chat/index.ts'
 import type { ErrorCode } from '../../../../bridge/index.ts'
-import type { ChatActions } from '../../../account/data/index.ts'
+import type { ChatActions, MessageName } from '../../../account/data/index.ts'
 import { DesktopSessionError } from '../../../desktop/session-error.ts'
 import { messageContent } from './message-content.ts'
 import { codeOf } from './public-codes.ts'
@@ -25,7 +25,7 @@ interface Input {
   readonly replyToMessageId?: string
 }
 
-type EditText = Pick<EditDraft, 'text' | 'originalText' | 'messageId' | 'savedDraft'>
+type EditText = Pick<EditDraft<MessageName>, 'text' | 'originalText' | 'messageId' | 'savedDraft'>
 
 type EditProgress =
   | { readonly status: 'editing' | 'saving' }
@@ -51,7 +51,8 @@ const isSame = (a?: ConversationDraft, b?: ConversationDraft): boolean =>
 export const createComposer: CreateThreadFeature = (thread) => {
   const { readConversation, getMessage, findMessage, authorOf, senderOf, mentions } = thread
   const { actions, assertCurrent, maySend, notify } = thread
-  const { prefs, serverTimeNow } = thread.data
+  const { messageNames, prefs, serverTimeNow } = thread.data
+  const { idOf, shownAs } = messageNames
   /** Blanks are no draft: they stay here, with what they answer. */
   let emptyInput = EMPTY
   /** A draft that was entered and waits for what it answers. It stays stored until it has left. */
@@ -66,7 +67,9 @@ export const createComposer: CreateThreadFeature = (thread) => {
 
   function input({ sessionId } = readConversation()): Input {
     const { draft } = prefs.getPref(sessionId)
-    return draft && !isSame(draft, entered) ? restoreDraft(draft) : emptyInput
+    if (draft && !isSame(draft, entered)) return restoreDraft(draft)
+    const { replyToMessageId: id } = emptyInput
+    return id ? { ...emptyInput, replyToMessageId: idOf(id) } : emptyInput
   }
 
   function save({ text, ...context }: Input, { sessionId } = readConversation()): void {
@@ -87,14 +90,17 @@ export const createComposer: CreateThreadFeature = (thread) => {
     notify()
   }
 
-  function quote(messageId: string, open: OpenConversation): ReplyQuote {
+  function quote(messageId: string, open: OpenConversation): ReplyQuote<MessageName> {
     const loaded = rowOf(open.conversation, messageId)
     if (loaded || !open.conversation.hasMore) above = undefined
     else if (above?.id !== messageId) void lookAbove(messageId)
     const row = loaded ?? above?.row
-    if (!row && above?.isSought) return { messageId, available: true, summary: '', author: '' }
+    const name = shownAs(messageId)
+    if (!row && above?.isSought) {
+      return { messageId: name, available: true, summary: '', author: '' }
+    }
     return {
-      messageId,
+      messageId: name,
       available: row !== undefined,
       summary: row ? excerpt(messageContent(row).summary) : '消息已删除',
       author: authorOf(row, open),
@@ -134,13 +140,14 @@ export const createComposer: CreateThreadFeature = (thread) => {
     return frameReply(text, quoteFor(row, id, open))
   }
 
-  function submitEdit(messageId: string, text: string): Promise<void> | undefined {
+  function submitEdit(name: MessageName, text: string): Promise<void> | undefined {
     assertNotSaving()
-    const { summary, quote } = messageContent(getMessage(messageId, 'edit'))
+    const row = getMessage(name, 'edit')
+    const { summary, quote } = messageContent(row)
     if (text !== summary) {
       const isAnonymous = readConversation().conversation.kind === 'privacy'
       const answer = (to: Quote) => (isAnonymous ? withNewQuote(text, to) : frameReply(text, to))
-      return saveEdit(actions().edit, messageId, quote ? answer(quote) : text)
+      return saveEdit(actions().edit, row.id, quote ? answer(quote) : text)
     }
     startEdit(undefined)
   }
@@ -223,7 +230,7 @@ export const createComposer: CreateThreadFeature = (thread) => {
     save(EMPTY)
   }
 
-  function view(open: OpenConversation): ComposerView {
+  function view(open: OpenConversation): ComposerView<MessageName> {
     if (edit) return { mode: 'edit', ...edit, ...progress }
     const { text, replyToMessageId } = input(open)
     if (!replyToMessageId) return { mode: 'text', text }
@@ -232,12 +239,6 @@ export const createComposer: CreateThreadFeature = (thread) => {
 
   return {
     view: (open) => ({ composer: view(open), lastComposerSendRequestId }),
-
-    onSent({ rowId, id }) {
-      // A draft is kept with the account, which sees to it.
-      if (emptyInput.replyToMessageId !== rowId) return
-      emptyInput = { ...emptyInput, replyToMessageId: id }
-    },
 
     commands: {
       'set-text'({ text }) {
@@ -256,9 +257,8 @@ export const createComposer: CreateThreadFeature = (thread) => {
 
       'begin-edit'({ messageId }) {
         assertNotSaving()
-        const row = getMessage(messageId, 'edit')
-        const { summary: text } = messageContent(row)
-        startEdit({ text, originalText: text, messageId: row.id, savedDraft: input().text })
+        const { summary: text } = messageContent(getMessage(messageId, 'edit'))
+        startEdit({ text, originalText: text, messageId, savedDraft: input().text })
       },
 
       'begin-reply'({ messageId }) {

@@ -1,14 +1,15 @@
 import type { AppCore } from '@quorl/app-core/api'
+import type { RowId } from '../../../account/data/index.ts'
 import { DesktopSessionError } from '../../../desktop/session-error.ts'
 
 /** On this device only. What can be done at once is done when it returns. */
 export function deleteRows(
   { messages }: AppCore,
   conversationId: string,
-  rowIds: readonly string[],
+  rowIds: readonly RowId[],
 ): void | Promise<void> {
   const { getConversation, deleteMessagesLocal, loadOlderMessages } = messages
-  const isDeleted = new Set(rowIds)
+  const isDeleted = new Set<string>(rowIds)
 
   /** Without any row, a chat leaves the list and knows no way to its older messages. */
   function leavesNothing(): boolean {

@@ -1,6 +1,7 @@
 import { searchableText } from '@quorl/app-core/domains/conversation'
 import { type ChatMessage, frameReply } from '@quorl/app-core/domains/message'
 import { describe, expect, it } from 'vitest'
+import { createMessageNames } from '../../../account/data/message-names.ts'
 import { createThreadParts } from '../../../start/thread-parts.ts'
 import type { ChatFiles } from '../../media/index.ts'
 import { describeMessage } from './message-content.ts'
@@ -17,13 +18,17 @@ const row = (more: Partial<ChatMessage> = {}): ChatMessage => ({
   ...more,
 })
 
+const messageNames = createMessageNames()
 /** All that they ask the thread for. */
-const thread = { data: {}, readConversation: () => ({ conversation: {} }) } as ThreadPorts
+const thread = {
+  data: { messageNames },
+  readConversation: () => ({ conversation: {} }),
+} as ThreadPorts
 const { bodies: parts } = createThreadParts({} as ChatFiles)
 const bodies = Object.values(parts).map((create) => create(thread))
 
 const viewOf = (more: Partial<ChatMessage>) =>
-  projectChatMessage(row(more), bodies, () => undefined).view
+  projectChatMessage(row(more), bodies, () => undefined, messageNames.shownAs).view
 
 const media = (frame: object, sha256 = 'hash') => {
   const ref = { ck: sha256 && 'key', nonce: sha256 && 'nonce', sha256, size: sha256.length }
@@ -132,7 +137,7 @@ describe('a reply', () => {
   })
 
   it('follows the message that it quotes, while all other records stay', () => {
-    const views = createMessageViews(directThread, bodies)
+    const views = createMessageViews(directThread, bodies, messageNames)
     const [quoted, other, reply] = [
       row(),
       row({ id: 'd0:6' }),

@@ -8,6 +8,7 @@ import {
   type MessageStatus,
   type ReactionGroup,
 } from '../../../../bridge/chat/index.ts'
+import type { MessageName, MessageNames } from '../../../account/data/index.ts'
 import type { BodyView, ProjectBody } from './message-body.ts'
 import { describeMessage, type MessageContent } from './message-content.ts'
 
@@ -61,7 +62,7 @@ export const statusOf = (row: ChatMessage): MessageStatus | null =>
 
 /** What a message looks like, and what its body has to be asked later. */
 export interface ShownMessage extends Pick<BodyView, 'isStale' | 'release'> {
-  readonly view: ChatMessageView
+  readonly view: ChatMessageView<MessageName>
 }
 
 /** `bodies` in their order; `authorOf` gives the name of a loaded message's author, by the message's id. */
@@ -69,7 +70,7 @@ export function projectChatMessage(
   row: ChatMessage,
   bodies: readonly ProjectBody[],
   authorOf: (messageId: string) => string | undefined,
-  formerId?: string,
+  shownAs: MessageNames['shownAs'],
 ): ShownMessage {
   const { id, ts: timestamp, fromMe, editedAt } = row
   const content = describeMessage(row)
@@ -78,9 +79,8 @@ export function projectChatMessage(
   const preview = plain ? projectLinkPreview(summary, row) : undefined
   const isQuote = quote && !Object.values(quote).some((value) => value.includes('\0'))
   const author = isQuote ? authorOf(quote.id) : undefined
-  const view: ChatMessageView = {
-    id,
-    ...(formerId && { formerId }),
+  const view: ChatMessageView<MessageName> = {
+    id: shownAs(id),
     timestamp,
     fromMe,
     status: statusOf(row),
@@ -90,7 +90,7 @@ export function projectChatMessage(
     ...(upload && { upload }),
     ...(isQuote && {
       reply: {
-        messageId: quote.id,
+        messageId: shownAs(quote.id),
         author: author ?? excerpt(quote.sender),
         summary: excerpt(quote.digest),
         available: author !== undefined,

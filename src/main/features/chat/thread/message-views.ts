@@ -1,5 +1,6 @@
 import { type ChatMessage, rowOf } from '@quorl/app-core/domains/message'
 import type { ChatMessageView, ReplyQuote } from '../../../../bridge/chat/index.ts'
+import type { MessageName, MessageNames } from '../../../account/data/index.ts'
 import type { ProjectBody } from './message-body.ts'
 import { projectChatMessage, type ShownMessage } from './message-view.ts'
 import type { OpenConversation } from './thread-feature.ts'
@@ -14,13 +15,13 @@ type Kind = Pick<ThreadKind<unknown, unknown>, 'isShown' | 'authorOf' | 'namesVe
 export function createMessageViews(
   kind: Kind,
   bodies: readonly ProjectBody[],
-  formerIds: ReadonlyMap<string, string> = new Map(),
+  { idOf, shownAs }: Pick<MessageNames, 'idOf' | 'shownAs'>,
 ) {
   const known = new WeakMap<ChatMessage, ShownMessage>()
   let last: {
     readonly rows: readonly ChatMessage[]
     readonly names: unknown
-    readonly views: readonly ChatMessageView[]
+    readonly views: readonly ChatMessageView<MessageName>[]
     /** Those whose body hangs on more than the row. They are few. */
     readonly bound: ReadonlyMap<ChatMessage, ShownMessage>
   } = { rows: [], names: undefined, views: [], bound: new Map() }
@@ -34,7 +35,7 @@ export function createMessageViews(
   }
 
   return {
-    show(open: OpenConversation): readonly ChatMessageView[] {
+    show(open: OpenConversation): readonly ChatMessageView<MessageName>[] {
       const { conversation } = open
       const { messages: rows } = conversation
       const names = kind.namesVersion(open)
@@ -42,7 +43,7 @@ export function createMessageViews(
       if (last.rows === rows && last.names === names && !isStale) return last.views
 
       function authorOfLoaded(messageId: string): string | undefined {
-        const row = rowOf(conversation, messageId)
+        const row = rowOf(conversation, idOf(messageId))
         return row && kind.isShown(row, conversation) ? kind.authorOf(row, open) : undefined
       }
       function isCurrent({ messageId, author, available }: ReplyQuote): boolean {
@@ -52,8 +53,11 @@ export function createMessageViews(
       function messageOf(row: ChatMessage): ShownMessage {
         const earlier = known.get(row)
         const reply = earlier?.view.reply
-        if (earlier && !earlier.isStale?.() && (!reply || isCurrent(reply))) return earlier
-        const message = projectChatMessage(row, bodies, authorOfLoaded, formerIds.get(row.id))
+        const isNamed = earlier?.view.id === shownAs(row.id)
+        if (earlier && isNamed && !earlier.isStale?.() && (!reply || isCurrent(reply))) {
+          return earlier
+        }
+        const message = projectChatMessage(row, bodies, authorOfLoaded, shownAs)
         known.set(row, message)
         return message
       }

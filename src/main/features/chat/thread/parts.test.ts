@@ -5,6 +5,7 @@ import { alone, eventually, refused } from '../../../../../test/headless/chats.t
 import type { ThreadCommand, ThreadSnapshot } from '../../../../bridge/chat/index.ts'
 import type { SnapshotChange } from '../../../../bridge/index.ts'
 import type { ShellWindow } from '../../../../shell/index.ts'
+import type { MessageName } from '../../../account/data/index.ts'
 import { DesktopSessionError } from '../../../desktop/session-error.ts'
 import { createProductWindow } from '../../../ipc/index.ts'
 import { createThreadParts } from '../../../start/thread-parts.ts'
@@ -64,7 +65,7 @@ it('takes a feature with its commands, its piece of the snapshot and its targets
   const close = vi.fn()
   const page = { items: [], nextCursor: null }
   const feature: CreateThreadFeature = ({ getMessage, run, notify }) => {
-    let messageIds: readonly string[] = []
+    let messageIds: readonly MessageName[] = []
     return {
       commands: {
         'begin-forward'(command) {

@@ -1,9 +1,10 @@
 import type { ThreadSelection } from '../../../../bridge/chat/index.ts'
+import type { MessageName } from '../../../account/data/index.ts'
 import { DesktopSessionError } from '../../../desktop/session-error.ts'
 import { deleteRows } from './deleting.ts'
 import type { CreateThreadFeature } from './thread-feature.ts'
 
-export const NOTHING_SELECTED: ThreadSelection = {
+export const NOTHING_SELECTED: ThreadSelection<MessageName> = {
   active: false,
   ids: [],
   confirmingDelete: false,
@@ -13,9 +14,8 @@ export const NOTHING_SELECTED: ThreadSelection = {
 export const createSelection: CreateThreadFeature = ({ core, scope, getMessage }) => {
   let selection = NOTHING_SELECTED
 
-  function checkDeletion(): void {
-    for (const id of selection.ids) getMessage(id, 'delete-local')
-  }
+  /** Fails where one of them can't be deleted. */
+  const rowIds = () => selection.ids.map((name) => getMessage(name, 'delete-local').id)
 
   async function finish(deletion: Promise<void>): Promise<void> {
     try {
@@ -30,18 +30,14 @@ export const createSelection: CreateThreadFeature = ({ core, scope, getMessage }
   return {
     view: () => ({ selection }),
 
-    onSent({ rowId, id }) {
-      const ids = selection.ids.map((selected) => (selected === rowId ? id : selected))
-      selection = { ...selection, ids }
-    },
-
     commands: {
       'delete-local': ({ messageId }) =>
         deleteRows(core, scope.conversationId, [getMessage(messageId, 'delete-local').id]),
 
       select({ messageIds }) {
         if (selection.confirmingDelete) throw new DesktopSessionError('ERR_BUSY')
-        const ids = new Set(messageIds.map((id) => getMessage(id, 'select').id))
+        const ids = new Set(messageIds)
+        for (const name of ids) getMessage(name, 'select')
         selection = { active: true, ids: [...ids], confirmingDelete: false }
       },
 
@@ -51,7 +47,7 @@ export const createSelection: CreateThreadFeature = ({ core, scope, getMessage }
 
       'request-delete'() {
         if (selection.ids.length === 0) throw new DesktopSessionError('ERR_EMPTY_SELECTION')
-        checkDeletion()
+        rowIds()
         selection = { ...selection, confirmingDelete: true }
       },
 
@@ -61,8 +57,7 @@ export const createSelection: CreateThreadFeature = ({ core, scope, getMessage }
 
       'confirm-delete'() {
         if (!selection.confirmingDelete) throw new DesktopSessionError('ERR_CONFIRMATION_REQUIRED')
-        checkDeletion()
-        const deletion = deleteRows(core, scope.conversationId, selection.ids)
+        const deletion = deleteRows(core, scope.conversationId, rowIds())
         if (deletion instanceof Promise) return finish(deletion)
         selection = NOTHING_SELECTED
       },

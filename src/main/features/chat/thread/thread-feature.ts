@@ -1,5 +1,5 @@
 import type { AppCore } from '@quorl/app-core/api'
-import type { ChatMessage, Conversation, SentText } from '@quorl/app-core/domains/message'
+import type { ChatMessage, Conversation } from '@quorl/app-core/domains/message'
 import type {
   ChatScope,
   MessageAction,
@@ -9,7 +9,7 @@ import type {
   ThreadSnapshot,
 } from '../../../../bridge/chat/index.ts'
 import type { GroupCommand } from '../../../../bridge/groups/index.ts'
-import type { AccountData, ChatActions } from '../../../account/data/index.ts'
+import type { AccountData, ChatActions, MessageName } from '../../../account/data/index.ts'
 import type { DesktopWindow } from '../../../ipc/index.ts'
 
 /** What a thread stands in. */
@@ -46,8 +46,8 @@ export interface ThreadPorts extends Surroundings {
   /** Fails where the thread is over, or must not show the conversation now. */
   readConversation(): OpenConversation
   /**
-   * Fails where the message is gone, or does not allow that. The page may know it by the id that it had
-   * before it left: go on with the row's.
+   * Fails where the message is gone, or does not allow that. Keep and show its name; what is stored,
+   * sent or deleted takes the row's id.
    */
   getMessage(messageId: string, action?: MessageAction): ChatMessage
   /** The same for one that may stand above the loaded ones, also when the thread ends meanwhile. */
@@ -73,7 +73,14 @@ export interface ThreadPorts extends Surroundings {
 
 /** Whatever the kind of the conversation. */
 export type AnyThreadCommand = ThreadCommand | GroupCommand
-export type CommandOf = { readonly [C in AnyThreadCommand as C['action']]: C }
+type Named<Command> = {
+  readonly [K in keyof Command]: K extends 'messageId'
+    ? MessageName
+    : K extends 'messageIds'
+      ? readonly MessageName[]
+      : Command[K]
+}
+export type CommandOf = { readonly [C in AnyThreadCommand as C['action']]: Named<C> }
 
 /** By action. What a command does at once is done when it returns; its answer is for the rest. */
 export type FeatureCommands = {
@@ -87,9 +94,7 @@ export type FeatureCommands = {
 export interface ThreadFeature {
   readonly commands?: FeatureCommands
   /** Its piece of what the page sees. It is asked for at each key that the user presses. */
-  view?(open: OpenConversation): Partial<ThreadSnapshot>
-  /** A text of whatever conversation has left. The feature goes on with its new id. */
-  onSent?(text: SentText): void
+  view?(open: OpenConversation): Partial<ThreadSnapshot<MessageName>>
   /** Where messages can go to. */
   targets?(query: TargetQuery): TargetPage | Promise<TargetPage>
   /** Nobody looks any more. What was handed on already goes on. */

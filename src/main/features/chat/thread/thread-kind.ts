@@ -1,7 +1,7 @@
 import type { ChatMessage, Conversation } from '@quorl/app-core/domains/message'
 import { personName, shortDid } from '@quorl/app-core/lib'
 import type { ThreadCommand, ThreadSnapshot } from '../../../../bridge/chat/index.ts'
-import type { AccountData } from '../../../account/data/index.ts'
+import type { AccountData, MessageName } from '../../../account/data/index.ts'
 import type { AnyThreadCommand, DraftMentions, OpenConversation } from './thread-feature.ts'
 
 /** What sets one kind of conversation apart. All else is the same thread. */
@@ -26,7 +26,7 @@ export interface ThreadKind<Snapshot, Command> {
   /** From what the page knows to what the features know, such as the ids of messages. */
   translate(command: Command, open: OpenConversation): AnyThreadCommand
   /** The way back, and what only this kind shows. */
-  project(snapshot: ThreadSnapshot, open: OpenConversation): Snapshot
+  project(snapshot: ThreadSnapshot<MessageName>, open: OpenConversation): Snapshot
 }
 
 /** What others call a person: how the user calls them stays here. */

@@ -15,7 +15,7 @@ import type {
   GroupMediaSnapshot,
 } from '../../../../bridge/groups/index.ts'
 import type { BridgeResult, ErrorCode, SnapshotChange } from '../../../../bridge/index.ts'
-import { oncePerTurn } from '../../../account/data/index.ts'
+import { type MessageName, oncePerTurn } from '../../../account/data/index.ts'
 import { desktopTrace } from '../../../desktop/log/index.ts'
 import { DesktopSessionError } from '../../../desktop/session-error.ts'
 import {
@@ -35,7 +35,7 @@ import type { PageIds } from './page-ids.ts'
 type Tab = GroupMediaSnapshot['tab']
 
 interface Entry {
-  readonly messageId: string
+  readonly message: MessageName
   /** Of pictures and films. */
   readonly media?: MediaEntry
 }
@@ -87,6 +87,7 @@ const { collectMedia, collectLinks } = createMediaAggregate({
 export function createGroupMedia(ports: GroupMediaPorts): GroupMediaFlow {
   const { chat, files, ids, nameOf, emit } = ports
   const { scope, window, data } = chat()
+  const { shownAs } = data.messageNames
   const tokens = createTokens()
   const state = createFlowState(scope.session, FIRST, emit)
   const tileOf = createTiles(files, { data, scope, window })
@@ -108,10 +109,11 @@ export function createGroupMedia(ports: GroupMediaPorts): GroupMediaFlow {
     )
   }
 
-  /** What the page calls it now: a message may have left since the list was read. */
-  function shownId(messageId: string): string | undefined {
+  /** Nothing where it was deleted since the list was read. */
+  function placeOf(message: MessageName): string | undefined {
     try {
-      return ids.message(chat().getMessage(messageId).id)
+      chat().getMessage(message)
+      return ids.message(message)
     } catch (error) {
       if (hasCode(error, 'ERR_MESSAGE_NOT_FOUND')) return undefined
       throw error
@@ -129,8 +131,8 @@ export function createGroupMedia(ports: GroupMediaPorts): GroupMediaFlow {
     return [{ ...row, linkPreview: isNamed ? { ...linkPreview, url: named } : undefined }]
   }
 
-  const keyOf = (tab: Tab, messageId: string, index: number, url: string | null = null) =>
-    tokens(tab, messageId, index, url)
+  const keyOf = (tab: Tab, message: MessageName, index: number, url: string | null = null) =>
+    tokens(tab, message, index, url)
 
   function makeTile({ item, localUri }: MediaEntry): Tile {
     const isFilm = item.mime.startsWith('video/')
@@ -145,14 +147,15 @@ export function createGroupMedia(ports: GroupMediaPorts): GroupMediaFlow {
       month: title,
       items: entries.map((media): GroupMediaItem => {
         const { msgId, index, item, ts } = media
-        const key = keyOf('media', msgId, index)
+        const message = shownAs(msgId)
+        const key = keyOf('media', message, index)
         const tile = makeTile(media)
         if (tile) next.set(key, tile)
-        found.set(key, { messageId: msgId, media })
+        found.set(key, { message, media })
         return {
           key,
-          messageId: ids.message(msgId),
-          assetId: ids.asset(`${msgId}/${index}`),
+          messageId: ids.message(message),
+          assetId: ids.asset(`${message}/${index}`),
           sentAt: ts,
           thumbnailUrl: tile?.url,
           mediaType: item.mime.startsWith('video/') ? 'video' : 'image',
@@ -174,12 +177,13 @@ export function createGroupMedia(ports: GroupMediaPorts): GroupMediaFlow {
       entries.flatMap(({ msgId, index, item, name, ts }) => {
         const row = rowOf(conversation(), msgId)
         if (!row) return []
-        const key = keyOf('files', msgId, index)
-        found.set(key, { messageId: msgId })
+        const message = shownAs(msgId)
+        const key = keyOf('files', message, index)
+        found.set(key, { message })
         return {
           key,
-          messageId: ids.message(msgId),
-          assetId: ids.asset(`${msgId}/${index}`),
+          messageId: ids.message(message),
+          assetId: ids.asset(`${message}/${index}`),
           sentAt: ts,
           name: chatAssetName('file', item.mime, name),
           size: mediaItemSize(item),
@@ -194,11 +198,12 @@ export function createGroupMedia(ports: GroupMediaPorts): GroupMediaFlow {
       entries.flatMap(({ msgId, preview, ts }) => {
         const { url, title, desc } = preview
         if (!URL.canParse(url)) return []
+        const message = shownAs(msgId)
         const index = counts.get(msgId) ?? 0
         counts.set(msgId, index + 1)
-        const key = keyOf('links', msgId, index, url)
-        found.set(key, { messageId: msgId })
-        return { key, messageId: ids.message(msgId), url, title, summary: desc, sentAt: ts }
+        const key = keyOf('links', message, index, url)
+        found.set(key, { message })
+        return { key, messageId: ids.message(message), url, title, summary: desc, sentAt: ts }
       }),
     )
   }
@@ -227,7 +232,7 @@ export function createGroupMedia(ports: GroupMediaPorts): GroupMediaFlow {
   function locate(requestId: string, key: string): void {
     const entry = entries[state.data.tab]?.get(key)
     if (!entry) throw new DesktopSessionError('ERR_ARGUMENT')
-    const found = shownId(entry.messageId)
+    const found = placeOf(entry.message)
     state.publish({
       ...state.data,
       locate: found
@@ -255,13 +260,13 @@ export function createGroupMedia(ports: GroupMediaPorts): GroupMediaFlow {
     if (tab !== 'media' || months.status !== 'ready' || !entry?.media) {
       throw new DesktopSessionError('ERR_ARGUMENT')
     }
-    const { messageId, media } = entry
+    const { message, media } = entry
     const { item, localUri } = media
     const isFilm = item.mime.startsWith('video/')
     const picture = data.attachmentMedia.thumbnail(item, localUri, isFilm)
     if (!picture) throw new DesktopSessionError('ERR_PREVIEW_FAILED')
     await picture.read()
-    chat().getMessage(messageId) // fails where it was deleted meanwhile
+    chat().getMessage(message) // fails where it was deleted meanwhile
     const now = state.data.media
     if (entries.media?.get(key) !== entry || now.status !== 'ready') {
       throw new DesktopSessionError('ERR_STALE_SESSION')

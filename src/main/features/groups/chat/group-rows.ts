@@ -3,7 +3,7 @@ import { type ChatMessage, type Conversation, rowOf } from '@quorl/app-core/doma
 import { isValidDid } from '@quorl/app-core/lib'
 import type { ChatMessageView, MessageBody, ReplyQuote } from '../../../../bridge/chat/index.ts'
 import type { GroupAuthor, GroupThreadEntry } from '../../../../bridge/groups/index.ts'
-import type { AccountData } from '../../../account/data/index.ts'
+import type { AccountData, MessageName } from '../../../account/data/index.ts'
 import { describeMessage, excerpt } from '../../chat/index.ts'
 import { createMentionSpanProjection } from '../../mentions/index.ts'
 import { type Authors, type ChatGroup, isCode, isSigningKey, nameOf, SOMEBODY } from './authors.ts'
@@ -34,12 +34,13 @@ interface GroupRowsPorts {
 export function createGroupRows({ data, group, authors, ids }: GroupRowsPorts) {
   const { groupId, kind } = group
   const isAnonymous = kind === 'privacy'
+  const { idOf } = data.messageNames
   const known = new WeakMap<
-    ChatMessageView,
+    ChatMessageView<MessageName>,
     { readonly row: GroupThreadEntry; readonly look: unknown }
   >()
   let last: {
-    readonly views: readonly ChatMessageView[]
+    readonly views: readonly ChatMessageView<MessageName>[]
     readonly look: unknown
     readonly rows: readonly GroupThreadEntry[]
   } = { views: [], look: undefined, rows: [] }
@@ -68,8 +69,8 @@ export function createGroupRows({ data, group, authors, ids }: GroupRowsPorts) {
   }
 
   /** What is quoted is read here: whoever answers could call its author what they like. */
-  function anonymousQuote(messageId: string, conversation: Conversation): ReplyQuote {
-    const quoted = rowOf(conversation, messageId)
+  function anonymousQuote(messageId: MessageName, conversation: Conversation): ReplyQuote {
+    const quoted = rowOf(conversation, idOf(messageId))
     const available = quoted !== undefined && groupMessageVisible(quoted, conversation)
     return {
       messageId: ids.message(messageId),
@@ -90,13 +91,15 @@ export function createGroupRows({ data, group, authors, ids }: GroupRowsPorts) {
     return { ...body, images: body.images.map((image) => ({ ...image, id: ids.asset(image.id) })) }
   }
 
-  function shownMessage(view: ChatMessageView, conversation: Conversation): ChatMessageView {
+  function shownMessage(
+    view: ChatMessageView<MessageName>,
+    conversation: Conversation,
+  ): ChatMessageView {
     if (!isAnonymous) return view
-    const { id, formerId, body, reply } = view
+    const { id, body, reply } = view
     return {
       ...view,
       id: ids.message(id),
-      ...(formerId && { formerId: ids.message(formerId) }),
       body: anonymousBody(body),
       ...(reply && { reply: anonymousQuote(reply.messageId, conversation) }),
     }
@@ -105,7 +108,7 @@ export function createGroupRows({ data, group, authors, ids }: GroupRowsPorts) {
   type SpansOf = ReturnType<typeof createMentionSpanProjection>
 
   function project(
-    view: ChatMessageView,
+    view: ChatMessageView<MessageName>,
     message: ChatMessage,
     conversation: Conversation,
     spansOf: SpansOf,
@@ -130,7 +133,7 @@ export function createGroupRows({ data, group, authors, ids }: GroupRowsPorts) {
   }
 
   function show(
-    views: readonly ChatMessageView[],
+    views: readonly ChatMessageView<MessageName>[],
     conversation: Conversation,
   ): readonly GroupThreadEntry[] {
     const spansOf = createMentionSpanProjection(kind, {
@@ -141,7 +144,7 @@ export function createGroupRows({ data, group, authors, ids }: GroupRowsPorts) {
     return views.flatMap((view) => {
       const before = known.get(view)
       if (before && before.look === look && !quotesAnybody(view)) return before.row
-      const message = rowOf(conversation, view.id)
+      const message = rowOf(conversation, idOf(view.id))
       if (!message) return []
       const next = project(view, message, conversation, spansOf, before?.row)
       const row = before && isDeepStrictEqual(before.row, next) ? before.row : next
@@ -152,7 +155,10 @@ export function createGroupRows({ data, group, authors, ids }: GroupRowsPorts) {
 
   return {
     /** Each key that the user presses asks for them. */
-    of(views: readonly ChatMessageView[], conversation: Conversation): readonly GroupThreadEntry[] {
+    of(
+      views: readonly ChatMessageView<MessageName>[],
+      conversation: Conversation,
+    ): readonly GroupThreadEntry[] {
       const look = authors.look()
       if (last.views === views && last.look === look) return last.rows
       last = { views, look, rows: show(views, conversation) }

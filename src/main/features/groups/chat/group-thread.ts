@@ -13,7 +13,7 @@ import type {
   GroupCommand,
   GroupThreadSnapshot,
 } from '../../../../bridge/groups/index.ts'
-import type { AccountData } from '../../../account/data/index.ts'
+import type { AccountData, MessageName, MessageNames } from '../../../account/data/index.ts'
 import { DesktopSessionError } from '../../../desktop/session-error.ts'
 import {
   type ChatThreadOptions,
@@ -69,25 +69,25 @@ function headerOf(
 
 interface Focus {
   readonly focusId: string
-  readonly messageId: string
+  readonly messageId: MessageName
   readonly reason: 'mention' | 'media'
 }
 
 /** The message that the user is led to. Whoever was named while nobody looked begins there. */
-function createFocus(self: () => string | undefined) {
+function createFocus(self: () => string | undefined, { shownAs }: MessageNames) {
   let focus: Focus | undefined
   /** The chat as it was opened, until it is known who the account is there. */
   let opening: Conversation | undefined
 
-  function set(messageId: string, reason: Focus['reason']): void {
+  function set(messageId: MessageName, reason: Focus['reason']): void {
     focus = { focusId: crypto.randomUUID(), messageId, reason }
   }
 
   function capture(conversation: Conversation): void {
     const own = self()
     opening = own ? undefined : conversation
-    const messageId = latestUnreadMention(conversation, own)
-    if (messageId) set(messageId, 'mention')
+    const rowId = latestUnreadMention(conversation, own)
+    if (rowId) set(shownAs(rowId), 'mention')
   }
 
   return {
@@ -98,7 +98,7 @@ function createFocus(self: () => string | undefined) {
       return focus
     },
 
-    show(messageId: string): void {
+    show(messageId: MessageName): void {
       opening = undefined
       set(messageId, 'media')
     },
@@ -106,28 +106,31 @@ function createFocus(self: () => string | undefined) {
     clear(focusId: string): void {
       if (focus?.focusId === focusId) focus = undefined
     },
-
-    rename(from: string, to: string): void {
-      if (focus?.messageId === from) focus = { ...focus, messageId: to }
-    },
   }
 }
 
 /** What a privacy group's page may know of a chat's state beside its messages. */
-function createStateView(ids: PageIds, quote: (id: string, open: Conversation) => ThreadQuote) {
+function createStateView(
+  ids: PageIds,
+  { idOf }: MessageNames,
+  quote: (name: MessageName, open: Conversation) => ThreadQuote,
+) {
   let last: Pick<ThreadSnapshot, 'downloads'> & { shown: ThreadSnapshot['downloads'] } = {
     downloads: {},
     shown: {},
   }
 
-  function composerOf(composer: ComposerView, conversation: Conversation): ComposerView {
+  function composerOf(
+    composer: ComposerView<MessageName>,
+    conversation: Conversation,
+  ): ComposerView {
     if (composer.mode === 'edit') {
       return { ...composer, messageId: ids.message(composer.messageId) }
     }
     if (composer.mode === 'text') return composer
     const { target } = composer
     // The rows know only what is loaded. The thread has looked above that.
-    const isAbove = target.available && !rowOf(conversation, target.messageId)
+    const isAbove = target.available && !rowOf(conversation, idOf(target.messageId))
     return {
       ...composer,
       target: isAbove
@@ -136,7 +139,7 @@ function createStateView(ids: PageIds, quote: (id: string, open: Conversation) =
     }
   }
 
-  function forwardOf(forward: ForwardView): ForwardView {
+  function forwardOf(forward: ForwardView<MessageName>): ForwardView {
     if (forward.status === 'closed') return forward
     if (forward.status === 'choosing') {
       return { ...forward, messageIds: forward.messageIds.map(ids.message) }
@@ -156,7 +159,7 @@ function createStateView(ids: PageIds, quote: (id: string, open: Conversation) =
     viewer.status === 'closed' ? viewer : { ...viewer, assetId: ids.asset(viewer.assetId) }
 
   return (
-    { selection, composer, forward, downloads, viewer }: ThreadSnapshot,
+    { selection, composer, forward, downloads, viewer }: ThreadSnapshot<MessageName>,
     conversation: Conversation,
   ) => ({
     selection: { ...selection, ids: selection.ids.map(ids.message) },
@@ -184,8 +187,8 @@ export function createGroupChatThread(options: ChatThreadOptions, language?: str
   const authors = createAuthors(data, group)
   const ids = createPageIds(isAnonymous)
   const rows = createGroupRows({ data, group, authors, ids })
-  const stateOf = createStateView(ids, rows.quote)
-  const focus = createFocus(authors.self)
+  const stateOf = createStateView(ids, data.messageNames, rows.quote)
+  const focus = createFocus(authors.self, data.messageNames)
   /** There from the moment that the chat is open until it is closed. */
   let chat: ThreadPorts | undefined
   const leases = createMentionLeases(
@@ -205,9 +208,9 @@ export function createGroupChatThread(options: ChatThreadOptions, language?: str
 
   function focusIn({ conversation }: OpenConversation): GroupThreadSnapshot['focus'] {
     const current = focus.current()
-    const row = current && rowOf(conversation, current.messageId)
+    const row = current && rowOf(conversation, data.messageNames.idOf(current.messageId))
     if (!row || !groupMessageVisible(row, conversation)) return undefined
-    return { ...current, messageId: ids.message(row.id) }
+    return { ...current, messageId: ids.message(current.messageId) }
   }
 
   /** Whom the draft names, by keys that are good now. */
@@ -269,9 +272,11 @@ export function createGroupChatThread(options: ChatThreadOptions, language?: str
     return {
       commands: {
         'clear-focus': ({ focusId }) => focus.clear(focusId),
-        'focus-message': ({ messageId }) => focus.show(thread.getMessage(messageId).id),
+        'focus-message': ({ messageId }) => {
+          thread.getMessage(messageId)
+          focus.show(messageId)
+        },
       },
-      onSent: ({ rowId, id }) => focus.rename(rowId, id),
       close() {
         chat = undefined
         for (const release of releases) release()

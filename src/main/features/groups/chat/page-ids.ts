@@ -1,3 +1,4 @@
+import type { MessageName } from '../../../account/data/index.ts'
 import { DesktopSessionError } from '../../../desktop/session-error.ts'
 import { createTokens, createTokenTable } from '../../../ipc/index.ts'
 import type { AnyThreadCommand } from '../../chat/index.ts'
@@ -29,9 +30,9 @@ export function createPageIds(isAnonymous: boolean) {
   const assets = table('asset')
 
   return {
-    message: messages.shown,
+    message: (name: MessageName): string => messages.shown(name),
     asset: assets.shown,
-    /** The message's own id, if it was ever shown. */
+    /** The message's name, if it was ever shown. */
     messageOf: messages.known,
     /** Authors have tokens in every group. */
     senders: createTokenTable(tokens, 'sender'),

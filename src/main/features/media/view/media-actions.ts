@@ -41,19 +41,18 @@ export const createChatMediaActions =
     const tasks = createFileTasks(thread)
     /** By message. A cancelled picture ends its whole album. */
     const albums = new Map<string, { readonly ids: readonly string[]; isCancelled: boolean }>()
-    /** Of messages that have left since. What was begun under such an id goes on. */
-    const formerIds = new Set<string>()
     const viewer = createViewer()
     let isHidden = false
     /** What was told last, for as long as nothing of it changes. */
     let shown: { readonly key: readonly unknown[]; readonly value: Record<string, AssetDownload> }
 
     const resolveAsset = (assetId: string) => findAsset(thread, assetId)
+    const assetsIn = (rows: readonly ChatMessage[]) =>
+      rows.flatMap((row) => assetsOf(row, data.messageNames.shownAs(row.id)))
 
     const visualIds = (): readonly string[] =>
-      thread
-        .readConversation()
-        .conversation.messages.flatMap((row) => assetsOf(row).filter(isVisual))
+      assetsIn(thread.readConversation().conversation.messages)
+        .filter(isVisual)
         .map(({ id }) => id)
 
     const knownSteps = (assetId: string) => (viewer.shows(assetId) ? viewer.sequence() : undefined)
@@ -190,49 +189,49 @@ export const createChatMediaActions =
       notify()
     }
 
-    async function downloadAlbum({ row }: MessageAsset): Promise<void> {
-      const assets = assetsOf(row)
+    async function downloadAlbum({ message, row }: MessageAsset): Promise<void> {
+      const assets = assetsOf(row, message)
       const ids = assets.map(({ id }) => id)
-      if (albums.has(row.id) || ids.some(tasks.isRunning)) fail('ERR_BUSY')
+      if (albums.has(message) || ids.some(tasks.isRunning)) fail('ERR_BUSY')
       const album = { ids, isCancelled: false }
-      albums.set(row.id, album)
+      albums.set(message, album)
       // It ends with the last picture that is on its way: until then, all can be cancelled.
       const failures: unknown[] = []
       try {
         await mapConcurrent(assets, ALBUM_DOWNLOAD_CONCURRENCY, async (asset) => {
           if (album.isCancelled || failures.length > 0) return
-          if (thread.getMessage(row.id).text !== row.text) fail('ERR_MESSAGE_NOT_FOUND')
+          if (thread.getMessage(message).text !== row.text) fail('ERR_MESSAGE_NOT_FOUND')
           if (localFilesOf(data.attachmentMedia).pathOf(asset)) return
-          await fetchOnly({ ...asset, row }).catch((error) => failures.push(error))
+          await fetchOnly({ ...asset, message, row }).catch((error) => failures.push(error))
         })
         if (failures.length > 0 && !album.isCancelled) throw failures[0]
       } finally {
-        if (albums.get(row.id) === album) albums.delete(row.id)
+        if (albums.get(message) === album) albums.delete(message)
       }
     }
 
     function downloadInBackground(assetId: string): Promise<void> {
       const asset = resolveAsset(assetId)
-      const all = assetsOf(asset.row)
+      const all = assetsOf(asset.row, asset.message)
       const isAlbum = all.length > 1 && all.every(({ kind }) => kind === 'image')
       return data.attachmentMedia.work.track(() =>
         isAlbum ? downloadAlbum(asset) : fetchOnly(asset),
       )
     }
 
-    function cancelAlbum(messageId: string): void {
-      const album = albums.get(messageId)
+    function cancelAlbum(message: string): void {
+      const album = albums.get(message)
       if (!album) return
       album.isCancelled = true
-      albums.delete(messageId)
+      albums.delete(message)
       for (const id of album.ids) tasks.cancel(id)
     }
 
     function cancel(assetId: string): void {
       const asset = resolveAsset(assetId)
-      const { id, row } = asset
+      const { id, message } = asset
       const steps = knownSteps(id)
-      cancelAlbum(row.id)
+      cancelAlbum(message)
       tasks.cancel(id)
       if (steps && isVisual(asset)) viewer.show({ status: 'thumbnail', assetId: id }, steps)
       else if (steps) viewer.clear()
@@ -253,7 +252,7 @@ export const createChatMediaActions =
 
     /** What is gone is neither fetched nor shown any longer. */
     function prune(isThere: (assetId: string) => boolean): void {
-      for (const [messageId, { ids }] of albums) if (!ids.every(isThere)) cancelAlbum(messageId)
+      for (const [message, { ids }] of albums) if (!ids.every(isThere)) cancelAlbum(message)
       tasks.keep(isThere)
       viewer.keep(isThere)
     }
@@ -266,8 +265,8 @@ export const createChatMediaActions =
       const keyOf = () => [rows, local.version(), heard, tasks.version()]
       const key = keyOf()
       if (shown?.key.every((part, at) => part === key[at])) return shown.value
-      const assets = new Map(rows.flatMap(assetsOf).map((asset) => [asset.id, asset]))
-      prune((id) => assets.has(id) || formerIds.has(id.slice(0, id.lastIndexOf('/'))))
+      const assets = new Map(assetsIn(rows).map((asset) => [asset.id, asset]))
+      prune((id) => assets.has(id))
       const value: Record<string, AssetDownload> = {}
       for (const [id, asset] of assets) {
         const isHere = (asset.kind !== 'voice' || id === heard) && local.has(asset)
@@ -290,11 +289,6 @@ export const createChatMediaActions =
         downloads: viewDownloads(conversation.messages),
         viewer: viewer.view(),
       }),
-
-      onSent({ rowId, id }) {
-        formerIds.add(rowId)
-        viewer.rename(rowId, id)
-      },
 
       commands: {
         download({ assetId, intent }) {

@@ -42,7 +42,8 @@ export const createMediaBody =
     return (row, { media: frame }) => {
       if (!frame) return
       const { attachmentMedia: media } = data
-      const assets = assetsIn(row, frame)
+      const message = data.messageNames.shownAs(row.id)
+      const assets = assetsIn(row, message, frame)
       const tiles = assets.map((asset) => media && tileOf(media, asset, asset.uri))
       const shown = assets.map(({ id, item, name, bytes }, index): ChatAsset => {
         const { mime, w: width, h: height, durationMs } = item
@@ -57,7 +58,9 @@ export const createMediaBody =
       // Once a picture is here, it looks better than the tile that came with its message.
       const local = media && localFilesOf(media)
       const seen = local?.version()
-      const awaited = local ? assetsOf(row).filter((own) => isVisual(own) && !local.has(own)) : []
+      const awaited = local
+        ? assetsOf(row, message).filter((own) => isVisual(own) && !local.has(own))
+        : []
 
       return {
         body: bodyOf(frame.mediaType, shown, frame.caption),

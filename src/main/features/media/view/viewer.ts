@@ -44,14 +44,6 @@ export function createViewer() {
       endings.push(end)
     },
 
-    /** A message has left, and is known by another id since. */
-    rename(from: string, to: string): void {
-      const renamed = (assetId: string) =>
-        assetId.startsWith(`${from}/`) ? to + assetId.slice(from.length) : assetId
-      if (state.status !== 'closed') state = { ...state, assetId: renamed(state.assetId) }
-      sequence = sequence.map(renamed)
-    },
-
     /** These messages alone are still there. */
     keep(isThere: (assetId: string) => boolean): void {
       if (state.status === 'closed') return
