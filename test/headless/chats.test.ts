@@ -82,8 +82,7 @@ describe('a text', () => {
     // The receipt may overtake the relay's answer.
     const run = ['sending', 'sent', 'delivered', 'read']
     expect([run, run.toSpliced(1, 1)]).toContainEqual(statuses)
-    const ids = async (chat: Chat) => (await chat.rows()).map(({ id }) => id)
-    await eventually(async () => expect(await ids(alice.chat)).toEqual(await ids(bob.chat)))
+    await eventually(async () => expect(await alice.chat.ids()).toEqual(await bob.chat.ids()))
     expect(await alice.chat.texts()).toEqual(['hello', 'there?', 'Bob?', 'yes'])
   })
 
@@ -133,7 +132,7 @@ describe('a text', () => {
 
   it('is edited and reacted to on both sides', async () => {
     const { alice, bob } = await aliceAndBob()
-    const [{ id: messageId }] = await alice.chat.rows()
+    const [messageId] = await alice.chat.ids()
     await alice.chat.run({ action: 'begin-edit', messageId })
     await alice.chat.write('hello Bob')
     await bob.chat.run({ action: 'set-reaction', messageId, emoji: '👍', selected: true })

@@ -114,6 +114,8 @@ function drive(desk: Desk, thread: ChatThreadHandle) {
     view,
     rows,
     lines,
+    /** What the messages are called on all devices. */
+    ids: async () => (await rows()).map(({ id }) => desk.data().messageNames.idOf(id)),
     texts: async () => (await lines()).map(([, text]) => text),
     statuses: async () => (await rows()).map(({ status }) => status),
 
