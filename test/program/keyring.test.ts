@@ -4,6 +4,7 @@ import { join } from 'node:path'
 import { text } from 'node:stream/consumers'
 import { expect, it, onTestFinished } from 'vitest'
 import type { Launcher } from '../../tools/desktop/launch.ts'
+import { LOCK_KEYRING } from '../../tools/desktop/lock-keyring.ts'
 import { openNetwork } from '../headless/chats.ts'
 import { openDesktop } from './launch.ts'
 import { onScreen, PATIENCE } from './screen.ts'
@@ -11,9 +12,6 @@ import { seat } from './two-people.ts'
 
 /** On such a bus, nobody keeps secrets. */
 const NO_KEYRING = { DBUS_SESSION_BUS_ADDRESS: 'unix:path=/nowhere' }
-
-const KEYRING_PID = `dbus-send --session --print-reply=literal --dest=org.freedesktop.DBus / \\
-  org.freedesktop.DBus.GetConnectionUnixProcessID string:org.freedesktop.secrets`
 
 async function sh(desktop: Launcher, script: string): Promise<string> {
   const child = desktop.run('sh', { args: ['-c', script] })
@@ -24,7 +22,7 @@ async function sh(desktop: Launcher, script: string): Promise<string> {
 /** The titles of all windows, with the programs that they belong to. */
 const windowsOn = (desktop: Launcher) => sh(desktop, 'wmctrl -l -x')
 
-it('says why it ends without the keyring, and waits for one that takes its time', async () => {
+it('says why it ends without the keyring, and is signed in again with it', async () => {
   const net = await openNetwork()
   const { desk, program } = await seat(net, onTestFinished)
   const { desktop } = desk
@@ -33,19 +31,22 @@ it('says why it ends without the keyring, and waits for one that takes its time'
   expect(await desktop.start([], NO_KEYRING).exited).toBe(1)
   await expect.poll(() => windowsOn(desktop), PATIENCE).toContain('zenity')
 
-  const keyring = Number(/\d+$/.exec((await sh(desktop, KEYRING_PID)).trim()))
-  process.kill(keyring, 'SIGSTOP')
   const services = { QUORL_SERVICES_FILE: join(desktop.home, 'services.json') }
-  const waiting = desktop.start([], services)
-  const { page, isMinimized } = onScreen(await waiting.page())
+  await desktop.start([], services).said("core: 'account'")
+}, 180_000)
+
+it('can be closed, called back and ended while the keyring asks for its password', async () => {
+  const desktop = await openDesktop()
+  await sh(desktop, LOCK_KEYRING)
+  const program = desktop.start()
+  const { page, isMinimized } = onScreen(await program.page())
   await page.getByText('Please wait').waitFor()
   await page.getByRole('button', { name: 'Close window' }).click()
   await expect.poll(isMinimized, PATIENCE).toBe(true)
-  expect(await desktop.start([], services).exited).toBe(0)
-  await expect.poll(isMinimized, PATIENCE).toBe(false)
 
-  process.kill(keyring, 'SIGCONT')
-  await waiting.said("core: 'account'")
+  expect(await desktop.start().exited).toBe(0)
+  await expect.poll(isMinimized, PATIENCE).toBe(false)
+  expect(await program.quit()).toBe(0)
 }, 180_000)
 
 it('offers no way to sign in that would be gone in vain', async () => {

@@ -6,6 +6,7 @@ import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
 import { expect, it, onTestFinished } from 'vitest'
 import { giveFile } from '../../../tools/desktop/file-dialog.ts'
+import { LOCK_KEYRING } from '../../../tools/desktop/lock-keyring.ts'
 import { eventually, onDesktop } from '../testing/launch.ts'
 import { openBus } from './bus.ts'
 import { openSafeStorage } from './safe-storage.ts'
@@ -39,9 +40,6 @@ onDesktop('encrypts with a key that the keyring keeps', async (desktop) => {
   expect(read).toEqual(['密钥', 'gnome_libsecret', true])
 })
 
-const LOCK = `dbus-send --session --print-reply --dest=org.freedesktop.secrets \\
-  /org/freedesktop/secrets org.freedesktop.Secret.Service.Lock \\
-  array:objpath:/org/freedesktop/secrets/collection/login`
 /** What is typed before the dialog has the focus is lost, so it is typed until the dialog has gone. */
 const GIVE_PASSWORD = `until wmctrl -a Unlock; do sleep 0.3; done
 while wmctrl -a Unlock; do
@@ -50,7 +48,7 @@ while wmctrl -a Unlock; do
 done`
 
 onDesktop('waits for the password of a locked keyring', async (desktop) => {
-  await desktop.sh(LOCK)
+  await desktop.sh(LOCK_KEYRING)
   const program = await desktop.start()
   const isOpen = program.run(async ({ shell }) => {
     await shell.ready
