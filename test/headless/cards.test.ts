@@ -71,7 +71,7 @@ it('asks no store for an invitation that cannot be true', async () => {
 
 it('asks once in a chat whether an invitation holds, and keeps that it does not', async () => {
   const { desk, peer, chat } = await alone(0)
-  const getGroup = vi.spyOn(groupsOf(desk).services.relayPorts, 'getGroup')
+  const getGroup = vi.spyOn(groupsOf(desk).services.gateway, 'getGroup')
   const offline = new Error('offline')
   getGroup.mockRejectedValueOnce(offline)
   for (const seq of [1, 2, 3]) {

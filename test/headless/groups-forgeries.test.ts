@@ -46,8 +46,7 @@ async function forgerAs(
 ) {
   const { did, device, signer, grant } = phone
   const attacker = createAttacker(net, phone)
-  const { keys, gk, relayPorts } = groupsOf(desk).services
-  const { wire } = relayPorts
+  const { keys, gk, wire } = groupsOf(desk).services
   const current = await keys.currentGroupKey(did, groupId)
   const own = { epoch: current?.keyEpoch ?? 0, key: current?.key ?? FALSE_KEY }
   const identity = (await gk.getGk(did, groupId)) ?? genGk()

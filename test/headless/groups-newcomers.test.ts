@@ -83,9 +83,10 @@ it('tells a group of each newcomer once and by name, whichever devices of its ow
   /** Until these devices of the owner have nothing more to say about it. */
   async function settled(did: string, ...devices: readonly Member[]): Promise<void> {
     for (const { desk, groupId } of devices) {
-      const { getMembership, hasAnnouncedJoin } = groupsOf(desk).services.relayPorts
-      const { joinedEpoch = 0 } = (await getMembership(groupId, did)) ?? {}
-      const isAnnounced = () => hasAnnouncedJoin(phone.did, groupId, did, joinedEpoch)
+      const { gateway, announcedJoins } = groupsOf(desk).services
+      const { joinedEpoch = 0 } = (await gateway.getMembership(groupId, did)) ?? {}
+      const isAnnounced = () =>
+        announcedJoins.hasAnnouncedJoin(phone.did, groupId, did, joinedEpoch)
       await eventually(async () => expect(await isAnnounced()).toBe(true))
     }
   }

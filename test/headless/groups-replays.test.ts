@@ -13,7 +13,7 @@ const KINDS = ['group', 'privacy'] as const
 /** Somebody who sends again what the network keeps of a group, as if it were new. */
 function repeaterOf(net: ServiceNetwork, { desk, groupId }: Member) {
   const attacker = createAttacker(net)
-  const { wire } = groupsOf(desk).services.relayPorts
+  const { wire } = groupsOf(desk).services
   const address = Buffer.from(groupAddr(bytesOf(groupId))).toString('hex')
 
   function stored(): Message[] {

@@ -11,7 +11,7 @@ import { agree, groupsOf, join, keysOf, type Member, threeIn } from './groups.ts
 /** A member who gives each of the others another key, and has a second account. */
 function splitterAs(net: ServiceNetwork, { desk, groupId }: Member, phone: PhoneAccount) {
   const attacker = createAttacker(net, phone)
-  const { gk, relayPorts } = groupsOf(desk).services
+  const { gk, wire } = groupsOf(desk).services
   const group = net.state.groups.get(groupId) ?? net.state.privacyGroups.get(groupId)
   if (!group) throw new Error('there is no group')
   const accomplice = net.state.groups.has(groupId)
@@ -43,7 +43,7 @@ function splitterAs(net: ServiceNetwork, { desk, groupId }: Member, phone: Phone
           const ts = Date.now()
           const send = { transport, groupId, gk: identity, seq: seq++, hlc: { l: ts, c: 0 }, ts }
           const boxes = [theirs.box.publicKey]
-          await relayPorts.wire.publishKeyUpdate(send, { epoch, key }, boxes)
+          await wire.publishKeyUpdate(send, { epoch, key }, boxes)
         } else {
           const line = attacker.lineTo(victimOf(net, accountDid))
           const frame = encodeKeyDistFrame({ groupId, keyEpoch: epoch, key })

@@ -93,7 +93,7 @@ export const agree = (...members: readonly Member[]) =>
 /** What members do to a group beside writing, in their kind's own way. */
 export function managementOf({ desk, groupId }: Member, kind: Kind) {
   const { services, addMembers, removeMember, removeAnonymousMember } = groupsOf(desk)
-  const { normal, privacy, relayPorts } = services
+  const { normal, privacy, announcements } = services
   const selfDid = desk.data().accountDid
   const isPrivacy = kind === 'privacy'
 
@@ -102,7 +102,8 @@ export function managementOf({ desk, groupId }: Member, kind: Kind) {
       isPrivacy
         ? privacy.updatePrivacyGroupMeta(selfDid, groupId, { name })
         : normal.updateGroupMeta(groupId, { name }),
-    announce: (text: string) => relayPorts.writeAnnouncement({ selfDid, groupId, isPrivacy, text }),
+    announce: (text: string) =>
+      announcements.writeAnnouncement({ selfDid, groupId, isPrivacy, text }),
     leave: () =>
       isPrivacy
         ? privacy.leavePrivacyGroupFlow(selfDid, groupId)

@@ -90,8 +90,8 @@ it('lets an owner decide who joins', async () => {
     if (found) return found
     throw new Error('he is in no group')
   })
-  const { normal, relayPorts: store } = groupsOf(carol.desk).services
-  const group = await store.getGroup(groupId)
+  const { normal, gateway } = groupsOf(carol.desk).services
+  const group = await gateway.getGroup(groupId)
   await normal.applyToJoin(groupId, group?.inviteVer ?? 0, 'It is me')
 
   await page.locator('[data-group-info-row=join-requests]').click()

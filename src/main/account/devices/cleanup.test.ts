@@ -44,8 +44,8 @@ it('leaves nothing of an account that has lived here, and all of the others', as
     member.write('hello')
     await group.shows('hello')
     const lent = { epoch: 99, key: new Uint8Array(32) }
-    const { relayPorts } = groupsOf(desk).services
-    await relayPorts.lendGroupKey(alice.did, group.groupId, lent, peerDid)
+    const { keys } = groupsOf(desk).services
+    await keys.lendGroupKey(alice.did, group.groupId, lent, peerDid)
   }
   const common = await found(peer, 'privacy')
   const readCommon = async () => {

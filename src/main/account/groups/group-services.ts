@@ -1,4 +1,5 @@
 import {
+  type ConversationKinds,
   createAnnouncedJoinState,
   createAnnouncementState,
   createGroupAvatars,
@@ -8,7 +9,6 @@ import {
   createInviteCardState,
   createPrivacyGk,
   createPrivacyInviteLinks,
-  type GroupKindPorts,
   type GroupNotes,
 } from '@quorl/app-core/domains/group'
 import {
@@ -18,7 +18,6 @@ import {
   createGroupInviteExpiry,
   createGroupInviteLoader,
   createGroupInviteState,
-  createGroupMuteRules,
   createNormalGroupService,
   createPrivacyGroupService,
   type GroupConversations,
@@ -50,7 +49,7 @@ import { createSharedReads } from './shared-reads.ts'
 export interface GroupSurroundings
   extends GroupConversations,
     AccountPorts,
-    Pick<GroupKindPorts, 'conversationKind'>,
+    ConversationKinds,
     Pick<NormalGroupPorts, 'broadcastGroupSystemMessage' | 'memberLabel' | 'isRead'>,
     Pick<PrivacyGroupPorts, 'notifyPrivacyLeave' | 'repeatUnheard'> {
   /** Those that only this account uses, too. */
@@ -96,7 +95,7 @@ export function createDesktopGroupServices(ports: GroupServicesPorts) {
     sweepDissolved,
   })
   const avatars = createGroupAvatars(host.preferences)
-  const joins = createAnnouncedJoinState(kv)
+  const announcedJoins = createAnnouncedJoinState(kv)
   const visible = createGroupVisibleFrom(kv)
   const announcements = createAnnouncementState(secure)
   const reader = createAnnouncementReader({ ...announcements, ...keys })
@@ -104,7 +103,7 @@ export function createDesktopGroupServices(ports: GroupServicesPorts) {
   const inviteCards = createInviteCardState(kv)
 
   const shared = {
-    ...joined(timeline, groups, keys, gk, joins, reader, announcements, notes),
+    ...joined(timeline, groups, keys, gk, announcedJoins, reader, announcements, notes),
     setGroupAvatarRef: avatars.setGroupAvatarRef,
     serverTimeNow,
   }
@@ -141,7 +140,7 @@ export function createDesktopGroupServices(ports: GroupServicesPorts) {
     storeGetGroup: (groupId: string) => gateway.getGroup(groupId),
     storeGetPrivacyGroup: privacyGateway.getPrivacyGroup,
   }
-  const { devTagFor } = createPrivacyPushBinding({
+  const push = createPrivacyPushBinding({
     ...joined(createPushGateway(store), createPushTokenCodec({ sealToBox })),
     kvGet: kv.get,
     kvSet: kv.set,
@@ -157,9 +156,13 @@ export function createDesktopGroupServices(ports: GroupServicesPorts) {
   })
 
   return {
+    gateway,
+    privacyGateway,
     groups,
     keys,
+    keyTimes,
     gk,
+    announcedJoins,
     avatars,
     inviteCards,
     visible,
@@ -168,8 +171,10 @@ export function createDesktopGroupServices(ports: GroupServicesPorts) {
     readPrivacyGroup,
     info,
     notes,
-    announcements,
+    announcements: joined(reader, createAnnouncementService(announcementPorts), announcements),
     roster,
+    push,
+    wire: createGroupTransport(createGroupRelay(normal), engine),
 
     /** Of the groups that the account owns. */
     invites: {
@@ -177,27 +182,6 @@ export function createDesktopGroupServices(ports: GroupServicesPorts) {
       saveGroupInviteExpiry: expiry.saveGroupInviteExpiry,
       getGroupInviteExpiry: inviteState.getGroupInviteExpiry,
       subscribe: inviteState.subscribe,
-    },
-
-    /** What the groups' messages and keys are built on. */
-    relayPorts: {
-      ...joined(
-        gateway,
-        privacyGateway,
-        groups,
-        keys,
-        gk,
-        joins,
-        visible,
-        reader,
-        createAnnouncementService(announcementPorts),
-        announcements,
-      ),
-      confirmInviteApplication: normal.confirmInviteApplication,
-      canSpeak: createGroupMuteRules({ serverTimeNow }).canSpeak,
-      wire: createGroupTransport(createGroupRelay(normal), engine),
-      keyTimes,
-      devTagFor,
     },
 
     /** Writes an announcement of which the caller saves the sealed text, in its own way. */

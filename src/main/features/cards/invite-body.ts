@@ -11,8 +11,9 @@ export const inviteBody: CreateMessageBody = ({ data, readConversation, notify }
     throw new Error('the account has no groups')
   }
   const cards = createChatCardProjection({
-    getGroup: async (groupId) => directory().services.relayPorts.getGroup(groupId),
-    getPrivacyGroup: async (groupId) => directory().services.relayPorts.getPrivacyGroup(groupId),
+    getGroup: async (groupId) => directory().services.gateway.getGroup(groupId),
+    getPrivacyGroup: async (groupId) =>
+      directory().services.privacyGateway.getPrivacyGroup(groupId),
     markRevoked: async (messageId) => directory().facts.markInviteRevoked(messageId),
     notify,
   })

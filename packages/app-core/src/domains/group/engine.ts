@@ -1,5 +1,6 @@
 import type { DeviceSession } from '../identity/device/index.ts'
 import type { MessageEngine, RelayService } from '../message/chat/runtime/index.ts'
+import type { PublishPort } from '../message/chat/send/index.ts'
 
 /** What the accounts of the program share, of which it has one at a time. */
 type SharedEngine = Pick<
@@ -31,10 +32,12 @@ type AccountEngine = Pick<
   | 'waitForBlockList'
   | 'sendPlaintext'
   | 'sendAccountSyncNotice'
-  | 'sendPrivacyLeave'
-  | 'pullGroupNow'
   | 'pullPeerNow'
 >
+
+export interface GroupConnection extends PublishPort {
+  subscribe(topic: string, take: (payload: Uint8Array) => unknown): () => void
+}
 
 /**
  * The engine that carries what groups send. The account's device is `session()`, its connection
@@ -45,7 +48,10 @@ type AccountEngine = Pick<
  * that come back from a store go to `noteSent`: otherwise a disk that was put back from a copy gives
  * their numbers out again.
  */
-export interface GroupEngine extends SharedEngine, AccountEngine {}
+export interface GroupEngine extends SharedEngine, Omit<AccountEngine, 'deps' | 'transport'> {
+  deps(): object | null
+  transport(): GroupConnection | null
+}
 
 /** The account's runtime is given its groups, so they are made before it. */
 export const createGroupEngine = (
@@ -61,8 +67,6 @@ export const createGroupEngine = (
   waitForBlockList: (...gate) => runtime().waitForBlockList(...gate),
   sendPlaintext: (...message) => runtime().sendPlaintext(...message),
   sendAccountSyncNotice: (...notice) => runtime().sendAccountSyncNotice(...notice),
-  sendPrivacyLeave: (...leave) => runtime().sendPrivacyLeave(...leave),
-  pullGroupNow: (groupId) => runtime().pullGroupNow(groupId),
   pullPeerNow: (peerDid) => runtime().pullPeerNow(peerDid),
 })
 

@@ -135,9 +135,9 @@ export function createAccountGroups(
   const restore = groups.restoreWith({
     ...deferred(texts, 'addGroupConversation', 'removeGroupConversationIfEmpty'),
     checkPrivacyMembership: groupState.reconcilePrivacyMembership,
-    deleteMyGroupRef: group.relayPorts.deleteMyGroupRef,
-    listMyGroups: group.relayPorts.listMyGroups,
-    listMyPrivacyGroups: group.relayPorts.listMyPrivacyGroups,
+    deleteMyGroupRef: group.gateway.deleteMyGroupRef,
+    listMyGroups: group.gateway.listMyGroups,
+    listMyPrivacyGroups: group.privacyGateway.listMyPrivacyGroups,
     loadDeviceSession: services.device.loadDeviceSession,
     getConversations: core.messages.snapshot,
     relayService: {
@@ -253,10 +253,11 @@ export function createAccountGroups(
         },
         input,
       ),
-    joinWith: (showPreview, getGroup = group.relayPorts.getGroup) =>
+    joinWith: (showPreview, getGroup = group.gateway.getGroup) =>
       createGroupInviteJoin({
-        ...group.relayPorts,
         getGroup,
+        getPrivacyGroup: group.privacyGateway.getPrivacyGroup,
+        upsertMyGroupRef: group.gateway.upsertMyGroupRef,
         setGroupAvatarRef: group.avatars.setGroupAvatarRef,
         markInviteCardUsed: group.inviteCards.markInviteCardUsed,
         joinGroupByInvite: group.normal.joinGroupByInvite,

@@ -1,15 +1,19 @@
 import { messageStateOf } from '@quorl/app-core/api'
 import { createGroupEngine, firstReadableEpoch } from '@quorl/app-core/domains/group'
-import { createGroupKeys, createRecoveryGate } from '@quorl/app-core/domains/group/keys'
+import {
+  createGroupKeys,
+  createRecoveryGate,
+  type GroupKeyPorts,
+} from '@quorl/app-core/domains/group/keys'
 import {
   createGroupTraffic,
   createIncomingGroupMessages,
   createSystemRecords,
-  type GroupTrafficPorts,
+  type GroupTimeline,
 } from '@quorl/app-core/domains/group/traffic'
 import { type CallPorts, createGroupState } from '@quorl/app-core/domains/message/chat/runtime'
 import type { GroupMember } from '@quorl/app-core/gateways'
-import { joined, without } from '@quorl/app-core/lib'
+import { joined } from '@quorl/app-core/lib'
 import type { AccountContacts } from '../../contacts/index.ts'
 import type { PartPorts } from '../../pipeline/index.ts'
 import type { DesktopGroupRuntime } from '../group-runtime.ts'
@@ -49,23 +53,31 @@ export function createGroupMessages(ports: GroupMessagesPorts) {
   })
   const keyRecoveryGate = createRecoveryGate({ serverTimeNow })
 
-  const shared = {
+  const engine = createGroupEngine(services.engine, ports.runtime)
+  const { gateway, privacyGateway, gk, announcements, wire } = group
+  const groupState = createGroupState<GroupMember>({
     ...joined(
-      createGroupEngine(services.engine, ports.runtime),
-      without(surroundings, 'appendSystemMessage'),
-      without(group.relayPorts, 'getMyGroupIds', 'subscribeMyGroups'),
-      without(rows, 'appendIncomingGroupMessage'),
-      records,
-      deferred(texts, 'applyIncomingGroupEdit', 'applyIncomingGroupReaction', 'markGroupSentRead'),
+      engine,
+      gateway,
+      group.groups,
+      announcements,
+      deferred(() => traffic, 'refreshGroupSubs', 'pullGroup', 'broadcastGroupSystem'),
+      deferred(() => keys, 'sendPrivacyKeyReq', 'serveGroupKey', 'checkPrivacyMembership'),
     ),
-    getMyGroupIds: facts.getMyGroupIds,
-    subscribeMyGroups: facts.subscribeMyGroups,
-    refreshGroupState: facts.refreshGroupState,
-    subscribePrivacyMembers: group.roster.subscribe,
+    keyRecoveryGate,
+    firstReadableEpoch,
+  })
+  const timeline: GroupTimeline & GroupKeyPorts['timeline'] = {
+    ...deferred(texts, 'applyIncomingGroupEdit', 'applyIncomingGroupReaction', 'markGroupSentRead'),
+    addGroupConversation: surroundings.addGroupConversation,
+    conversationIdForGroup: surroundings.conversationIdForGroup,
+    conversationKind: surroundings.conversationKind,
     appendIncomingGroupMessage(...[groupId, message, ...rest]) {
       rows.appendIncomingGroupMessage(groupId, message, ...rest)
       if (message.system) ports.onNotice(groupId)
     },
+    confirmSeenMessages: rows.confirmSeenMessages,
+    appendLocalGroupSystemMessage: records.appendLocalGroupSystemMessage,
     isPersistReady: storage.isPersistReady,
     flushWrites: storage.flushWrites,
     findStoredRows: storage.findStoredRows,
@@ -73,39 +85,51 @@ export function createGroupMessages(ports: GroupMessagesPorts) {
     wasDeleted: storage.wasDeleted,
     beginMergeBatch: () => state.beginMergeBatch(),
     endMergeBatch: () => state.endMergeBatch(),
-    flushOutboxForGroup: (groupId: string) => texts().outbox.flushForGroup(groupId),
+    flushOutboxForGroup: (groupId) => texts().outbox.flushForGroup(groupId),
+  }
+  const shared = {
+    engine,
+    gateway,
+    privacyGateway,
+    keyring: group.keys,
+    gk,
+    groupState,
+    timeline,
+    wire,
+  } satisfies Partial<GroupKeyPorts>
+
+  const keys = createGroupKeys({
+    ...shared,
+    groups: group.groups,
+    announcedJoins: group.announcedJoins,
+    announcements,
+    people: surroundings,
+    services: group.normal,
     keyRecoveryGate,
-
-    meetingRecordSubtitle: ({ participants }, hostName) =>
-      `${hostName} 发起 · ${participants} 人参与`,
-    personDisplayName: (did) => people.getContact(did)?.nickname || did,
-    callEventIngress: ports.calls.callEventIngress,
-  } satisfies Partial<GroupTrafficPorts> & Record<string, unknown>
-
-  const groupState = createGroupState<GroupMember>({
-    ...joined(
-      shared,
-      deferred(() => traffic, 'refreshGroupSubs', 'pullGroup', 'broadcastGroupSystem'),
-      deferred(() => keys, 'sendPrivacyKeyReq', 'serveGroupKey', 'checkPrivacyMembership'),
-    ),
-    firstReadableEpoch,
+    traffic: () => traffic,
   })
-  const keys = createGroupKeys(
-    joined(
-      shared,
-      groupState,
-      deferred(
-        () => traffic,
-        'refreshGroupSubs',
-        'pullGroup',
-        'broadcastGroupSystem',
-        'privacyIdentityMatches',
-      ),
-    ),
-  )
   const traffic = createGroupTraffic({
-    ...joined(shared, groupState, keys),
-    flushPrivacyLeaves: group.privacy.flushPrivacyLeaves,
+    ...shared,
+    groups: {
+      ...group.groups,
+      getMyGroupIds: facts.getMyGroupIds,
+      subscribeMyGroups: facts.subscribeMyGroups,
+    },
+    keys,
+    keyTimes: group.keyTimes,
+    visible: group.visible,
+    push: group.push,
+    services: {
+      refreshGroupState: facts.refreshGroupState,
+      flushPrivacyLeaves: group.privacy.flushPrivacyLeaves,
+      subscribePrivacyMembers: group.roster.subscribe,
+    },
+    meetings: {
+      meetingRecordSubtitle: ({ participants }, hostName) =>
+        `${hostName} 发起 · ${participants} 人参与`,
+      personDisplayName: (did) => people.getContact(did)?.nickname || did,
+    },
+    callEventIngress: ports.calls.callEventIngress,
   })
 
   return { ...records, keys, traffic, groupState }

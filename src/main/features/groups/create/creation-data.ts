@@ -51,7 +51,7 @@ export function createDesktopGroupCreationData(
     const stored =
       kind === 'privacy'
         ? await services.readPrivacyGroup(groupId)
-        : await services.relayPorts.getGroup(groupId, { foreground: true })
+        : await services.gateway.getGroup(groupId, { foreground: true })
     // The store has it, but this device lacks what only the first attempt had.
     return stored ? refuse('ERR_GROUP_CREATE_INCOMPLETE') : undefined
   }

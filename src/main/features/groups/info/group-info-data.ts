@@ -72,7 +72,8 @@ export function createGroupInfoData(
 ): OpenGroupInfo {
   const { groups: directory, accountDid, prefs } = data
   const { facts, services, edit, ready, tellGroup } = directory
-  const { groups, gk, info, notes, announcements, avatars, privacy, relayPorts: store } = services
+  const { groups, gk, info, notes, announcements, avatars, privacy } = services
+  const { gateway, privacyGateway } = services
 
   function open(conversationId: string, assertSession: () => void): GroupInfoData {
     function localScope(): InfoScope {
@@ -106,7 +107,7 @@ export function createGroupInfoData(
     async function isAdmitted(member: MemberScope): Promise<boolean> {
       const { groupId, kind } = member
       if (kind === 'group') {
-        const { isMember, status } = await store.checkGroupMember(groupId, accountDid)
+        const { isMember, status } = await gateway.checkGroupMember(groupId, accountDid)
         return isMember && status === 'active'
       }
       const identity = await gk.getGk(accountDid, groupId)
@@ -127,8 +128,8 @@ export function createGroupInfoData(
       const { groupId, kind, membership } = member
       const [meta] = await Promise.all([
         kind === 'privacy'
-          ? store.getPrivacyGroup(groupId)
-          : store.getGroup(groupId, { foreground: true }),
+          ? privacyGateway.getPrivacyGroup(groupId)
+          : gateway.getGroup(groupId, { foreground: true }),
         checkMember(member),
       ])
       assertCurrent(member)
@@ -237,7 +238,7 @@ export function createGroupInfoData(
       if (isChanged && isNormal(before)) {
         await services.editNormal({
           getGroup: async () => before,
-          updateGroup: (about) => write(() => store.updateGroup(about)),
+          updateGroup: (about) => write(() => gateway.updateGroup(about)),
         })(groupId, patch)
         const isNewPicture = avatar !== undefined && avatar !== (before.avatarRef ?? '')
         if (isNewPicture) tellGroup(groupId, '群主更新了群头像')
@@ -245,7 +246,7 @@ export function createGroupInfoData(
         await services.editPrivacy({
           getPrivacyGroup: async () => before as PrivacyGroupRecord,
           updatePrivacyGroup: (about, identity) =>
-            write(() => store.updatePrivacyGroup(about, identity)),
+            write(() => privacyGateway.updatePrivacyGroup(about, identity)),
         })(accountDid, groupId, patch)
       }
 

@@ -28,7 +28,7 @@ export async function openGroupNotesData(ports: GroupNotesPorts) {
   const { core, data, info, conversationId, assertSession } = ports
   const { messages } = core
   const { groups: directory, accountDid, display } = data
-  const { groups, announcements, notes, relayPorts, announcementWriter } = directory.services
+  const { groups, announcements, notes, announcementWriter } = directory.services
 
   function group() {
     assertSession()
@@ -153,7 +153,7 @@ export async function openGroupNotesData(ports: GroupNotesPorts) {
     /** Gives the announcement as the store has it. Nothing if there is none, or no answer. */
     async refresh(): Promise<GroupAnnouncement | null> {
       assertMember()
-      const read = await relayPorts.refreshAnnouncement(accountDid, groupId, isPrivacy)
+      const read = await announcements.refreshAnnouncement(accountDid, groupId, isPrivacy)
       assertMember()
       const { hasEnc, plain, sealedEpoch } = read
       if (hasEnc && !plain) throw new DesktopSessionError(REFRESH_ERROR)

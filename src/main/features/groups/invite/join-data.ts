@@ -29,7 +29,7 @@ export function createGroupJoinData(ports: GroupJoinPorts) {
   const { core, data, conversationId, messageId, assertLive } = ports
   const { groups, accountDid: selfDid, prefs, display } = data
   const { ready, restore, joinWith, services } = groups
-  const { relayPorts: store, gk, keys, privacy, normal, inviteCards, avatars } = services
+  const { gateway, gk, keys, privacy, normal, inviteCards, avatars } = services
   let firstText: string | undefined
   let shownGroup = ''
 
@@ -61,7 +61,7 @@ export function createGroupJoinData(ports: GroupJoinPorts) {
         name = preview.name
       },
       async (groupId) => {
-        const group = await store.getGroup(groupId)
+        const group = await gateway.getGroup(groupId)
         name = group?.name ?? ''
         acceptsApplications = group?.confirmJoin === true && !group.dissolved
         if (acceptsApplications) avatars.setGroupAvatarRef(groupId, group?.avatarRef)
@@ -100,7 +100,7 @@ export function createGroupJoinData(ports: GroupJoinPorts) {
       const card = readCard()
       const { gid: groupId, link, count } = card
       const isMember = await isMemberForInviteCard(card, selfDid, {
-        checkGroupMember: store.checkGroupMember,
+        checkGroupMember: gateway.checkGroupMember,
         getGk: gk.getGk,
         amIStillMember: privacy.amIStillMember,
       })

@@ -70,7 +70,7 @@ export function createGroupMembersData(account: MembersAccount) {
   const { core, data, openInfo } = account
   const { groups: directory, accountDid, serverTimeNow } = data
   const { facts, services } = directory
-  const { groups, info, normal, privacy, relayPorts: store } = services
+  const { groups, info, normal, privacy, privacyGateway } = services
   const own = canonicalDid(accountDid)
   const mutes = createGroupMuteRules({ serverTimeNow })
   /** By group: the forms that show its join requests. */
@@ -151,7 +151,7 @@ export function createGroupMembersData(account: MembersAccount) {
       const { groupId, kind } = membership()
       const isOther = /^[0-9a-f]{64}$/.test(key) && key !== facts.mySignPub(groupId)
       if (kind !== 'privacy' || !isOther) throw fail('ERR_INVALID_STATE')
-      const { exists, status } = await store.checkPrivacyMember(groupId, hexToBytes(key))
+      const { exists, status } = await privacyGateway.checkPrivacyMember(groupId, hexToBytes(key))
       requireOwner('any', true)
       if (!exists || status !== 'active') throw fail('ERR_INVALID_STATE')
     }

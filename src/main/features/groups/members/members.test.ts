@@ -322,8 +322,8 @@ it('removes the author of a message from a privacy group, and tells the page no 
   expect(JSON.stringify(await form.view())).not.toContain(key)
   await form.run({ action: 'confirm-remove' })
   expect((await form.view()).removal).toEqual({ status: 'closed' })
-  const { relayPorts: store } = groupsOf(alice.desk).services
-  expect(await store.checkPrivacyMember(owner.groupId, hexToBytes(key))).toMatchObject({
+  const { privacyGateway } = groupsOf(alice.desk).services
+  expect(await privacyGateway.checkPrivacyMember(owner.groupId, hexToBytes(key))).toMatchObject({
     status: 'removed',
   })
 })

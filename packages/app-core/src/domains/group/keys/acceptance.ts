@@ -32,7 +32,19 @@ export function createGroupKeyDist(
   { membersToAsk, requestGroupKey, sayArrival }: KeyExchange,
   { followLastJoin, ownerRekey }: KeyDistribution,
 ) {
-  const { appliedKeyRecovery: applied } = ports
+  const {
+    engine,
+    gateway,
+    groups,
+    keyring,
+    announcements,
+    groupState,
+    timeline,
+    services,
+    keyRecoveryGate,
+    traffic,
+  } = ports
+  const { appliedKeyRecovery: applied } = groupState
   /** Keys of one group come in numbers. */
   const groupOnce = pendingGroupWork<string, GroupRecord | null>()
 
@@ -47,7 +59,7 @@ export function createGroupKeyDist(
   ): Promise<boolean> {
     if (frame.keyEpoch > keyEpoch) return false
     try {
-      return (await ports.checkGroupMember(frame.groupId, senderDid)).isMember
+      return (await gateway.checkGroupMember(frame.groupId, senderDid)).isMember
     } catch {
       return false
     }
@@ -59,7 +71,7 @@ export function createGroupKeyDist(
     groupId: string,
     { epoch }: GroupKey,
   ): Promise<boolean> {
-    const own = await ports.getMembership(groupId, did)
+    const own = await gateway.getMembership(groupId, did)
     return !own || chainPosition('normal', epoch) >= firstReadableEpoch(own)
   }
 
@@ -74,25 +86,25 @@ export function createGroupKeyDist(
     senderDid: string,
     { groupId, keyEpoch, key }: KeyDistFrame,
   ): Promise<'keep' | 'lend' | undefined> {
-    const newest = (await ports.readGroupKeys(self.did, groupId)).at(-1)
+    const newest = (await keyring.readGroupKeys(self.did, groupId)).at(-1)
     if (!newest || isSameAccount(senderDid, self.did)) return 'keep'
     if (!(await hasPresentKey(self, groupId, newest))) return 'keep'
     const scope = scopeOf(self, groupId)
     const hasAsked = await requests.hasAsked(scope, senderDid, keyEpoch)
     if (keyEpoch < newest.epoch) return hasAsked ? 'keep' : undefined
     await followLastJoin(self, groupId)
-    const held = await ports.readGroupKeys(self.did, groupId)
+    const held = await keyring.readGroupKeys(self.did, groupId)
     if (held.some(({ epoch }) => epoch === keyEpoch)) return
     if (await requests.isAnswering(scope, senderDid, keyEpoch)) return 'keep'
     if (!hasAsked) return
     const entry = { epoch: keyEpoch, key }
-    return (await ports.lendGroupKey(self.did, groupId, entry, senderDid)) > 1 ? 'keep' : 'lend'
+    return (await keyring.lendGroupKey(self.did, groupId, entry, senderDid)) > 1 ? 'keep' : 'lend'
   }
 
   /** A key that was on its way when the account left does not bring the group back. */
   async function belongs({ did }: DeviceSession, groupId: string): Promise<boolean> {
-    if (ports.getMyGroup(groupId)) return true
-    return (await ports.checkGroupMember(groupId, did)).isMember
+    if (groups.getMyGroup(groupId)) return true
+    return (await gateway.checkGroupMember(groupId, did)).isMember
   }
 
   async function readAnnouncement(
@@ -101,10 +113,10 @@ export function createGroupKeyDist(
     { groupId, announcement }: KeyDistFrame,
   ): Promise<void> {
     if (!announcement) return
-    await ports.applyAnnouncement(self.did, groupId, group)
+    await announcements.applyAnnouncement(self.did, groupId, group)
     const { epoch, key } = announcement
-    if (await ports.acceptAnnouncementKey(self.did, groupId, epoch, key)) {
-      await ports.applyAnnouncement(self.did, groupId, group)
+    if (await announcements.acceptAnnouncementKey(self.did, groupId, epoch, key)) {
+      await announcements.applyAnnouncement(self.did, groupId, group)
     }
   }
 
@@ -112,14 +124,14 @@ export function createGroupKeyDist(
   function enterGroup(self: DeviceSession, group: GroupRecord, keyEpoch: number): void {
     const { groupId, name, ownerDid } = group
     const role = isSameAccount(ownerDid, self.did) ? 'owner' : 'member'
-    ports.upsertMyGroup({ groupId, role, joinedAt: 0 })
-    ports.addGroupConversation(groupId, name)
-    ports.clearKeyRecovery(groupId)
-    ports.keyRecoveryGate.clear(gateKeyOf(self, groupId, keyEpoch))
+    groups.upsertMyGroup({ groupId, role, joinedAt: 0 })
+    timeline.addGroupConversation(groupId, name)
+    groupState.clearKeyRecovery(groupId)
+    keyRecoveryGate.clear(gateKeyOf(self, groupId, keyEpoch))
     void requests
       .received(scopeOf(self, groupId), keyEpoch, group.keyEpoch)
       .catch((error) => console.warn('[group-key-requests]', messageOf(error)))
-    ports.refreshGroupSubs()
+    traffic().refreshGroupSubs()
   }
 
   /** What waited for the key: texts to be sent, and messages to be read. */
@@ -128,8 +140,8 @@ export function createGroupKeyDist(
       if (applied.get(recordKey) === work) applied.delete(recordKey)
     }
     const work: Promise<void> = Promise.all([
-      ports.pullGroup(groupId),
-      ports.flushOutboxForGroup(groupId),
+      traffic().pullGroup(groupId),
+      timeline.flushOutboxForGroup(groupId),
     ]).then(
       ([hasPulled]) => {
         if (hasPulled === false) forget()
@@ -144,15 +156,17 @@ export function createGroupKeyDist(
 
   /** Nobody waits for it. */
   function pullBehind(groupId: string): void {
-    ports.pullGroup(groupId).catch((error: unknown) => {
-      console.warn('[relay-service] 入群后拉群失败:', messageOf(error))
-    })
+    traffic()
+      .pullGroup(groupId)
+      .catch((error: unknown) => {
+        console.warn('[relay-service] 入群后拉群失败:', messageOf(error))
+      })
   }
 
   return {
     /** Fails where the store cannot be asked: the message is then tried again. */
     async ingestGroupKey(sender16: Uint8Array, body: Uint8Array): Promise<void> {
-      const self = ports.session()
+      const self = engine.session()
       const frame = readFrame(body)
       if (!self || !frame) return
       const { groupId, keyEpoch, key } = frame
@@ -163,18 +177,19 @@ export function createGroupKeyDist(
       const scope = scopeOf(self, groupId)
       const recordKey = `${scope}/${keyEpoch}`
       // What a program that died in between had kept of the group still has to be followed.
-      const known = (await ports.readGroupKeys(self.did, groupId)).find(
+      const known = (await keyring.readGroupKeys(self.did, groupId)).find(
         ({ epoch }) => epoch === keyEpoch,
       )
-      const isHeld = ports.getMyGroup(groupId) !== undefined && known !== undefined
+      const isHeld = groups.getMyGroup(groupId) !== undefined && known !== undefined
       if (!isHeld) applied.delete(recordKey)
       const isOther = known !== undefined && bytesToHex(known.key) !== bytesToHex(key)
-      const isNews = frame.announcement !== undefined && !ports.getAnnouncement(groupId).plain
+      const isNews =
+        frame.announcement !== undefined && !announcements.getAnnouncement(groupId).plain
       // Of each key that another own device gives to others, a copy comes here.
       if (applied.has(recordKey) && !isOther && !isNews) return
 
-      const group = await groupOnce(scope, () => ports.getGroup(groupId))
-      if (!ports.sameAccount(self)) return
+      const group = await groupOnce(scope, () => gateway.getGroup(groupId))
+      if (!engine.sameAccount(self)) return
       if (!group) return refuse(groupId, 'no such group')
       if (!(await belongs(self, groupId))) return refuse(groupId, 'the account is no member')
       // The owner's word counts. A member may pass on a key that is missing here.
@@ -185,21 +200,21 @@ export function createGroupKeyDist(
       }
       const use = isOwners || known ? 'keep' : await useOf(self, sender, frame)
       if (!use) return refuse(groupId, 'nobody has asked for it')
-      if (!ports.sameAccount(self)) return
+      if (!engine.sameAccount(self)) return
       if (use === 'lend') return pullBehind(groupId)
       const entry = { epoch: keyEpoch, key }
       try {
-        if (isOwners) await ports.putOwnersGroupKey(self.did, groupId, entry)
-        else await ports.putGroupKeys(self.did, groupId, [entry])
+        if (isOwners) await keyring.putOwnersGroupKey(self.did, groupId, entry)
+        else await keyring.putGroupKeys(self.did, groupId, [entry])
       } catch (error) {
         if (error instanceof GroupKeyConflictError) return refuse(groupId, error.message)
         throw error
       }
-      if (!ports.sameAccount(self)) return
+      if (!engine.sameAccount(self)) return
       if (isOther) applied.delete(recordKey)
       await readAnnouncement(self, group, frame)
-      if (!ports.sameAccount(self)) return
-      void ports.confirmInviteApplication(self.did, groupId, group.name).catch(() => {})
+      if (!engine.sameAccount(self)) return
+      void services.confirmInviteApplication(self.did, groupId, group.name).catch(() => {})
       if (applied.has(recordKey)) return
       enterGroup(self, group, keyEpoch)
       followKey(recordKey, groupId)
@@ -211,8 +226,8 @@ export function createGroupKeyDist(
 
     /** After the account has joined by an invitation: its messages can be read once the owner answers. */
     async onGroupJoined(groupId: string, ownerDid?: string): Promise<void> {
-      ports.refreshGroupSubs()
-      const self = ports.session()
+      traffic().refreshGroupSubs()
+      const self = engine.session()
       if (!self) return
       await sayArrival(self, groupId)
       const scope = scopeOf(self, groupId)
@@ -222,11 +237,11 @@ export function createGroupKeyDist(
           scope,
           need: JOIN_NEED,
           candidates: [ownerDid, ...(await membersToAsk(self, groupId))],
-          stillNeeded: () => ports.sameAccount(self),
+          stillNeeded: () => engine.sameAccount(self),
           publish: (peer) => requestGroupKey(self, groupId, peer),
         })
       }
-      if (ports.sameAccount(self)) pullBehind(groupId)
+      if (engine.sameAccount(self)) pullBehind(groupId)
     },
   }
 }

@@ -28,25 +28,19 @@ interface View {
   readonly active: ReadonlyMap<string, GroupMember>
 }
 
-export type KeyDistributionPorts = Pick<
-  GroupKeyPorts,
-  | 'clearKeyRecovery'
-  | 'connected'
-  | 'getGroup'
-  | 'listMembers'
-  | 'putGroupKeys'
-  | 'readGroupKeys'
-  | 'rekeyGroup'
-  | 'resealAnnouncementIfNeeded'
-  | 'sameAccount'
-  | 'session'
->
+export interface KeyDistributionPorts {
+  readonly engine: Pick<GroupKeyPorts['engine'], 'connected' | 'sameAccount' | 'session'>
+  readonly gateway: Pick<GroupKeyPorts['gateway'], 'getGroup' | 'listMembers' | 'rekeyGroup'>
+  readonly keyring: Pick<GroupKeyPorts['keyring'], 'putGroupKeys' | 'readGroupKeys'>
+  readonly announcements: Pick<GroupKeyPorts['announcements'], 'resealAnnouncementIfNeeded'>
+  readonly groupState: Pick<GroupKeyPorts['groupState'], 'clearKeyRecovery'>
+}
 
 export type KeyDistribution = ReturnType<typeof createKeyDistribution>
 
 /** What the owner of a normal group does so that its members, and they alone, have its keys. */
 export function createKeyDistribution(
-  ports: KeyDistributionPorts,
+  { engine, gateway, keyring, announcements, groupState }: KeyDistributionPorts,
   debts: KeyDebtBook,
   { planFor, give, logFailure }: KeyServing,
 ) {
@@ -55,7 +49,7 @@ export function createKeyDistribution(
   const placeOf = ({ did }: DeviceSession, groupId: string): string => `${didKey(did)}/${groupId}`
 
   function checkAccount(self: DeviceSession): void {
-    if (!ports.sameAccount(self)) throw new Error('group key account changed')
+    if (!engine.sameAccount(self)) throw new Error('group key account changed')
   }
 
   /**
@@ -65,7 +59,7 @@ export function createKeyDistribution(
   async function raiseEpoch(groupId: string, from: number): Promise<number> {
     let epoch = from
     do {
-      const { newEpoch } = await ports.rekeyGroup(groupId, epoch)
+      const { newEpoch } = await gateway.rekeyGroup(groupId, epoch)
       if (newEpoch <= epoch) throw new AppCoreError('ERR_GROUP_EPOCH', 'the epoch was not raised')
       epoch = newEpoch
     } while (epoch < 2)
@@ -80,14 +74,14 @@ export function createKeyDistribution(
     removals: readonly NotedMember[] = [],
   ): Promise<void> {
     checkAccount(self)
-    await ports.putGroupKeys(self.did, groupId, [{ epoch, key: newGroupKey() }])
+    await keyring.putGroupKeys(self.did, groupId, [{ epoch, key: newGroupKey() }])
     await debts.keyReplaced(self.did, groupId, removals)
   }
 
   /** The keys are read first: whoever is a member after that may have all of them. */
   async function look(self: DeviceSession, groupId: string): Promise<View> {
-    const held = await ports.readGroupKeys(self.did, groupId)
-    const members = await ports.listMembers(groupId)
+    const held = await keyring.readGroupKeys(self.did, groupId)
+    const members = await gateway.listMembers(groupId)
     checkAccount(self)
     const active = members.filter(({ status }) => status === 'active')
     return {
@@ -113,14 +107,14 @@ export function createKeyDistribution(
   ): Promise<void> =>
     replacing(placeOf(self, groupId), async () => {
       if (removals.length > 0 && !(await debts.hasOpen(self.did, groupId, removals))) return
-      const group = await ports.getGroup(groupId)
+      const group = await gateway.getGroup(groupId)
       if (!group || group.dissolved) throw new AppCoreError('ERR_GROUP_GONE', 'no new key for it')
       await putFreshKey(self, groupId, await raiseEpoch(groupId, group.keyEpoch), removals)
     })
 
   /** Answers who has been given their keys. */
   async function payDebts(self: DeviceSession, groupId: string): Promise<ReadonlySet<string>> {
-    if (!ports.connected()) return NOBODY
+    if (!engine.connected()) return NOBODY
     const { owed, removed } = await debts.read(self.did, groupId)
     if (owed.size + removed.size === 0) return NOBODY
     const view = await look(self, groupId)
@@ -141,7 +135,7 @@ export function createKeyDistribution(
 
     const paid = new Set<string>()
     await mapConcurrent(due, MEMBERS_AT_ONCE, async ([member, row]) => {
-      if (!ports.connected() || !ports.sameAccount(self)) return
+      if (!engine.connected() || !engine.sameAccount(self)) return
       const isNew = owed.has(member) || row.joinedEpoch > view.reach
       // Whoever was there before has the older keys.
       const plan = isNew
@@ -168,7 +162,7 @@ export function createKeyDistribution(
 
   /** Without its first key nobody knows of the group, and so they cannot ask for it. */
   const later = createLaterTries(async (groupId) => {
-    const self = ports.session()
+    const self = engine.session()
     if (self) await settleDebts(self, groupId)
   })
 
@@ -183,7 +177,7 @@ export function createKeyDistribution(
     } catch (error) {
       logFailure(groupId, error)
     }
-    if (ports.sameAccount(self)) later.note(groupId, isLeft && ports.connected())
+    if (engine.sameAccount(self)) later.note(groupId, isLeft && engine.connected())
     return paid
   }
 
@@ -201,7 +195,7 @@ export function createKeyDistribution(
         .at(-1)
       if (!last || last.joinedEpoch <= view.reach) return true
       const { derived } = planIn(self, groupId, view, last)
-      await ports.putGroupKeys(self.did, groupId, derived)
+      await keyring.putGroupKeys(self.did, groupId, derived)
       return derived.length > 0
     },
 
@@ -217,13 +211,13 @@ export function createKeyDistribution(
      * keys whatever happens. Without a key, a member never learns of the group.
      */
     async oweGroupKeys(groupId: string, memberDids: readonly string[]): Promise<void> {
-      const self = ports.session()
+      const self = engine.session()
       if (self) await debts.owe(self.did, groupId, memberDids.map(didKey))
     },
 
     /** To be called before the store is asked to remove the member, of a group of either kind. */
     async noteMemberRemoval(groupId: string, memberDid: string): Promise<void> {
-      const self = ports.session()
+      const self = engine.session()
       if (self) await debts.noteRemoval(self.did, groupId, didKey(memberDid))
     },
 
@@ -233,7 +227,7 @@ export function createKeyDistribution(
       memberDids: readonly string[],
       includeSelf = false,
     ): Promise<void> {
-      const self = ports.session()
+      const self = engine.session()
       if (!self) return console.warn('[relay-service] 未启动,群钥未下发')
       const own = didKey(self.did)
       const members = memberDids.map(didKey).filter((member) => includeSelf || member !== own)
@@ -254,7 +248,7 @@ export function createKeyDistribution(
       newEpoch: number,
       removedDid: string,
     ): Promise<void> {
-      const self = ports.session()
+      const self = engine.session()
       if (!self) return
       const removed = didKey(removedDid)
       const findNotes = async () =>
@@ -280,13 +274,13 @@ export function createKeyDistribution(
 
     /** For want of any key. Of several devices that try, one succeeds. Never fails. */
     async ownerRekey(groupId: string, currentEpoch: number): Promise<void> {
-      const self = ports.session()
+      const self = engine.session()
       if (!self) return
       try {
         await putFreshKey(self, groupId, await raiseEpoch(groupId, currentEpoch))
         await settleDebts(self, groupId)
-        void ports.resealAnnouncementIfNeeded(self.did, groupId, false).catch(() => {})
-        ports.clearKeyRecovery(groupId)
+        void announcements.resealAnnouncementIfNeeded(self.did, groupId, false).catch(() => {})
+        groupState.clearKeyRecovery(groupId)
       } catch (error) {
         console.warn('[relay-service] 群主重钥失败(下轮重试):', messageOf(error))
       }

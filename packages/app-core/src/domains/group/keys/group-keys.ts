@@ -19,8 +19,9 @@ export type GroupKeys = ReturnType<typeof createGroupKeys>
 
 /** How the keys of the account's groups come to be, and get to their members. */
 export function createGroupKeys(ports: GroupKeyPorts) {
-  const debts = createKeyDebts(ports)
-  const requests = createKeyRequests(ports)
+  const { engine } = ports
+  const debts = createKeyDebts(engine)
+  const requests = createKeyRequests(engine)
 
   const serving = createKeyServing(ports)
   const distribution = createKeyDistribution(ports, debts, serving)
@@ -84,7 +85,7 @@ export function createGroupKeys(ports: GroupKeyPorts) {
 
     /** Notes from which epoch on this device's keys of a privacy group follow each other. */
     async markPrivacyKeyStep(groupId: string, epoch: number): Promise<void> {
-      const self = ports.session()
+      const self = engine.session()
       if (self) await memberships.markStep(self, groupId, epoch)
     },
   }

@@ -26,7 +26,7 @@ export type JoinNotices = ReturnType<typeof createJoinNotices>
 
 /** An owner's devices all hear that somebody has come by a card. One of them tells the group. */
 export function createJoinNotices(
-  ports: GroupKeyPorts,
+  { engine, gateway, announcedJoins, people, traffic }: GroupKeyPorts,
   { logFailure }: Pick<KeyServing, 'logFailure'>,
 ) {
   const tellOnce = pendingGroupWork<string, void>()
@@ -35,7 +35,7 @@ export function createJoinNotices(
 
   /** Programs that know of no turns speak at once, so only a device that is alone need not wait. */
   async function turnOf({ did, deviceId }: DeviceSession): Promise<number> {
-    const devices = (await ports.storeListDevices(did)).filter(({ revoked }) => !revoked)
+    const devices = (await engine.storeListDevices(did)).filter(({ revoked }) => !revoked)
     const before = devices.filter((other) => b64ToHex(other.deviceId) < deviceId)
     return devices.length > 1 ? before.length + 1 : 0
   }
@@ -45,43 +45,45 @@ export function createJoinNotices(
    * only this account has for them.
    */
   async function noteTold(groupId: string, told: readonly string[], keyEpoch: number) {
-    const self = ports.session()
+    const self = engine.session()
     if (!self) return
-    for (const { memberRef, joinedEpoch, status } of await ports.listMembers(groupId)) {
+    for (const { memberRef, joinedEpoch, status } of await gateway.listMembers(groupId)) {
       const isLater = chainPosition('normal', joinedEpoch) > chainPosition('normal', keyEpoch)
       if (status !== 'active' || isLater) continue
-      if (await ports.hasAnnouncedJoin(self.did, groupId, memberRef, joinedEpoch)) continue
-      const names = await ports.memberNames(memberRef)
-      if (!names.some((name) => told.includes(name)) || !ports.sameAccount(self)) continue
-      await ports.markAnnouncedJoin(self.did, groupId, memberRef, joinedEpoch)
+      if (await announcedJoins.hasAnnouncedJoin(self.did, groupId, memberRef, joinedEpoch)) continue
+      const names = await people.memberNames(memberRef)
+      if (!names.some((name) => told.includes(name)) || !engine.sameAccount(self)) continue
+      await announcedJoins.markAnnouncedJoin(self.did, groupId, memberRef, joinedEpoch)
     }
   }
 
   async function tell(self: DeviceSession, groupId: string, newcomer: Newcomer): Promise<void> {
     const { did, joinedEpoch } = newcomer
-    const isKnown = () => ports.hasAnnouncedJoin(self.did, groupId, did, joinedEpoch)
+    const isKnown = () => announcedJoins.hasAnnouncedJoin(self.did, groupId, did, joinedEpoch)
     if (await isKnown()) return
     const [label, turn] = await Promise.all([
-      ports.memberLabel(did),
+      people.memberLabel(did),
       turnOf(self).catch(() => 1), // nobody knows whether it is alone
     ])
     if (turn > 0) {
       await sleep(turn * TURN_MS)
       // This device may have been away when it was told.
-      await ports.pullGroup(groupId).catch((error: unknown) => logFailure(groupId, error))
+      await traffic()
+        .pullGroup(groupId)
+        .catch((error: unknown) => logFailure(groupId, error))
       await noting
     }
-    if (!ports.sameAccount(self) || (await isKnown())) return
-    await ports.markAnnouncedJoin(self.did, groupId, did, joinedEpoch)
-    if (!ports.sameAccount(self)) return
-    await ports.broadcastGroupSystem(groupId, `${label} 通过邀请链接加入群组`)
+    if (!engine.sameAccount(self) || (await isKnown())) return
+    await announcedJoins.markAnnouncedJoin(self.did, groupId, did, joinedEpoch)
+    if (!engine.sameAccount(self)) return
+    await traffic().broadcastGroupSystem(groupId, `${label} 通过邀请链接加入群组`)
   }
 
   return {
     /** The owner's first answer to somebody is when the group learns of them, each time they come. */
     async announceJoin(self: DeviceSession, groupId: string, newcomer: Newcomer): Promise<void> {
-      const group = await ports.getGroup(groupId)
-      if (!group || !ports.sameAccount(self) || !isSameAccount(group.ownerDid, self.did)) return
+      const group = await gateway.getGroup(groupId)
+      if (!group || !engine.sameAccount(self) || !isSameAccount(group.ownerDid, self.did)) return
       if (isSameAccount(newcomer.did, self.did)) return
       const stay = `${groupId}|${didKey(newcomer.did)}|${newcomer.joinedEpoch}`
       tellOnce(stay, () => tell(self, groupId, newcomer)).catch((error) =>

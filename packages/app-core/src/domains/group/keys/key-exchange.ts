@@ -28,7 +28,8 @@ export function createKeyExchange(
   { oweGroupKeys, settleDebts, notePaid }: KeyDistribution,
   { announceJoin }: Pick<JoinNotices, 'announceJoin'>,
 ) {
-  const isOwner = (groupId: string): boolean => ports.getMyGroup(groupId)?.role === 'owner'
+  const { engine, gateway, groups, keyring, announcedJoins, announcements } = ports
+  const isOwner = (groupId: string): boolean => groups.getMyGroup(groupId)?.role === 'owner'
 
   async function serve(
     self: DeviceSession,
@@ -38,11 +39,11 @@ export function createKeyExchange(
     onlyEpoch?: number,
   ): Promise<Served> {
     // In this order: what is here before the store says yes is what the member may have.
-    const held = await ports.readGroupKeys(self.did, groupId)
+    const held = await keyring.readGroupKeys(self.did, groupId)
     if (held.length === 0) return NOTHING
-    const row = known ? undefined : await ports.getMembership(groupId, did)
+    const row = known ? undefined : await gateway.getMembership(groupId, did)
     const member = known ?? (row ? membershipOf(row) : undefined)
-    if (!member || !ports.sameAccount(self)) return NOTHING
+    if (!member || !engine.sameAccount(self)) return NOTHING
 
     const requester = { did, member, onlyEpoch }
     const { active, joinedEpoch, source } = member
@@ -52,7 +53,7 @@ export function createKeyExchange(
     let plan = planFor(self, groupId, held, requester)
     if (isNewcomer && isJoinSource(source) && !plan.give.some(isAtJoin)) {
       // Others may have come before them, of whom this device has not heard either.
-      const joins = joinEpochsOf(await ports.listMembers(groupId))
+      const joins = joinEpochsOf(await gateway.listMembers(groupId))
       plan = planFor(self, groupId, held, requester, joins)
     }
     const isBeyond = held.every(({ epoch }) => chainPosition('normal', epoch) < joinedEpoch)
@@ -75,7 +76,7 @@ export function createKeyExchange(
     known?: Membership,
     onlyEpoch?: number,
   ): Promise<Served> {
-    const self = ports.session()
+    const self = engine.session()
     if (!self) return NOTHING
     try {
       const served = await serve(self, groupId, did, known, onlyEpoch)
@@ -99,26 +100,26 @@ export function createKeyExchange(
       known?: Membership,
       onlyEpoch?: number,
     ): Promise<{ sent: number }> {
-      const self = ports.session()
+      const self = engine.session()
       const { sent, joinedEpoch } = await answer(groupId, did, known, onlyEpoch)
       if (self && joinedEpoch !== undefined && isOwner(groupId)) {
-        await ports.markAnnouncedJoin(self.did, groupId, did, joinedEpoch)
+        await announcedJoins.markAnnouncedJoin(self.did, groupId, did, joinedEpoch)
       }
       return { sent }
     },
 
     async onGroupKeyReq(sender16: Uint8Array, body: Uint8Array): Promise<void> {
-      const self = ports.session()
+      const self = engine.session()
       if (!self) return
       const { groupId, epoch } = decodeKeyReqFrame(body)
       // A privacy group's keys are not for whoever made a normal group of the same id.
       if ((await groupKindOf(ports, self.did, groupId)) !== 'normal') return
-      if ((await ports.readGroupKeys(self.did, groupId)).length === 0) return
+      if ((await keyring.readGroupKeys(self.did, groupId)).length === 0) return
       const did = `did:vq:${bytesToHex(sender16)}`
       if (epoch === undefined && isOwner(groupId)) {
-        await ports.upgradeLegacyAnnouncement(self.did, groupId, false)
+        await announcements.upgradeLegacyAnnouncement(self.did, groupId, false)
       }
-      if (!ports.sameAccount(self)) return
+      if (!engine.sameAccount(self)) return
       const { sent, joinedEpoch } = await answer(groupId, did, undefined, epoch)
       if (sent === 0 || joinedEpoch === undefined || epoch !== undefined) return
       await announceJoin(self, groupId, { did, joinedEpoch })
@@ -127,11 +128,11 @@ export function createKeyExchange(
     /** To all who are there, so that they write what this account can read. Never fails. */
     async sayArrival(self: DeviceSession, groupId: string): Promise<void> {
       try {
-        const seq = await ports.nextSeq(self.deviceId)
-        const ts = ports.serverTimeNow()
-        const hlc = await ports.advanceSendHlc(bytesToHex(groupAddr(hexToBytes(groupId))), ts)
-        const transport = ports.transport()
-        if (!transport || !ports.sameAccount(self)) return
+        const seq = await engine.nextSeq(self.deviceId)
+        const ts = engine.serverTimeNow()
+        const hlc = await engine.advanceSendHlc(bytesToHex(groupAddr(hexToBytes(groupId))), ts)
+        const transport = engine.transport()
+        if (!transport || !engine.sameAccount(self)) return
         const sender = groupSenderOf(self)
         await publishArrival({ transport, sender, groupId, seq, hlc, ts })
       } catch (error) {
@@ -141,7 +142,9 @@ export function createKeyExchange(
 
     /** Some of those who have the group's keys beside its owner, who may be away. */
     async membersToAsk({ did }: DeviceSession, groupId: string): Promise<string[]> {
-      const members = await ports.listMembers(groupId).catch(() => ports.getGroupMembers(groupId))
+      const members = await gateway
+        .listMembers(groupId)
+        .catch(() => groups.getGroupMembers(groupId))
       return members
         .filter(({ status, memberRef }) => status === 'active' && !isSameAccount(memberRef, did))
         .slice(0, MEMBERS_ASKED)
@@ -155,10 +158,10 @@ export function createKeyExchange(
       peerDid: string,
       epoch?: number,
     ): Promise<number | null> {
-      if (!ports.sameAccount(self)) return null
+      if (!engine.sameAccount(self)) return null
       try {
         const frame = encodeKeyReqFrame(groupId, epoch)
-        return await ports.sendPlaintext(peerDid, frame, { messageType: MSG_TYPE.GROUP_KEY_REQ })
+        return await engine.sendPlaintext(peerDid, frame, { messageType: MSG_TYPE.GROUP_KEY_REQ })
       } catch (error) {
         console.warn('[relay-service] 群钥请求发送失败:', messageOf(error))
         return null

@@ -14,12 +14,14 @@ beforeEach(() => {
 function memberAt(storeEpoch: number) {
   const getGroup = vi.fn(async (): Promise<object> => ({ keyEpoch: storeEpoch }))
   const ports = {
-    session: () => ({ did: 'did:vq:a' }),
-    sameAccount: () => true,
-    serverTimeNow: () => Date.now(),
-    readGroupKeys: async () => [{ epoch: 1 }],
-    connected: () => true,
-    getGroup,
+    engine: {
+      session: () => ({ did: 'did:vq:a' }),
+      sameAccount: () => true,
+      serverTimeNow: () => Date.now(),
+      connected: () => true,
+    },
+    gateway: { getGroup },
+    keyring: { readGroupKeys: async () => [{ epoch: 1 }] },
   }
   const debts = { read: async () => ({ removed: new Map() }) }
   const replaceKey = vi.fn(async () => {})

@@ -40,7 +40,7 @@ interface Newest {
  * writes with the next key, so they ask the store.
  */
 export function createNewcomerWatch(
-  ports: GroupKeyPorts,
+  { engine, gateway, privacyGateway, keyring, traffic }: GroupKeyPorts,
   debts: KeyDebtBook,
   { followLastJoin, replaceKey, settleDebts }: KeyDistribution,
   { isOwner, memberOf, rekey }: PrivacyMemberships,
@@ -69,18 +69,18 @@ export function createNewcomerWatch(
   }
 
   const newestPlace = async ({ did }: DeviceSession, groupId: string, kind: GroupKind) => {
-    const newest = (await ports.readGroupKeys(did, groupId)).at(-1)
+    const newest = (await keyring.readGroupKeys(did, groupId)).at(-1)
     return newest && chainPosition(kind, newest.epoch)
   }
 
   async function readNewest(groupId: string, kind: GroupKind): Promise<Newest | undefined> {
     if (kind === 'normal') {
-      const group = await ports.getGroup(groupId)
+      const group = await gateway.getGroup(groupId)
       return group ? { epoch: group.keyEpoch, ownerDid: group.ownerDid } : undefined
     }
     const member = await memberOf(groupId)
     if (!member) return
-    const { keyEpoch } = await ports.checkPrivacyMember(groupId, member.gk.sign.publicKey)
+    const { keyEpoch } = await privacyGateway.checkPrivacyMember(groupId, member.gk.sign.publicKey)
     return { epoch: keyEpoch }
   }
 
@@ -93,10 +93,10 @@ export function createNewcomerWatch(
     if (kind === 'normal') return followLastJoin(self, groupId)
     const member = await memberOf(groupId)
     // Whoever holds a newcomer's key takes them to have it: derived here, it also goes out.
-    if (!member || !ports.connected()) return false
+    if (!member || !engine.connected()) return false
     await distributePrivacyGroupKey(groupId)
     const reached = (await newestPlace(self, groupId, kind)) ?? 0
-    return ports
+    return privacyGateway
       .cachedPrivacyRoster(groupId, member.gk)
       .every(({ status, joinedEpoch }) => status !== 'active' || joinedEpoch <= reached)
   }
@@ -109,23 +109,23 @@ export function createNewcomerWatch(
     place: string,
   ): Promise<void> {
     const { news, givenUp, doubted } = knownOf(place)
-    const askedAt = ports.serverTimeNow()
+    const askedAt = engine.serverTimeNow()
     const held = await newestPlace(self, groupId, kind)
     const newest = held === undefined ? undefined : await readNewest(groupId, kind)
-    const tookMs = Math.abs(ports.serverTimeNow() - askedAt)
+    const tookMs = Math.abs(engine.serverTimeNow() - askedAt)
     // As after the machine has slept.
     if (tookMs > PATIENCE_MS) throw new Error('the answer is an old one')
 
     const note = (gap?: string) =>
-      learn(place, { answer: { at: ports.serverTimeNow(), tookMs, news }, isSilent: false, gap })
+      learn(place, { answer: { at: engine.serverTimeNow(), tookMs, news }, isSilent: false, gap })
     if (!newest || held === undefined || newest.epoch <= held) return note()
     const gap = `${held}-${newest.epoch}`
     if (gap === givenUp) return note(gap)
 
     learn(place, { gap })
     if (gap === doubted && !isOwner(groupId)) {
-      if (newest.ownerDid) await ports.pullPeerNow(newest.ownerDid)
-      else await ports.pullGroup(groupId)
+      if (newest.ownerDid) await engine.pullPeerNow(newest.ownerDid)
+      else await traffic().pullGroup(groupId)
       if ((await newestPlace(self, groupId, kind)) === held) {
         learn(place, { givenUp: gap })
         return note(gap)
@@ -166,7 +166,7 @@ export function createNewcomerWatch(
     } catch {
       hasAnswered = false // nobody knows whether a key is missing
     }
-    learn(place, { endedAt: ports.serverTimeNow() })
+    learn(place, { endedAt: engine.serverTimeNow() })
     if (hasAnswered && !isHopeful(knownOf(place))) return
 
     if (kind === 'privacy') maybeSendPrivacyKeyReq(groupId)
@@ -183,7 +183,7 @@ export function createNewcomerWatch(
      * Only the first text waits for long, and the first after a key or a member has come. Never fails.
      */
     async awaitNewcomers(groupId: string, kind: GroupKind): Promise<void> {
-      const self = ports.session()
+      const self = engine.session()
       if (!self) return
       const place = `${didKey(self.did)}/${groupId}`
       learn(place, {})
@@ -191,16 +191,16 @@ export function createNewcomerWatch(
       const begunAt = performance.now()
       const text = () => ({ news, waitedMs: performance.now() - Math.max(begunAt, lostAt) })
       const isOverdue = () => text().waitedMs > KEY_COMES_MS
-      const next = () => nextStep(knownOf(place), text(), ports.serverTimeNow())
+      const next = () => nextStep(knownOf(place), text(), engine.serverTimeNow())
 
-      for (let step = next(); step !== 'go on' && ports.sameAccount(self); step = next()) {
+      for (let step = next(); step !== 'go on' && engine.sameAccount(self); step = next()) {
         const question = () => ask(self, groupId, kind, place, isOverdue)
         if (step === 'wait') await sleep(RETRY_MS)
         else await settledWithin(RETRY_MS, askOnce(`${place}/${knownOf(place).news}`, question))
       }
       // Without a connection no text leaves, and nobody could have sent a key.
-      if (!ports.sameAccount(self) || !ports.connected()) return
-      learn(place, lessonOf(knownOf(place), text(), ports.serverTimeNow()))
+      if (!engine.sameAccount(self) || !engine.connected()) return
+      learn(place, lessonOf(knownOf(place), text(), engine.serverTimeNow()))
     },
 
     /** Somebody was heard to come to the group. */

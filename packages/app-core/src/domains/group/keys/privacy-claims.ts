@@ -30,12 +30,23 @@ export function createPrivacyClaims(
   { followJoins }: Pick<PrivacyKeys, 'followJoins'>,
   { mayAnswerPrivacyKeyReq }: ReturnType<typeof createPrivacyRequests>,
 ) {
+  const {
+    engine,
+    privacyGateway,
+    groups,
+    keyring,
+    announcements,
+    groupState,
+    timeline,
+    wire,
+    traffic,
+  } = ports
   /** By own signing key: how far an answer may lead that came to a device without any key. */
   const answeredUpTo = new Map<string, number>()
 
   /** By the roster that was read last. */
   const activeIn = ({ groupId, gk }: PrivacyMember) =>
-    ports.cachedPrivacyRoster(groupId, gk).filter((row) => row.status === 'active')
+    privacyGateway.cachedPrivacyRoster(groupId, gk).filter((row) => row.status === 'active')
 
   /** 'wait' where nobody can be asked now. */
   async function signerOf(
@@ -51,13 +62,13 @@ export function createPrivacyClaims(
     let { signer, own } = find()
     if (!signer || !own) {
       try {
-        await ports.getPrivacyRoster(groupId, gk)
+        await privacyGateway.getPrivacyRoster(groupId, gk)
       } catch (error) {
         const what = 'roster read to authenticate a member seal failed:'
         console.warn(`[privacy] ${what}`, messageOf(error))
         return 'wait'
       }
-      if (!ports.sameAccount(self)) return
+      if (!engine.sameAccount(self)) return
       ;({ signer, own } = find())
     }
     return signer && own && { signPub: signer.signPub, isOwner: false }
@@ -77,8 +88,8 @@ export function createPrivacyClaims(
     givenAt: number,
   ): Promise<'keep' | 'lend' | undefined> {
     const { self, groupId } = member
-    const read = () => ports.readGroupKeys(self.did, groupId)
-    const row = await ports.checkPrivacyMember(groupId, hexToBytes(signPub))
+    const read = () => keyring.readGroupKeys(self.did, groupId)
+    const row = await privacyGateway.checkPrivacyMember(groupId, hexToBytes(signPub))
     if (!row.exists || row.status !== 'active' || epoch > row.keyEpoch) return
     const newest = (await read()).at(-1)
     if (!newest) answeredUpTo.set(member.signPub, row.keyEpoch)
@@ -93,9 +104,11 @@ export function createPrivacyClaims(
 
   /** Whoever has just joined has not read it yet. Nothing where that fails. */
   async function rosterOf({ groupId, gk }: PrivacyMember): Promise<readonly PrivacyRosterMember[]> {
-    const seen = ports.cachedPrivacyRoster(groupId, gk)
+    const seen = privacyGateway.cachedPrivacyRoster(groupId, gk)
     if (seen.length > 0) return seen
-    return (await ports.getPrivacyRoster(groupId, gk).catch(() => undefined))?.members ?? []
+    return (
+      (await privacyGateway.getPrivacyRoster(groupId, gk).catch(() => undefined))?.members ?? []
+    )
   }
 
   /** Whatever waited for the key can go on. */
@@ -106,17 +119,17 @@ export function createPrivacyClaims(
     givenAt: number | undefined,
   ): Promise<void> {
     const { self, groupId } = member
-    if (isOwner) await ports.putOwnersGroupKey(self.did, groupId, { epoch, key }, givenAt)
-    else await ports.putGroupKeys(self.did, groupId, [{ epoch, key }])
-    ports.clearKeyRecovery(groupId)
+    if (isOwner) await keyring.putOwnersGroupKey(self.did, groupId, { epoch, key }, givenAt)
+    else await keyring.putGroupKeys(self.did, groupId, [{ epoch, key }])
+    groupState.clearKeyRecovery(groupId)
     const roster = await rosterOf(member)
     const lastJoin = Math.max(1, ...roster.map(({ joinedEpoch }) => joinedEpoch))
     const own = roster.find((row) => row.signPub === member.signPub)
     // Somebody else may have come since, whose key follows from the own first one.
     const isFirst = epoch === own?.joinedEpoch
     if (roster.length > 0 && (epoch >= lastJoin || isFirst)) await markStep(self, groupId, epoch)
-    ports.setGroupRecovering(groupId, false)
-    void ports
+    groups.setGroupRecovering(groupId, false)
+    void timeline
       .flushOutboxForGroup(groupId)
       .catch((error: unknown) => console.warn('[privacy] waiting texts:', messageOf(error)))
     const group = groupId.slice(0, 8)
@@ -131,9 +144,9 @@ export function createPrivacyClaims(
     signer: string | undefined,
   ): Promise<void> {
     const { self, groupId, gk } = member
-    const newest = (await ports.readGroupKeys(self.did, groupId)).at(-1)
+    const newest = (await keyring.readGroupKeys(self.did, groupId)).at(-1)
     if (!signer || !newest || keyEpoch <= newest.epoch) return
-    const { status } = ports.wire.claimKeyUpdate(message, gk.box, hexToBytes(signer))
+    const { status } = wire.claimKeyUpdate(message, gk.box, hexToBytes(signer))
     if (status !== 'not-recipient') return
     await followJoins(member, keyEpoch).catch((error: unknown) =>
       console.warn('[privacy] newcomer not followed:', messageOf(error)),
@@ -145,9 +158,9 @@ export function createPrivacyClaims(
     async claimPrivacyKeyUpdate(message: Message, repull: boolean): Promise<'wait' | undefined> {
       const update = readUpdate(message)
       const groupId = bytesToHex(update?.groupId ?? new Uint8Array())
-      if (!update || !ports.getMyGroup(groupId)) return
+      if (!update || !groups.getMyGroup(groupId)) return
       const member = await memberOf(groupId)
-      const ownerAnon = member && (await ports.getGroupOwnerAnon(member.self.did, groupId))
+      const ownerAnon = member && (await ports.gk.getGroupOwnerAnon(member.self.did, groupId))
       if (!member || !ownerAnon) return
       const { self, gk, signPub } = member
       const boxPub = bytesToHex(gk.box.publicKey)
@@ -159,7 +172,9 @@ export function createPrivacyClaims(
         return
       }
       const { keyEpoch: epoch } = update
-      const held = (await ports.readGroupKeys(self.did, groupId)).find((key) => key.epoch === epoch)
+      const held = (await keyring.readGroupKeys(self.did, groupId)).find(
+        (key) => key.epoch === epoch,
+      )
       if (held && !isOwners) return
 
       const signer = isOwners
@@ -167,7 +182,7 @@ export function createPrivacyClaims(
         : await signerOf(member, prefix)
       if (signer === 'wait') return 'wait'
       if (!signer) return
-      const claim = ports.wire.claimKeyUpdate(message, gk.box, hexToBytes(signer.signPub))
+      const claim = wire.claimKeyUpdate(message, gk.box, hexToBytes(signer.signPub))
       if (claim.status !== 'ok' || claim.key.length !== KEY_BYTES) return
       if (held && bytesToHex(held.key) === bytesToHex(claim.key)) return
       const own = activeIn(member).find((row) => row.signPub === signPub)
@@ -183,19 +198,22 @@ export function createPrivacyClaims(
       }
       if (!use || !(await isStill(member))) return
 
-      if (use === 'lend') await ports.lendGroupKey(self.did, groupId, entry, signer.signPub)
+      if (use === 'lend') await keyring.lendGroupKey(self.did, groupId, entry, signer.signPub)
       else await keep(member, signer, entry, message.serverTimestamp)
-      if (repull) void ports.pullGroup(groupId).catch(() => {})
+      if (repull)
+        void traffic()
+          .pullGroup(groupId)
+          .catch(() => {})
     },
 
     /** What opens the announcement for somebody who came after it was sealed. */
     async takePrivacyAnnouncementKey(groupId: string, { epoch, key }: GroupKey): Promise<void> {
-      const self = ports.session()
-      if (!self || !ports.getMyGroup(groupId)) return
-      const isTaken = await ports.acceptAnnouncementKey(self.did, groupId, epoch, key)
-      const { hasEnc, plain } = ports.getAnnouncement(groupId)
-      if (isTaken && ports.sameAccount(self) && hasEnc && !plain) {
-        await ports.refreshAnnouncement(self.did, groupId, true)
+      const self = engine.session()
+      if (!self || !groups.getMyGroup(groupId)) return
+      const isTaken = await announcements.acceptAnnouncementKey(self.did, groupId, epoch, key)
+      const { hasEnc, plain } = announcements.getAnnouncement(groupId)
+      if (isTaken && engine.sameAccount(self) && hasEnc && !plain) {
+        await announcements.refreshAnnouncement(self.did, groupId, true)
       }
     },
   }

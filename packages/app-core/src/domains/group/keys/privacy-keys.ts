@@ -43,7 +43,7 @@ export type PrivacyKeys = ReturnType<typeof createPrivacyKeys>
  * travels in the group itself, sealed to those who may have it.
  */
 export function createPrivacyKeys(
-  ports: GroupKeyPorts,
+  { engine, privacyGateway, groups, keyring, announcements, wire }: GroupKeyPorts,
   debts: KeyDebtBook,
   { isStill, isOwner, memberOf, alignedFrom, nextSend, rekey }: PrivacyMemberships,
 ) {
@@ -94,9 +94,9 @@ export function createPrivacyKeys(
     const owns = isOwner(groupId)
     const { owed, removed } = owns ? await debts.read(self.did, groupId) : NO_DEBTS
     // Before the members: whoever is one after that may have all of them.
-    const held = await ports.readGroupKeys(self.did, groupId)
+    const held = await keyring.readGroupKeys(self.did, groupId)
     if (held.length === 0) return
-    const active = activeIn(member, (await ports.getPrivacyRoster(groupId, gk)).members)
+    const active = activeIn(member, (await privacyGateway.getPrivacyRoster(groupId, gk)).members)
     if (!(await isStill(member)) || !active.some((row) => row.signPub === signPub)) return
 
     const isPending = (row: PrivacyRosterMember) => row.joinedEpoch > newestEpoch(held)
@@ -109,7 +109,7 @@ export function createPrivacyKeys(
     const undone = [...removed].filter((note) => isActive(note) && debts.isOver(note))
     if (undone.length > 0) await debts.settle(self.did, groupId, { removed: undone })
     if (targets.length + gone.length === 0) return
-    if (owns && !forceAll) await ports.upgradeLegacyAnnouncement(self.did, groupId, true)
+    if (owns && !forceAll) await announcements.upgradeLegacyAnnouncement(self.did, groupId, true)
 
     const planOf = await planning(member, held, active)
     const isStranded = (row: PrivacyRosterMember) => isPending(row) && planOf(row).give.length === 0
@@ -137,7 +137,7 @@ export function createPrivacyKeys(
       const { give, derived } = planOf(row)
       if (derived.length > 0) {
         if (!(await isStill(member))) return
-        await ports.putGroupKeys(member.self.did, member.groupId, derived)
+        await keyring.putGroupKeys(member.self.did, member.groupId, derived)
       }
       if (!BOX_KEY.test(row.boxPub)) continue
       for (const key of hasAsked ? give : give.slice(-1)) {
@@ -162,7 +162,7 @@ export function createPrivacyKeys(
       if (!hasAsked && signature === privacySealed.get(member.groupId)) continue
       const send = await nextSend(member)
       if (!send) return { hasPublished, isWhole: false }
-      await ports.wire.publishKeyUpdate(send, batch, boxPubs.map(hexToBytes))
+      await wire.publishKeyUpdate(send, batch, boxPubs.map(hexToBytes))
       privacySealed.set(member.groupId, signature)
       hasPublished = true
     }
@@ -175,16 +175,16 @@ export function createPrivacyKeys(
     targets: readonly PrivacyRosterMember[],
     key: GroupKey,
   ): Promise<void> {
-    const shared = await ports.announcementKeyToShare(member.self.did, member.groupId)
+    const shared = await announcements.announcementKeyToShare(member.self.did, member.groupId)
     if (!shared || !targets.some(({ joinedEpoch }) => joinedEpoch > shared.epoch)) return
     const send = await nextSend(member)
     if (!send) return
-    await ports.wire.publishPrivacyGroupMessage(send, key, frameAnnouncementKey(shared))
+    await wire.publishPrivacyGroupMessage(send, key, frameAnnouncementKey(shared))
   }
 
   /** Whether anything was published. */
   async function sendPrivacyKeys(groupId: string, audience: Audience): Promise<boolean> {
-    if (!ports.connected() || !ports.getMyGroup(groupId)) return false
+    if (!engine.connected() || !groups.getMyGroup(groupId)) return false
     const member = await memberOf(groupId)
     const service = member && (await findService(member, audience))
     if (!service) return false
@@ -218,16 +218,16 @@ export function createPrivacyKeys(
     requester?: string,
     forceAll = false,
   ): Promise<void> {
-    const self = ports.session()
+    const self = engine.session()
     if (!self) return
     const key = `${didKey(self.did)}:${groupId}:${requester ?? (forceAll ? 'all' : '*')}`
     await distributeOnce(key, async () => {
       const last = requester ? repliedAt.get(key) : undefined
-      if (last !== undefined && Math.abs(ports.serverTimeNow() - last) < REPLY_SPACING_MS) return
+      if (last !== undefined && Math.abs(engine.serverTimeNow() - last) < REPLY_SPACING_MS) return
       const hasPublished = await sendPrivacyKeys(groupId, { requester, forceAll })
-      if (!hasPublished || !ports.sameAccount(self)) return
+      if (!hasPublished || !engine.sameAccount(self)) return
       makeRoom(repliedAt, MAX_REPLIES_NOTED)
-      repliedAt.set(key, ports.serverTimeNow())
+      repliedAt.set(key, engine.serverTimeNow())
     })
   }
 
@@ -240,8 +240,8 @@ export function createPrivacyKeys(
      */
     async followJoins(member: PrivacyMember, given: number): Promise<void> {
       const { self, groupId, gk } = member
-      const held = await ports.readGroupKeys(self.did, groupId)
-      const active = activeIn(member, (await ports.getPrivacyRoster(groupId, gk)).members)
+      const held = await keyring.readGroupKeys(self.did, groupId)
+      const active = activeIn(member, (await privacyGateway.getPrivacyRoster(groupId, gk)).members)
       const last = active
         .filter(({ joinedEpoch }) => joinedEpoch <= given)
         .toSorted((a, b) => a.joinedEpoch - b.joinedEpoch)
@@ -249,7 +249,7 @@ export function createPrivacyKeys(
       if (!last || last.joinedEpoch <= newestEpoch(held)) return
       const { derived } = (await planning(member, held, active))(last)
       if (derived.length === 0 || !(await isStill(member))) return
-      await ports.putGroupKeys(self.did, groupId, derived)
+      await keyring.putGroupKeys(self.did, groupId, derived)
     },
 
     /** For when the network is there again. */

@@ -20,11 +20,12 @@ export type PrivacyMemberships = ReturnType<typeof createPrivacyMemberships>
 
 /** What the account can do as a member of its privacy groups, and as the owner of its own. */
 export function createPrivacyMemberships(ports: GroupKeyPorts, debts: KeyDebtBook) {
-  const { privacyIdentityMatches, chatKv } = ports
+  const { engine, privacyGateway, groups, keyring, traffic } = ports
+  const { chatKv } = engine
   const replacing = createKeyedQueue()
 
   const isStill = ({ self, groupId, signPub }: PrivacyMember): Promise<boolean> =>
-    privacyIdentityMatches(self, groupId, signPub)
+    traffic().privacyIdentityMatches(self, groupId, signPub)
 
   const markStep = (self: DeviceSession, groupId: string, epoch: number): Promise<void> =>
     chatKv().set(privacyKeyStepKey(self.did, groupId), epoch)
@@ -36,7 +37,7 @@ export function createPrivacyMemberships(ports: GroupKeyPorts, debts: KeyDebtBoo
     removals: readonly NotedMember[] = [],
   ): Promise<GroupKey> {
     const fresh = { epoch, key: newGroupKey() }
-    await ports.putGroupKeys(self.did, groupId, [fresh])
+    await keyring.putGroupKeys(self.did, groupId, [fresh])
     await markStep(self, groupId, epoch)
     await debts.keyReplaced(self.did, groupId, removals)
     return fresh
@@ -47,12 +48,12 @@ export function createPrivacyMemberships(ports: GroupKeyPorts, debts: KeyDebtBoo
     markStep,
     keepFreshKey,
 
-    isOwner: (groupId: string): boolean => ports.getMyGroup(groupId)?.role === 'owner',
+    isOwner: (groupId: string): boolean => groups.getMyGroup(groupId)?.role === 'owner',
 
     /** Undefined where the account has no identity in the group. Fails where it cannot be read. */
     async memberOf(groupId: string): Promise<PrivacyMember | undefined> {
-      const self = ports.session()
-      const gk = self ? await ports.loadGk(self.did, groupId) : undefined
+      const self = engine.session()
+      const gk = self ? await ports.gk.loadGk(self.did, groupId) : undefined
       if (self && gk) return { self, groupId, gk, signPub: bytesToHex(gk.sign.publicKey) }
     },
 
@@ -69,11 +70,11 @@ export function createPrivacyMemberships(ports: GroupKeyPorts, debts: KeyDebtBoo
     /** The place of the next message. Undefined where the account may not send it any more. */
     async nextSend(member: PrivacyMember): Promise<PrivacySend | undefined> {
       const { groupId, gk, signPub } = member
-      const seq = await ports.nextSeq(signPub)
-      const ts = ports.serverTimeNow()
-      const hlc = await ports.advanceSendHlc(bytesToHex(groupAddr(hexToBytes(groupId))), ts)
+      const seq = await engine.nextSeq(signPub)
+      const ts = engine.serverTimeNow()
+      const hlc = await engine.advanceSendHlc(bytesToHex(groupAddr(hexToBytes(groupId))), ts)
       if (!(await isStill(member))) return
-      const transport = ports.transport()
+      const transport = engine.transport()
       return transport ? { transport, gk, groupId, seq, hlc, ts } : undefined
     },
 
@@ -89,11 +90,11 @@ export function createPrivacyMemberships(ports: GroupKeyPorts, debts: KeyDebtBoo
       replacing(`${member.signPub}/${member.groupId}`, async () => {
         const { self, groupId, gk } = member
         if (removals.length > 0 && !(await debts.hasOpen(self.did, groupId, removals))) {
-          return (await ports.readGroupKeys(self.did, groupId)).at(-1)
+          return (await keyring.readGroupKeys(self.did, groupId)).at(-1)
         }
-        const { keyEpoch } = await ports.checkPrivacyMember(groupId, gk.sign.publicKey)
+        const { keyEpoch } = await privacyGateway.checkPrivacyMember(groupId, gk.sign.publicKey)
         if (!(await isStill(member))) return
-        const { updatedEpoch } = await ports.rekeyPrivacyGroup(groupId, keyEpoch, gk)
+        const { updatedEpoch } = await privacyGateway.rekeyPrivacyGroup(groupId, keyEpoch, gk)
         if (updatedEpoch > keyEpoch && (await isStill(member))) {
           return keepFreshKey(member, updatedEpoch, removals)
         }

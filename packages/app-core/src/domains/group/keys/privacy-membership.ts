@@ -25,7 +25,8 @@ export function createPrivacyMembershipChecks(
   { isStill, isOwner, memberOf, rekey, forgetStep }: PrivacyMemberships,
   { distributePrivacyGroupKey, forgetSealed }: PrivacyKeys,
 ) {
-  const { serverTimeNow } = ports
+  const { engine, privacyGateway, groups, keyring, announcements, groupState, traffic } = ports
+  const { serverTimeNow } = engine
   const privacyKickChecks = new Map<string, Promise<void> | number>()
   const privacyDissolution = pendingGroupWork<string, boolean>()
 
@@ -36,30 +37,30 @@ export function createPrivacyMembershipChecks(
       void reconcile(member).catch((error) =>
         console.warn('[privacy] membership check failed:', messageOf(error)),
       )
-    if (!ports.isRead(groupId, lookAgain, isToTheLast)) return
+    if (!traffic().isRead(groupId, lookAgain, isToTheLast)) return
     dropPrivacyGroupLocally(self.did, groupId, reason)
-    ports.refreshGroupSubs()
+    traffic().refreshGroupSubs()
   }
 
   /** The conversation stays, and with it what was said. */
   function dropPrivacyGroupLocally(did: string, groupId: string, reason: string): void {
-    ports.removeMyGroup(groupId)
-    ports.clearMySignPub(did, groupId)
-    void ports.clearGk(did, groupId).catch(() => {})
-    void ports.clearGroupKeyRing(did, groupId).catch(() => {})
+    groups.removeMyGroup(groupId)
+    ports.gk.clearMySignPub(did, groupId)
+    void ports.gk.clearGk(did, groupId).catch(() => {})
+    void keyring.clearGroupKeyRing(did, groupId).catch(() => {})
     forgetStep(did, groupId).catch((error) =>
       console.warn('[privacy] clearing key-step marker failed:', messageOf(error)),
     )
-    ports.clearKeyRecovery(groupId)
+    groupState.clearKeyRecovery(groupId)
     forgetSealed(groupId)
     console.warn(`[relay-service] ⚠️ ${reason} group=${groupId.slice(0, 8)} → 本地清理`)
   }
 
   /** A store that does not know the group says nothing about its members; nor is its owner one. */
   async function isMember({ groupId, gk, signPub }: PrivacyMember): Promise<boolean | undefined> {
-    const row = await ports.checkPrivacyMember(groupId, gk.sign.publicKey)
+    const row = await privacyGateway.checkPrivacyMember(groupId, gk.sign.publicKey)
     if (row.exists && row.status === 'active') return true
-    const group = await ports.getPrivacyGroup(groupId)
+    const group = await privacyGateway.getPrivacyGroup(groupId)
     return group ? group.ownerAnon === signPub : undefined
   }
 
@@ -67,7 +68,7 @@ export function createPrivacyMembershipChecks(
     const member = await memberOf(groupId)
     if (!member) return 'skipped'
     const { did } = member.self
-    const held = await ports.readGroupKeys(did, groupId)
+    const held = await keyring.readGroupKeys(did, groupId)
     if (held.some(({ epoch }) => epoch >= keyEpoch)) return 'skipped'
     let isActive: boolean | undefined
     try {
@@ -80,7 +81,7 @@ export function createPrivacyMembershipChecks(
     if (!(await isStill(member))) return 'skipped'
     if (isActive) return 'active'
     dropPrivacyGroupLocally(did, groupId, '本机已被移出隐私群')
-    ports.refreshGroupSubs()
+    traffic().refreshGroupSubs()
     return 'removed'
   }
 
@@ -98,18 +99,18 @@ export function createPrivacyMembershipChecks(
 
   async function dropIfDissolved(self: DeviceSession, groupId: string): Promise<boolean> {
     const member = await memberOf(groupId)
-    const row = ports.getMyGroup(groupId)
+    const row = groups.getMyGroup(groupId)
     if (!member || !row) return false
-    const isCurrent = () => ports.sameAccount(self) && ports.getMyGroup(groupId) === row
-    const group = await ports.getPrivacyGroup(groupId).catch(() => null)
+    const isCurrent = () => engine.sameAccount(self) && groups.getMyGroup(groupId) === row
+    const group = await privacyGateway.getPrivacyGroup(groupId).catch(() => null)
     if (!isCurrent() || !group?.dissolved) return false
     const wasMember = await wasPrivacyMemberAtDissolution(
       row.role,
-      () => ports.loadGk(self.did, groupId),
-      (signPub) => ports.checkPrivacyMember(groupId, signPub),
+      () => ports.gk.loadGk(self.did, groupId),
+      (signPub) => privacyGateway.checkPrivacyMember(groupId, signPub),
     )
     if (wasMember === undefined || !isCurrent()) return false
-    if (wasMember) ports.setGroupDissolved(groupId, true)
+    if (wasMember) groups.setGroupDissolved(groupId, true)
     const reason = wasMember ? '隐私群已解散' : '本机已被移出隐私群'
     dropOnceRead(member, reason, true)
     return true
@@ -123,9 +124,9 @@ export function createPrivacyMembershipChecks(
 
   /** Those of the account's groups in which it has an identity that can be read. */
   async function* privacyMemberships(self: DeviceSession): AsyncGenerator<PrivacyMember> {
-    for (const { groupId } of ports.allMyGroups()) {
+    for (const { groupId } of groups.allMyGroups()) {
       const member = await memberOf(groupId).catch(() => undefined)
-      if (!ports.sameAccount(self)) return
+      if (!engine.sameAccount(self)) return
       if (member) yield member
     }
   }
@@ -133,11 +134,11 @@ export function createPrivacyMembershipChecks(
   async function reconcile(member: PrivacyMember): Promise<void> {
     const { self, groupId, signPub } = member
     if (await cleanupIfPrivacyGroupDissolved(self, groupId)) return
-    const row = ports.getMyGroup(groupId)
+    const row = groups.getMyGroup(groupId)
     if (!row || row.role === 'owner' || !(await isStill(member))) return
-    if ((await ports.getGroupOwnerAnon(self.did, groupId)) === signPub) return
+    if ((await ports.gk.getGroupOwnerAnon(self.did, groupId)) === signPub) return
     const isActive = await isMember(member).catch(() => undefined)
-    if (isActive !== false || !(await isStill(member)) || ports.getMyGroup(groupId) !== row) return
+    if (isActive !== false || !(await isStill(member)) || groups.getMyGroup(groupId) !== row) return
     dropOnceRead(member, '对账:本机已不在隐私群')
   }
 
@@ -158,7 +159,7 @@ export function createPrivacyMembershipChecks(
     },
 
     async sweepDissolvedPrivacyGroups(): Promise<void> {
-      const self = ports.session()
+      const self = engine.session()
       if (!self) return
       for await (const { groupId } of privacyMemberships(self)) {
         await cleanupIfPrivacyGroupDissolved(self, groupId)
@@ -168,12 +169,12 @@ export function createPrivacyMembershipChecks(
     /** Finds what was missed while this device was away. */
     async checkPrivacyMembership(self: DeviceSession): Promise<void> {
       for await (const member of privacyMemberships(self)) await reconcile(member)
-      if (ports.sameAccount(self)) ports.refreshGroupSubs()
+      if (engine.sameAccount(self)) traffic().refreshGroupSubs()
     },
 
     /** Removes somebody from an own group, and gives the others a key that they cannot have. */
     async kickAndRotatePrivacyGroup(groupId: string, targetSignPubHex: string): Promise<void> {
-      if (!ports.session() || !ports.transport()) throw new Error('relay-service 未启动')
+      if (!engine.session() || !engine.transport()) throw new Error('relay-service 未启动')
       if (!isOwner(groupId)) throw new Error('仅群主可移出隐私群成员')
       const member = await memberOf(groupId)
       if (!member) throw new Error('本地无该隐私群匿名身份(gk),无法移出成员')
@@ -182,7 +183,7 @@ export function createPrivacyMembershipChecks(
       // If the program dies after the store's answer, the next sync still gives out a new key.
       await debts.noteRemoval(self.did, groupId, target)
       try {
-        await ports.removePrivacyMember(groupId, hexToBytes(target), gk)
+        await privacyGateway.removePrivacyMember(groupId, hexToBytes(target), gk)
       } catch (error) {
         // The store may have done it all the same, and then the others need a new key.
         distributePrivacyGroupKey(groupId).catch(() => {})
@@ -198,7 +199,7 @@ export function createPrivacyMembershipChecks(
       )
       // Where that failed, the note is still there, and this replaces the key.
       await distributePrivacyGroupKey(groupId, undefined, true)
-      void ports.resealAnnouncementIfNeeded(self.did, groupId, true).catch(() => {})
+      void announcements.resealAnnouncementIfNeeded(self.did, groupId, true).catch(() => {})
       const what = `group=${groupId.slice(0, 8)} target=${target.slice(0, 8)}`
       console.log(`[relay-service] ✓ 隐私群踢人+轮换 ${what}`)
     },

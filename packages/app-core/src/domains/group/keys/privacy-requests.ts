@@ -31,7 +31,9 @@ export function createPrivacyRequests(
   { isStill, isOwner, memberOf, nextSend, rekey }: PrivacyMemberships,
   { distributePrivacyGroupKey, forgetSealed }: PrivacyKeys,
 ) {
-  const { serverTimeNow } = ports
+  const { engine, groups, keyring, announcements, groupState, timeline, wire, keyRecoveryGate } =
+    ports
+  const { serverTimeNow } = engine
   /** Each request comes live and again by pull. The own ones are not for this device to answer. */
   const answered = new Set<string>()
   const requestedAt = new Map<string, number>()
@@ -55,7 +57,7 @@ export function createPrivacyRequests(
       if (!send) return
       isNew(requestId(groupId, member.signPub, send.ts))
       askedAt.set(groupId, send.ts)
-      await ports.wire.publishPrivacyKeyReq(send)
+      await wire.publishPrivacyKeyReq(send)
       console.log(`[relay-service] ↗ 已发隐私群补钥请求信标 ${group}`)
     } catch (error) {
       console.warn(`[relay-service] 补钥请求信标发送失败(忽略): ${group}`, messageOf(error))
@@ -73,16 +75,16 @@ export function createPrivacyRequests(
   /** Members let the owner go first, and each other: one answer is enough. */
   async function answer({ gid, signPubHex }: PrivacyKeyReq): Promise<void> {
     if (!isOwner(gid)) {
-      const lastKeyAt = ports.privacyKeyUpdateSeenAt.get(gid)
+      const lastKeyAt = groupState.privacyKeyUpdateSeenAt.get(gid)
       const jitter = Math.random() * PRIVACY_KEY_REQ_MEMBER_JITTER_MS
       await sleep(PRIVACY_KEY_REQ_MEMBER_WAIT_MS + jitter)
-      if (ports.privacyKeyUpdateSeenAt.get(gid) !== lastKeyAt) return
+      if (groupState.privacyKeyUpdateSeenAt.get(gid) !== lastKeyAt) return
     }
     await distributePrivacyGroupKey(gid, signPubHex)
   }
 
   const hasKey = async ({ self, groupId }: PrivacyMember): Promise<boolean> =>
-    (await ports.readGroupKeys(self.did, groupId)).length > 0
+    (await keyring.readGroupKeys(self.did, groupId)).length > 0
 
   async function askAgain(groupId: string): Promise<void> {
     const member = await memberOf(groupId)
@@ -103,21 +105,21 @@ export function createPrivacyRequests(
       console.warn(`[relay-service] ${what}`, messageOf(error))
       return
     }
-    ports.clearKeyRecovery(groupId)
-    ports.setGroupRecovering(groupId, false)
-    void ports
+    groupState.clearKeyRecovery(groupId)
+    groups.setGroupRecovering(groupId, false)
+    void timeline
       .flushOutboxForGroup(groupId)
       .catch((error: unknown) => console.warn('[privacy] waiting texts:', messageOf(error)))
     forgetSealed(groupId)
     await distributePrivacyGroupKey(groupId, undefined, true)
-    void ports.resealAnnouncementIfNeeded(member.self.did, groupId, true).catch(() => {})
+    void announcements.resealAnnouncementIfNeeded(member.self.did, groupId, true).catch(() => {})
     console.log(`[relay-service] ✓ 群主换机自动重钥 group=${groupId.slice(0, 8)}`)
   }
 
   async function recoverOwner(member: PrivacyMember): Promise<void> {
     const { groupId } = member
     if (!(await isStill(member)) || (await hasKey(member))) return
-    const { keyRecovery } = ports
+    const { keyRecovery } = groupState
     if (!keyRecovery.has(groupId)) {
       const since = await missingSince(ports, groupId)
       if (!(await isStill(member))) return
@@ -125,7 +127,7 @@ export function createPrivacyRequests(
     }
     const progress = keyRecovery.get(groupId)
     if (!progress) return
-    ports.setGroupRecovering(groupId, true)
+    groups.setGroupRecovering(groupId, true)
     maybeSendPrivacyKeyReq(groupId)
     progress.rounds++
     const hasWaited = serverTimeNow() - progress.since >= GROUP_REKEY_FALLBACK_MS
@@ -170,7 +172,7 @@ export function createPrivacyRequests(
     async ownerRekeyPrivacyIfMissing(groupId: string): Promise<void> {
       const member = isOwner(groupId) ? await memberOf(groupId) : undefined
       if (!member) return
-      await ports.keyRecoveryGate.run(gateKeyOf(member.self, groupId), () => recoverOwner(member))
+      await keyRecoveryGate.run(gateKeyOf(member.self, groupId), () => recoverOwner(member))
     },
   }
 }

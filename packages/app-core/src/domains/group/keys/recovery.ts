@@ -22,10 +22,11 @@ export const gateKeyOf = ({ did }: DeviceSession, groupId: string, epoch?: numbe
 
 /** Since when a key is missing: restarts do not begin the wait anew. Noted here at the latest. */
 export async function missingSince(
-  { chatKv, recoverSinceKey, serverTimeNow }: GroupKeyPorts,
+  { engine, groupState }: Pick<GroupKeyPorts, 'engine' | 'groupState'>,
   groupId: string,
 ): Promise<number> {
-  const key = recoverSinceKey(groupId)
+  const { chatKv, serverTimeNow } = engine
+  const key = groupState.recoverSinceKey(groupId)
   const stored = await chatKv().get(key)
   const now = serverTimeNow()
   // A later one comes from a clock that was ahead.
@@ -44,12 +45,13 @@ export function createKeyRecovery(
   { ownerRekey, settleDebts }: KeyDistribution,
   { payPrivacyDebts }: Pick<PrivacyKeys, 'payPrivacyDebts'>,
 ) {
+  const { engine, gateway, groups, keyring, groupState, keyRecoveryGate } = ports
   const isEligible = (self: DeviceSession, groupId: string): boolean =>
-    ports.sameAccount(self) && ports.getMyGroup(groupId) !== undefined
+    engine.sameAccount(self) && groups.getMyGroup(groupId) !== undefined
 
   /** Fails where the keys cannot be read: nothing is known to be missing then. */
   async function hasKey({ did }: DeviceSession, groupId: string, epoch?: number): Promise<boolean> {
-    const held = await ports.readGroupKeys(did, groupId)
+    const held = await keyring.readGroupKeys(did, groupId)
     return epoch === undefined ? held.length > 0 : held.some((key) => key.epoch === epoch)
   }
 
@@ -67,7 +69,7 @@ export function createKeyRecovery(
       candidates: [ownerDid, self.did, ...(await membersToAsk(self, groupId))],
       waitCap: mustRekeySoon ? OWNER_REPLY_WAIT : MAX_REPLY_WAIT,
       stillNeeded: async () =>
-        !(await hasKey(self, groupId, epoch)) && isEligible(self, groupId) && ports.connected(),
+        !(await hasKey(self, groupId, epoch)) && isEligible(self, groupId) && engine.connected(),
       publish: (peer) => requestGroupKey(self, groupId, peer, epoch),
     })
   }
@@ -76,22 +78,22 @@ export function createKeyRecovery(
     if (!isEligible(self, groupId)) return
     if (await hasKey(self, groupId)) {
       const wasMissing =
-        ports.keyRecovery.has(groupId) ||
-        (await ports.chatKv().get(ports.recoverSinceKey(groupId))) !== null
-      if (wasMissing) ports.clearKeyRecovery(groupId)
-      else ports.keyRecoveryGate.clear(gateKeyOf(self, groupId))
-      if (ports.getMyGroup(groupId)?.role === 'owner') await settleDebts(self, groupId)
+        groupState.keyRecovery.has(groupId) ||
+        (await engine.chatKv().get(groupState.recoverSinceKey(groupId))) !== null
+      if (wasMissing) groupState.clearKeyRecovery(groupId)
+      else keyRecoveryGate.clear(gateKeyOf(self, groupId))
+      if (groups.getMyGroup(groupId)?.role === 'owner') await settleDebts(self, groupId)
       return
     }
-    const group = await ports.getGroup(groupId)
+    const group = await gateway.getGroup(groupId)
     if (!group?.ownerDid || group.dissolved || !isEligible(self, groupId)) return
-    const { keyRecovery } = ports
+    const { keyRecovery } = groupState
     if (!keyRecovery.has(groupId)) {
       const since = await missingSince(ports, groupId)
       if (!isEligible(self, groupId)) return
       keyRecovery.set(groupId, { since, rounds: 0 })
     }
-    ports.setGroupRecovering(groupId, true)
+    groups.setGroupRecovering(groupId, true)
 
     const { ownerDid, keyEpoch } = group
     const hasTried = await requestGroupKeys(self, groupId, ownerDid, currentNeed(keyEpoch))
@@ -99,7 +101,7 @@ export function createKeyRecovery(
     const progress = keyRecovery.get(groupId)
     if (!progress || !isEligible(self, groupId)) return
     if (hasTried) progress.rounds++
-    const hasWaited = ports.serverTimeNow() - progress.since >= GROUP_REKEY_FALLBACK_MS
+    const hasWaited = engine.serverTimeNow() - progress.since >= GROUP_REKEY_FALLBACK_MS
     if (didKey(ownerDid) !== didKey(self.did)) return
     if (hasWaited && progress.rounds >= ROUNDS_BEFORE_REKEY) await ownerRekey(groupId, keyEpoch)
   }
@@ -110,21 +112,21 @@ export function createKeyRecovery(
     epoch: number,
   ): Promise<void> {
     if (!isEligible(self, groupId) || (await hasKey(self, groupId, epoch))) return
-    const known = ports
+    const known = groups
       .getGroupMembers(groupId)
       .find(({ role, status }) => role === 'owner' && status === 'active')?.memberRef
-    const group = known ? undefined : await ports.getGroup(groupId)
+    const group = known ? undefined : await gateway.getGroup(groupId)
     const ownerDid = known ?? (group?.dissolved ? undefined : group?.ownerDid)
     if (ownerDid) await requestGroupKeys(self, groupId, ownerDid, `${epoch}`, epoch)
   }
 
   /** Asks for the group's key, or for that of one epoch. However often it is called, rarely. */
   async function recoverMissingGroupKey(groupId: string, epoch?: number): Promise<void> {
-    const self = ports.session()
+    const self = engine.session()
     const canAsk = () =>
-      self !== null && isEligible(self, groupId) && ports.connected() && ports.deps() !== null
+      self !== null && isEligible(self, groupId) && engine.connected() && engine.deps() !== null
     if (!self || !canAsk()) return
-    await ports.keyRecoveryGate.run(gateKeyOf(self, groupId, epoch), async () => {
+    await keyRecoveryGate.run(gateKeyOf(self, groupId, epoch), async () => {
       if ((await groupKindOf(ports, self.did, groupId)) !== 'normal' || !canAsk()) return
       if (epoch === undefined) await recoverGroupKeyIfMissing(self, groupId)
       else if (await hasKey(self, groupId)) await requestEpochKey(self, groupId, epoch)
@@ -137,10 +139,10 @@ export function createKeyRecovery(
 
     /** Nobody waits for it. */
     recoverRestoredGroupKeys(groupIds: readonly string[]): void {
-      const self = ports.session()
-      if (!self || !ports.connected()) return
+      const self = engine.session()
+      if (!self || !engine.connected()) return
       void mapConcurrent(groupIds, GROUP_KEY_RECOVERY_CONCURRENCY, async (groupId) => {
-        if (!ports.sameAccount(self)) return
+        if (!engine.sameAccount(self)) return
         try {
           // Privacy groups have a way of their own, and share the gate: it must not find that closed.
           const kind = await groupKindOf(ports, self.did, groupId)

@@ -8,7 +8,7 @@ import type { PrivacyMemberships } from './privacy-member.ts'
 
 /** Keeps what an owner writes from those whom they have removed. */
 export function createRemovalGuard(
-  ports: GroupKeyPorts,
+  { engine, gateway, privacyGateway }: GroupKeyPorts,
   debts: KeyDebtBook,
   { replaceKey, settleDebts }: KeyDistribution,
   { memberOf, rekey }: PrivacyMemberships,
@@ -17,8 +17,8 @@ export function createRemovalGuard(
   const isMember = async (groupId: string, kind: GroupKind, member: string): Promise<boolean> => {
     const { status } =
       kind === 'privacy'
-        ? await ports.checkPrivacyMember(groupId, hexToBytes(member))
-        : await ports.checkGroupMember(groupId, `did:vq:${member}`)
+        ? await privacyGateway.checkPrivacyMember(groupId, hexToBytes(member))
+        : await gateway.checkGroupMember(groupId, `did:vq:${member}`)
     return status === 'active'
   }
 
@@ -44,7 +44,7 @@ export function createRemovalGuard(
      * for. Fails while that cannot be done.
      */
     async shutOutRemoved(groupId: string, kind: GroupKind): Promise<void> {
-      const self = ports.session()
+      const self = engine.session()
       if (!self) return
       try {
         const gone = await findGone(self.did, groupId, kind)

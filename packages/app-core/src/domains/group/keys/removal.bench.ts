@@ -19,6 +19,7 @@ import { UNWATCHED } from '../../message/chat/send/testing/unwatched.ts'
 import { createSessionLock } from '../../message/chat/session/index.ts'
 import { memoryStorage } from '../../message/chat/session/testing/storage.ts'
 import { createGroupKeyring } from '../records/index.ts'
+import { NO_ANNOUNCEMENTS } from '../testing/between-devices.ts'
 import { createKeyDistribution } from './distribution.ts'
 import { createKeyDebts } from './key-debts.ts'
 import { createKeyServing } from './serving.ts'
@@ -46,11 +47,10 @@ async function createOwner() {
   const deps = createMessageDeps()
   deps.configureMessageDeps(storage)
   const devicesOf = (did: string) => others.filter((other) => other.did === did)
-  const ports = {
+  const engine = {
     ...deps,
     ...createSequences(deps),
     ...createConversationClocks(deps),
-    ...createGroupKeyring(storage.secure),
     ...UNWATCHED,
     withSessionLock: createSessionLock(),
     serverTimeNow: Date.now,
@@ -69,9 +69,8 @@ async function createOwner() {
     session: () => self,
     connected: () => true,
     transport: () => ({ state: 'connected', async publish() {} }),
-    announcementKeyToShare: async () => undefined,
-    resealAnnouncementIfNeeded: async () => {},
-    clearKeyRecovery() {},
+  }
+  const gateway = {
     getGroup: async () => null,
     rekeyGroup: async (_: string, epoch: number) => ({ newEpoch: epoch + 1 }),
     listMembers: async () =>
@@ -86,10 +85,20 @@ async function createOwner() {
         }),
       ),
   }
-  const transport = ports.transport()
-  const { send } = createPlaintextSender({ ...ports, transport: () => transport })
-  const serving = createKeyServing({ ...ports, sendPlaintext: send })
-  const keys = createKeyDistribution(ports, createKeyDebts(ports), serving)
+  const transport = engine.transport()
+  const { send } = createPlaintextSender({ ...engine, transport: () => transport })
+  const keyring = createGroupKeyring(storage.secure)
+  const announcements = NO_ANNOUNCEMENTS
+  const serving = createKeyServing({
+    engine: { ...engine, sendPlaintext: send },
+    keyring,
+    announcements,
+  })
+  const keys = createKeyDistribution(
+    { engine, gateway, keyring, announcements, groupState: { clearKeyRecovery() {} } },
+    createKeyDebts(engine),
+    serving,
+  )
   return { send, keys }
 }
 

@@ -28,15 +28,16 @@ export interface Requester {
   readonly onlyEpoch?: number
 }
 
-export type KeyServingPorts = Pick<
-  GroupKeyPorts,
-  'announcementKeyToShare' | 'putGroupKeys' | 'sameAccount' | 'sendPlaintext'
->
+export interface KeyServingPorts {
+  readonly engine: Pick<GroupKeyPorts['engine'], 'sameAccount' | 'sendPlaintext'>
+  readonly keyring: Pick<GroupKeyPorts['keyring'], 'putGroupKeys'>
+  readonly announcements: Pick<GroupKeyPorts['announcements'], 'announcementKeyToShare'>
+}
 
 export type KeyServing = ReturnType<typeof createKeyServing>
 
 /** Gives the keys of normal groups to their members, account by account. */
-export function createKeyServing(ports: KeyServingPorts) {
+export function createKeyServing({ engine, keyring, announcements }: KeyServingPorts) {
   /** Whether anybody got it. The account's own other devices need not exist. */
   async function sendKey(
     self: DeviceSession,
@@ -44,10 +45,10 @@ export function createKeyServing(ports: KeyServingPorts) {
     did: string,
     { epoch: keyEpoch, key }: GroupKey,
   ): Promise<boolean> {
-    const announcement = await ports.announcementKeyToShare(self.did, groupId)
-    if (!ports.sameAccount(self)) throw new Error('group key account changed')
+    const announcement = await announcements.announcementKeyToShare(self.did, groupId)
+    if (!engine.sameAccount(self)) throw new Error('group key account changed')
     const frame = encodeKeyDistFrame({ groupId, keyEpoch, key, announcement })
-    const seq = await ports.sendPlaintext(did, frame, { messageType: MSG_TYPE.GROUP_KEY_DIST })
+    const seq = await engine.sendPlaintext(did, frame, { messageType: MSG_TYPE.GROUP_KEY_DIST })
     return seq >= 0 || isSameAccount(did, self.did)
   }
 
@@ -79,7 +80,7 @@ export function createKeyServing(ports: KeyServingPorts) {
       did: string,
       { give, derived }: ServePlan,
     ): Promise<boolean> {
-      if (derived.length > 0) await ports.putGroupKeys(self.did, groupId, derived)
+      if (derived.length > 0) await keyring.putGroupKeys(self.did, groupId, derived)
       let isPublished = give.length > 0
       for (const key of give) {
         isPublished = (await sendKey(self, groupId, did, key)) && isPublished

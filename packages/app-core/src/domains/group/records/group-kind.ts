@@ -1,9 +1,14 @@
 import type { GroupKind } from '../membership.ts'
 import type { PrivacyGk } from './privacy-gk.ts'
 
-export interface GroupKindPorts extends Pick<PrivacyGk, 'readGkState'> {
+export interface ConversationKinds {
   /** Of the group's conversation, if it has one. */
   conversationKind(groupId: string): 'group' | 'privacy' | undefined
+}
+
+export interface GroupKindPorts {
+  readonly gk: Pick<PrivacyGk, 'readGkState'>
+  readonly timeline: ConversationKinds
 }
 
 /**
@@ -11,11 +16,13 @@ export interface GroupKindPorts extends Pick<PrivacyGk, 'readGkState'> {
  * comes for a group as the other kind is refused. Undefined while nobody can tell.
  */
 export async function groupKindOf(
-  { readGkState, conversationKind }: GroupKindPorts,
+  { gk, timeline }: GroupKindPorts,
   did: string,
   groupId: string,
 ): Promise<GroupKind | undefined> {
-  const state = await readGkState(did, groupId)
+  const state = await gk.readGkState(did, groupId)
   if (state === 'error') return
-  return state === 'present' || conversationKind(groupId) === 'privacy' ? 'privacy' : 'normal'
+  return state === 'present' || timeline.conversationKind(groupId) === 'privacy'
+    ? 'privacy'
+    : 'normal'
 }

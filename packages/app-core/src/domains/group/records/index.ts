@@ -8,7 +8,7 @@ export {
   type GroupDescriptionPorts,
   type GroupDescriptionRemote,
 } from './group-description.ts'
-export { type GroupKindPorts, groupKindOf } from './group-kind.ts'
+export { type ConversationKinds, type GroupKindPorts, groupKindOf } from './group-kind.ts'
 export { createGroupNotes, GROUP_NOTE_MAX, type GroupNotes } from './group-notes.ts'
 export { createGroupsStore, type GroupsStore, type GroupsStorePorts } from './groups-store.ts'
 export {

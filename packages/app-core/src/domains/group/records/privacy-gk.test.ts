@@ -41,7 +41,8 @@ it('takes an identity that it cannot read for another thing than none', async ()
   const { disk, gk } = identities()
   await gk.putGk(ALICE, GROUP, genGk())
   const whole = disk.secrets.get(STORED) ?? ''
-  const kind = () => groupKindOf({ ...gk, conversationKind: () => undefined }, ALICE, GROUP)
+  const kind = () =>
+    groupKindOf({ gk, timeline: { conversationKind: () => undefined } }, ALICE, GROUP)
   expect(await kind()).toBe('privacy')
   for (const damaged of [whole.slice(0, -9), whole.replace(/"boxPub":"\w+"/, '"boxPub":""')]) {
     disk.secrets.set(STORED, damaged)

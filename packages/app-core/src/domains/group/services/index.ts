@@ -13,6 +13,7 @@ export {
 } from './announcements/reader.ts'
 export {
   type AnnouncementRefresh,
+  type AnnouncementService,
   type AnnouncementServicePorts,
   createAnnouncementService,
 } from './announcements/service.ts'

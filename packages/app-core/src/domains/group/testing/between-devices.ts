@@ -47,13 +47,15 @@ export async function receiveKeyMail(
 
 const nothing = async () => {}
 
+const NONE = { hasEnc: false, plain: null, metaVersion: 0 }
+
 /** What keys ask of announcements, where no group has one. */
 export const NO_ANNOUNCEMENTS = {
   upgradeLegacyAnnouncement: nothing,
   resealAnnouncementIfNeeded: nothing,
-  applyAnnouncement: nothing,
-  refreshAnnouncement: nothing,
+  applyAnnouncement: async () => -1,
+  refreshAnnouncement: async () => ({ ...NONE, sealedEpoch: -1 }),
   announcementKeyToShare: async () => undefined,
   acceptAnnouncementKey: async () => false,
-  getAnnouncement: () => ({ hasEnc: false, plain: null, metaVersion: 0 }),
+  getAnnouncement: () => NONE,
 }

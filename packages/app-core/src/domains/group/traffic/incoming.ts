@@ -19,7 +19,8 @@ export function createGroupIngress(
   { opening, merge, receipts }: ReceivingParts,
   pullLater: (groupId: string) => void,
 ) {
-  const { wire, sameAccount } = ports
+  const { engine, privacyGateway, groups, keyring, groupState, timeline, wire, keys } = ports
+  const { sameAccount } = engine
 
   /** This and the next two answer false for what cannot be opened or judged yet. */
   async function onIncomingNormal(
@@ -30,7 +31,7 @@ export function createGroupIngress(
   ): Promise<boolean> {
     const { messageType } = message
     if (isGroupReceiptType(messageType)) {
-      if (isArrival(message)) ports.noteArrival(groupId)
+      if (isArrival(message)) keys.noteArrival(groupId)
       if (messageType === MSG_TYPE.READ) await receipts.applyGroupReadReceipt(groupId, message)
       return true
     }
@@ -43,7 +44,7 @@ export function createGroupIngress(
     const round = createRound(ports, groupId, 'normal')
     if ('held' in parsed) {
       const { senderHex } = originOf(message)
-      const first = ports.groupFirstReadable(groupId)
+      const first = groupState.groupFirstReadable(groupId)
       return !(await opening.noteHeldGroupMessage(round, senderHex, parsed.keyEpoch, first))
     }
     await merge.mergeGroup(parsed.item, round, source)
@@ -58,10 +59,10 @@ export function createGroupIngress(
     { signPubHex }: PrivacyKeyReq,
   ): Promise<boolean> {
     if (signPubHex === bytesToHex(gk.sign.publicKey)) return false
-    const known = ports
+    const known = privacyGateway
       .cachedPrivacyRoster(groupId, gk)
       .find(({ signPub, status }) => signPub === signPubHex && status === 'active')
-    const newest = await ports.currentGroupKey(did, groupId)
+    const newest = await keyring.currentGroupKey(did, groupId)
     return !known || !newest || known.joinedEpoch > newest.keyEpoch
   }
 
@@ -72,14 +73,14 @@ export function createGroupIngress(
     source: MessageSource,
   ): Promise<boolean> {
     if (message.messageType === MSG_TYPE.PRIVACY_KEY_UPDATE) {
-      ports.notePrivacyKeyUpdateSeen(message)
-      await ports.claimPrivacyKeyUpdate(message, true)
-      ports.repeatPrivacyKeyReq(groupId)
+      groupState.notePrivacyKeyUpdateSeen(message)
+      await keys.claimPrivacyKeyUpdate(message, true)
+      keys.repeatPrivacyKeyReq(groupId)
       return true
     }
     const content = privacyContentOf(message)
     if (!content || bytesToHex(content.groupId) !== groupId) return true
-    const gk = await ports.getGk(self.did, groupId)
+    const gk = await ports.gk.getGk(self.did, groupId)
     const signHex = gk ? bytesToHex(gk.sign.publicKey) : ''
     const receipt = receipts.readPrivacyReceipt(message, signHex)
     if (receipt) {
@@ -88,8 +89,8 @@ export function createGroupIngress(
     }
     const request = wire.parsePrivacyKeyReq(message)
     if (request) {
-      if (gk && (await isNewcomer(self, groupId, gk, request))) ports.noteArrival(groupId)
-      ports.answerPrivacyKeyReq(message, request, true)
+      if (gk && (await isNewcomer(self, groupId, gk, request))) keys.noteArrival(groupId)
+      keys.answerPrivacyKeyReq(message, request, true)
       return true
     }
 
@@ -104,15 +105,15 @@ export function createGroupIngress(
     const sender = bytesToHex(content.signPub)
     const first = await opening.firstReadableSeen({ groupId, kind: 'privacy', signHex })
     const waits = await opening.noteHeldGroupMessage(round, sender, keyEpoch, first)
-    if (waits && ports.getMyGroup(groupId)?.role !== 'owner') {
-      await ports.detectPrivacyKickedOnce(groupId, keyEpoch)
+    if (waits && groups.getMyGroup(groupId)?.role !== 'owner') {
+      await keys.detectPrivacyKickedOnce(groupId, keyEpoch)
     }
     return !waits
   }
 
   async function take(groupId: string, message: Message, source: MessageSource): Promise<boolean> {
-    const self = ports.session()
-    if (!self || !ports.deps() || !(await ports.waitForBlockList(self))) return false
+    const self = engine.session()
+    if (!self || !engine.deps() || !(await engine.waitForBlockList(self))) return false
     if (!isAddressedTo(message, groupId)) return true
     const kind = await groupKindOf(ports, self.did, groupId)
     if (!kind) {
@@ -134,7 +135,7 @@ export function createGroupIngress(
         if (hasCode(error, UNANSWERED)) return pullLater(groupId)
         console.warn('[relay-service] onIncomingGroup 失败:', messageOf(error))
       } finally {
-        ports.confirmSeenMessages()
+        timeline.confirmSeenMessages()
       }
     },
 

@@ -26,7 +26,6 @@ export type {
 export type {
   GroupTimeline,
   GroupTrafficPorts,
-  KeyWork,
   MeetingTexts,
   ServiceWork,
 } from './ports.ts'
@@ -57,5 +56,5 @@ export {
   frameGroupSystem,
   type MeetingRecord,
 } from './text-frames.ts'
-export { createGroupTraffic } from './traffic.ts'
+export { createGroupTraffic, type GroupTraffic } from './traffic.ts'
 export { createGroupTransport, type GroupTransport } from './transport.ts'

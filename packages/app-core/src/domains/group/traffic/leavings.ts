@@ -5,17 +5,6 @@ import { createLeaveTimes } from './learnt-times.ts'
 import type { GroupTrafficPorts } from './ports.ts'
 import { type Round, UNANSWERED } from './round.ts'
 
-type LeavingPorts = Pick<
-  GroupTrafficPorts,
-  | 'session'
-  | 'serverTimeNow'
-  | 'chatKv'
-  | 'getMyGroupIds'
-  | 'getGroupMembers'
-  | 'getGk'
-  | 'cachedPrivacyRoster'
->
-
 type Roster = readonly (GroupMember | PrivacyRosterMember)[]
 
 /** Who is there, by account or signing key, and what names their stay. */
@@ -51,8 +40,9 @@ export type GroupLeavings = ReturnType<typeof createGroupLeavings>
  * these. So what they write counts no more once this device has learnt that they left. What was on its
  * way by then may be from before.
  */
-export function createGroupLeavings(ports: LeavingPorts) {
-  const leaveTimes = createLeaveTimes(ports)
+export function createGroupLeavings(ports: GroupTrafficPorts) {
+  const { engine, privacyGateway, groups } = ports
+  const leaveTimes = createLeaveTimes(engine)
   /** As they were last seen. */
   const seen = new Map<string, { readonly roster: Roster; readonly members: Members }>()
   /** When the store was last asked about somebody without a row here, and did not say that they left. */
@@ -64,10 +54,10 @@ export function createGroupLeavings(ports: LeavingPorts) {
     leaveTimes.learn(did, groupId, (left) => [...new Set([...left, ...gone])])
 
   async function rosterOf(did: string, groupId: string): Promise<Roster> {
-    const members = ports.getGroupMembers(groupId)
+    const members = groups.getGroupMembers(groupId)
     if (members.length > 0) return members
-    const gk = await ports.getGk(did, groupId)
-    return gk ? ports.cachedPrivacyRoster(groupId, gk) : []
+    const gk = await ports.gk.getGk(did, groupId)
+    return gk ? privacyGateway.cachedPrivacyRoster(groupId, gk) : []
   }
 
   async function membersOf(did: string, groupId: string): Promise<Members> {
@@ -101,9 +91,9 @@ export function createGroupLeavings(ports: LeavingPorts) {
   return {
     /** Called whenever somebody may have come to groups of this kind, or gone. Never fails. */
     async look(kind: GroupKind): Promise<void> {
-      const did = ports.session()?.did
-      for (const groupId of did ? ports.getMyGroupIds() : []) {
-        const isNormal = ports.getGroupMembers(groupId).length > 0
+      const did = engine.session()?.did
+      for (const groupId of did ? groups.getMyGroupIds() : []) {
+        const isNormal = groups.getGroupMembers(groupId).length > 0
         if (!did || isNormal !== (kind === 'normal')) continue
         await membersOf(did, groupId).catch((error) =>
           console.warn('[group] leaving not noted:', messageOf(error)),
@@ -124,7 +114,7 @@ export function createGroupLeavings(ports: LeavingPorts) {
      */
     async isFromGone(round: Round, senderHex: string, stampedAt: number): Promise<boolean> {
       const { groupId, kind } = round
-      const did = ports.session()?.did
+      const did = engine.session()?.did
       if (!did || (await membersOf(did, groupId)).has(senderHex)) return false
       const key = `${groupId}/${senderHex}`
       if (performance.now() - (presentAt.get(key) ?? -PRESENT_MS) < PRESENT_MS) return false

@@ -43,8 +43,21 @@ interface MergeParts {
 const LIVE_MAX = 5_000
 
 /** What becomes of a group's message once it is opened, whichever way it came. */
-export function createGroupMerge(ports: GroupTrafficPorts, parts: MergeParts) {
-  const { serverTimeNow } = ports
+export function createGroupMerge(
+  {
+    engine,
+    groups,
+    groupState,
+    timeline,
+    visible,
+    meetings,
+    keyTimes,
+    callEventIngress,
+    keys,
+  }: GroupTrafficPorts,
+  parts: MergeParts,
+) {
+  const { serverTimeNow } = engine
   const { mutes, leavings, refreshGroupSubs } = parts
   /**
    * What came live. The store has a copy of each, which either finds its row or is of a chat that the
@@ -54,7 +67,7 @@ export function createGroupMerge(ports: GroupTrafficPorts, parts: MergeParts) {
 
   /** False where the message is none of the account's history. */
   function isWanted({ rawGroupId, ts }: Item): boolean {
-    if (ports.getMyGroup(rawGroupId)) return !ports.isBeforeVisibleFrom(rawGroupId, ts)
+    if (groups.getMyGroup(rawGroupId)) return !visible.isBeforeVisibleFrom(rawGroupId, ts)
     refreshGroupSubs()
     return false
   }
@@ -66,14 +79,14 @@ export function createGroupMerge(ports: GroupTrafficPorts, parts: MergeParts) {
    * got a newer one.
    */
   async function isFromOutside(item: Item, senderHex: string, round: Round): Promise<boolean> {
-    const self = ports.session()
+    const self = engine.session()
     if (!self || item.fromMe) return false
     const stamp = stampOf(item)
     if (await leavings.isFromGone(round, senderHex, stamp)) {
       console.warn('[merge] 发送者已退群,丢弃其消息 id=', item.id)
       return true
     }
-    const times = await ports.keyTimes.timesOf(self.did, item.rawGroupId)
+    const times = await keyTimes.timesOf(self.did, item.rawGroupId)
     const isSuperseded = [...times].some(
       ([epoch, at]) => Number(epoch) > item.keyEpoch && at < stamp,
     )
@@ -95,7 +108,7 @@ export function createGroupMerge(ports: GroupTrafficPorts, parts: MergeParts) {
     if (!anchorMsgId || !targetHex) return
     const targetId = `${targetHex}:${anchorMsgId.senderSeq}`
     const preview = fromEnvPreview(linkPreview)
-    ports.applyIncomingGroupEdit(
+    timeline.applyIncomingGroupEdit(
       item.rawGroupId,
       targetId,
       bodyInline,
@@ -114,7 +127,14 @@ export function createGroupMerge(ports: GroupTrafficPorts, parts: MergeParts) {
     const reactor = fromMe ? 'me' : senderHex
     // The author has signed this time, and the relay's shows where their clock ran ahead.
     const reactedAt = Math.min(reaction.hlc?.physicalTime || ts, ts)
-    ports.applyIncomingGroupReaction(rawGroupId, targetId, reactor, reaction.emoji, op, reactedAt)
+    timeline.applyIncomingGroupReaction(
+      rawGroupId,
+      targetId,
+      reactor,
+      reaction.emoji,
+      op,
+      reactedAt,
+    )
   }
 
   /** Damaged ones are logged, and change nothing. */
@@ -135,10 +155,10 @@ export function createGroupMerge(ports: GroupTrafficPorts, parts: MergeParts) {
     const name = suffixedRowId(message)
     if (source === 'store' && shownLive.delete(name)) return
     // Also what comes live: anybody can send it again.
-    if (await ports.wasDeleted(message)) return
+    if (await timeline.wasDeleted(message)) return
     await round.findRows(message.nonce ? [item.id, message.nonce] : [item.id])
-    ports.appendIncomingGroupMessage(item.rawGroupId, message, undefined, round.storedRow)
-    if (source === 'store' || !ports.isPersistReady()) return
+    timeline.appendIncomingGroupMessage(item.rawGroupId, message, undefined, round.storedRow)
+    if (source === 'store' || !timeline.isPersistReady()) return
     const [oldest] = shownLive
     if (shownLive.size >= LIVE_MAX) shownLive.delete(oldest)
     shownLive.add(name)
@@ -146,14 +166,14 @@ export function createGroupMerge(ports: GroupTrafficPorts, parts: MergeParts) {
 
   /** A number that the network has is not to be given out again. */
   function noteOwn(senderHex: string, { order }: Item): void {
-    ports.noteSent(senderHex, order.seq).catch(logFailure('[merge] own number not kept:'))
+    engine.noteSent(senderHex, order.seq).catch(logFailure('[merge] own number not kept:'))
   }
 
   /** Fails while nobody takes the event: its page comes again. */
   async function handOver(item: GroupMessageItem, source: MessageSource): Promise<void> {
     const decoded = decodeCallSignal(item.messageType, item.raw)
     if (!decoded) return
-    const self = ports.session()
+    const self = engine.session()
     if (!self) throw new Error('[call-ingress] group event arrived without an active account')
     const signal = {
       ...decoded,
@@ -168,7 +188,7 @@ export function createGroupMerge(ports: GroupTrafficPorts, parts: MergeParts) {
       receivedAt: serverTimeNow(),
       signal,
     }
-    if ((await ports.callEventIngress.accept(event)) === 'buffered') {
+    if ((await callEventIngress.accept(event)) === 'buffered') {
       throw new Error('[call-ingress] conference runtime is not bound yet')
     }
   }
@@ -181,7 +201,7 @@ export function createGroupMerge(ports: GroupTrafficPorts, parts: MergeParts) {
     const { text, senderDidHex, rawGroupId } = item
     const notice = parseGroupSystem(text)
     if (notice !== null) {
-      const member = ports
+      const member = groups
         .getGroupMembers(rawGroupId)
         .find(({ memberRef }) => didKey(memberRef) === senderDidHex)
       const isOwner = member
@@ -192,9 +212,9 @@ export function createGroupMerge(ports: GroupTrafficPorts, parts: MergeParts) {
     if (!isMeetingFrame(text)) return {}
     const meeting = parseMeetingRecord(text)
     if (!meeting) return
-    const shown = meetingText(ports, meeting)
+    const shown = meetingText(meetings, meeting)
     if (didKey(meeting.hostDid) !== senderDidHex) return { text: shown }
-    if (meeting.kind === 'ended') ports.notifyMeetingEnded?.(rawGroupId, meeting)
+    if (meeting.kind === 'ended') meetings.notifyMeetingEnded?.(rawGroupId, meeting)
     return { text: shown, meeting }
   }
 
@@ -205,9 +225,9 @@ export function createGroupMerge(ports: GroupTrafficPorts, parts: MergeParts) {
     source: MessageSource = 'store',
   ): Promise<void> {
     const { rawGroupId, id, text, ts, order, messageType, senderDidHex, fromMe } = item
-    const self = ports.session()
+    const self = engine.session()
     if (!self || !isWanted(item) || (await isFromOutside(item, senderDidHex, round))) return
-    ports.absorbGroupHlc(rawGroupId, order, fromMe)
+    groupState.absorbGroupHlc(rawGroupId, order, fromMe)
     if (fromMe) parts.noteOwnDevice(rawGroupId, order.dev)
     if (fromMe && order.dev === self.deviceId) noteOwn(order.dev, item)
     const senderDid = `did:vq:${senderDidHex}`
@@ -234,7 +254,7 @@ export function createGroupMerge(ports: GroupTrafficPorts, parts: MergeParts) {
     const notice = await noticeIn(item, round)
     if (!notice) return
     if (notice.system && fromMe && order.dev !== self.deviceId) {
-      ports.noteOwnNotice(rawGroupId, notice.text ?? text, item.keyEpoch)
+      keys.noteOwnNotice(rawGroupId, notice.text ?? text, item.keyEpoch)
     }
     await show(item, { id, text, ts, order, senderDid, fromMe, ...notice }, round, source)
   }
@@ -247,7 +267,7 @@ export function createGroupMerge(ports: GroupTrafficPorts, parts: MergeParts) {
     const { rawGroupId, id, text, ts, order, messageType, senderSignPubHex, pseudonym } = item
     const { fromMe, nonce } = item
     if (!isWanted(item) || (await isFromOutside(item, senderSignPubHex, round))) return
-    ports.absorbGroupHlc(rawGroupId, order, fromMe)
+    groupState.absorbGroupHlc(rawGroupId, order, fromMe)
     // The account's devices share the key, and with it the numbers.
     if (fromMe) noteOwn(senderSignPubHex, item)
 
@@ -271,9 +291,7 @@ export function createGroupMerge(ports: GroupTrafficPorts, parts: MergeParts) {
     if (isAnnouncementKeyFrame(text)) {
       const key = parseAnnouncementKey(text)
       if (!key) return
-      ports
-        .takePrivacyAnnouncementKey(rawGroupId, key)
-        .catch(logFailure('[announce] 收公告钥失败:'))
+      keys.takePrivacyAnnouncementKey(rawGroupId, key).catch(logFailure('[announce] 收公告钥失败:'))
       return
     }
     // Nobody writes notices into these groups but to deceive.

@@ -7,11 +7,6 @@ import type { GroupMessageItem } from './normal-transport.ts'
 import type { GroupTrafficPorts } from './ports.ts'
 import type { Round } from './round.ts'
 
-type MutePorts = Pick<
-  GroupTrafficPorts,
-  'session' | 'serverTimeNow' | 'getMyGroupIds' | 'getGroupMembers' | 'getMuteAllUntil' | 'chatKv'
->
-
 const EVERYONE = 'all'
 const SILENCED_MAX = 1_000
 
@@ -28,10 +23,10 @@ export type GroupMutes = ReturnType<typeof createGroupMutes>
  * Every member's device keeps a mute. It holds for what was written after this device has learnt of
  * it, because what was on its way by then was allowed.
  */
-export function createGroupMutes(ports: MutePorts) {
-  const { serverTimeNow } = ports
-  const muteTimes = createMuteTimes(ports)
-  const silenced = createSilencedTexts(ports)
+export function createGroupMutes({ engine, groups }: GroupTrafficPorts) {
+  const { serverTimeNow } = engine
+  const muteTimes = createMuteTimes(engine)
+  const silenced = createSilencedTexts(engine)
   const looked = new Map<string, Look>()
 
   function lookAt(roster: readonly GroupMember[], all: number): Look {
@@ -66,11 +61,11 @@ export function createGroupMutes(ports: MutePorts) {
   return {
     /** Called whenever something about the groups has changed. */
     look(): void {
-      const self = ports.session()
+      const self = engine.session()
       if (!self) return
-      for (const groupId of ports.getMyGroupIds()) {
-        const roster = ports.getGroupMembers(groupId)
-        const all = ports.getMuteAllUntil(groupId)
+      for (const groupId of groups.getMyGroupIds()) {
+        const roster = groups.getGroupMembers(groupId)
+        const all = groups.getMuteAllUntil(groupId)
         const before = looked.get(groupId)
         if (before?.roster === roster && before.all === all) continue
         const seen = lookAt(roster, all)
@@ -94,7 +89,7 @@ export function createGroupMutes(ports: MutePorts) {
       source: MessageSource,
     ): Promise<boolean> {
       const senderHex = item.senderDidHex
-      const self = ports.session()
+      const self = engine.session()
       const { groupId } = round
       const now = serverTimeNow()
       const { members, roster = [], all: allUntil = 0 } = looked.get(groupId) ?? {}

@@ -21,8 +21,8 @@ export type GroupOpening = ReturnType<typeof createGroupOpening>
 
 /** Opens groups' messages, and looks after the keys that are missing for it. */
 export function createGroupOpening(ports: GroupTrafficPorts) {
-  const { wire } = ports
-  const senderKeys = createSenderKeys(ports)
+  const { engine, privacyGateway, groups, keyring, groupState, timeline, wire, keys } = ports
+  const senderKeys = createSenderKeys(engine)
 
   /** Answers that come after the account has left and joined again write nothing for its new self. */
   async function privacyIdentityMatches(
@@ -30,35 +30,35 @@ export function createGroupOpening(ports: GroupTrafficPorts) {
     groupId: string,
     signPubHex: string,
   ): Promise<boolean> {
-    const isCurrent = () => ports.sameAccount(self) && ports.getMyGroup(groupId) !== undefined
+    const isCurrent = () => engine.sameAccount(self) && groups.getMyGroup(groupId) !== undefined
     if (!isCurrent()) return false
-    const gk = await ports.getGk(self.did, groupId)
+    const gk = await ports.gk.getGk(self.did, groupId)
     return isCurrent() && gk !== undefined && bytesToHex(gk.sign.publicKey) === signPubHex
   }
 
   const adopting =
     (self: DeviceSession, round: Round, selfSignPubHex: string): AdoptKey =>
     async (groupId, keyEpoch, opens, authorHex) => {
-      const held = await ports.heldGroupKeys(self.did, groupId)
+      const held = await keyring.heldGroupKeys(self.did, groupId)
       // An owner may have made a later one. Nobody gives them what they lack before it: the store need
       // not list them among the members.
       const earlier = held.filter(({ epoch }) => epoch < keyEpoch)
       const chain = adoptByProof(earlier, keyEpoch, 'privacy', groupId, opens)
-      if (!chain) return (await ports.lentGroupKeys(self.did, groupId, keyEpoch)).find(opens)
+      if (!chain) return (await keyring.lentGroupKeys(self.did, groupId, keyEpoch)).find(opens)
       // Without an answer, the message waits for its key like any other.
       if (!(await round.mayBringKey(authorHex, keyEpoch).catch(() => false))) return
       if (!(await privacyIdentityMatches(self, groupId, selfSignPubHex))) return
-      await ports.putGroupKeys(self.did, groupId, chain)
-      if (earlier.length === held.length) await ports.markPrivacyKeyStep(groupId, keyEpoch)
-      ports.setGroupRecovering(groupId, false)
-      ports.flushOutboxForGroup(groupId).catch((error) => {
+      await keyring.putGroupKeys(self.did, groupId, chain)
+      if (earlier.length === held.length) await keys.markPrivacyKeyStep(groupId, keyEpoch)
+      groups.setGroupRecovering(groupId, false)
+      timeline.flushOutboxForGroup(groupId).catch((error) => {
         console.warn('[privacy] waiting texts not sent:', messageOf(error))
       })
       return chain.at(-1)?.key
     }
 
   function askForKey(groupId: string, keyEpoch: number): void {
-    ports.recoverMissingGroupKey(groupId, keyEpoch).catch((error) => {
+    keys.recoverMissingGroupKey(groupId, keyEpoch).catch((error) => {
       const about = `group=${groupId.slice(0, 8)} epoch=${keyEpoch}`
       console.warn(`[relay-service] 补缺失代次群钥失败 ${about}`, messageOf(error))
     })
@@ -66,19 +66,19 @@ export function createGroupOpening(ports: GroupTrafficPorts) {
 
   /** By the roster that was read last. */
   async function firstReadableSeen({ groupId, kind, signHex }: Place): Promise<number | undefined> {
-    if (kind === 'normal') return ports.groupFirstReadable(groupId)
-    const self = ports.session()
-    const gk = self && (await ports.getGk(self.did, groupId))
-    const own = (gk ? ports.cachedPrivacyRoster(groupId, gk) : []).find(
+    if (kind === 'normal') return groupState.groupFirstReadable(groupId)
+    const self = engine.session()
+    const gk = self && (await ports.gk.getGk(self.did, groupId))
+    const own = (gk ? privacyGateway.cachedPrivacyRoster(groupId, gk) : []).find(
       ({ signPub, status }) => status === 'active' && signPub === signHex,
     )
     return own && firstReadableEpoch(own)
   }
 
   async function readRoster(groupId: string): Promise<void> {
-    const self = ports.session()
-    const gk = self && (await ports.getGk(self.did, groupId))
-    if (gk) await ports.getPrivacyRoster(groupId, gk)
+    const self = engine.session()
+    const gk = self && (await ports.gk.getGk(self.did, groupId))
+    if (gk) await privacyGateway.getPrivacyRoster(groupId, gk)
   }
   /** A store need not list an owner: asking again for each message would bring nothing new. */
   const rosterReads = new WeakMap<Place, Promise<void>>()
@@ -119,14 +119,14 @@ export function createGroupOpening(ports: GroupTrafficPorts) {
       selfSignPubHex: string,
       ring?: GroupKeyRing,
     ): Promise<ParsedPrivacyGroupMessage> {
-      const self = ports.session()
+      const self = engine.session()
       if (!self) return
       return wire.parsePrivacyGroupMessage(
         message,
         selfSignPubHex,
         (groupId, keyEpoch) =>
           (ring && selectGroupKey(ring, keyEpoch)) ??
-          ports.getGroupKey(self.did, groupId, keyEpoch),
+          keyring.getGroupKey(self.did, groupId, keyEpoch),
         adopting(self, round, selfSignPubHex),
       )
     },
@@ -142,7 +142,7 @@ export function createGroupOpening(ports: GroupTrafficPorts) {
       firstReadable: number | undefined,
     ): Promise<boolean> {
       const { groupId, kind } = round
-      const self = ports.session()
+      const self = engine.session()
       if (!self || heldMessageDisposition(keyEpoch, kind, firstReadable) === 'skip') return false
       if (keyEpoch > (await round.record()).keyEpoch) return false
       if ((await round.standing(senderHex)) === 'unknown') return false
@@ -153,8 +153,9 @@ export function createGroupOpening(ports: GroupTrafficPorts) {
       }
       // With any key the account can write. Otherwise a member could silence all with one message, whose
       // key nobody has.
-      if (!(await ports.currentGroupKey(self.did, groupId))) ports.setGroupRecovering(groupId, true)
-      ports.maybeSendPrivacyKeyReq(groupId)
+      if (!(await keyring.currentGroupKey(self.did, groupId)))
+        groups.setGroupRecovering(groupId, true)
+      keys.maybeSendPrivacyKeyReq(groupId)
       return true
     },
   }

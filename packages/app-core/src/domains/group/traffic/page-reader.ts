@@ -42,15 +42,13 @@ export function checkActive({ isActive, kind }: GroupPull): void {
 
 /** Takes what a store has of a group, message by message, to where it belongs. */
 export function createPageReader(
-  ports: GroupTrafficPorts,
+  { keyring, groupState, visible, wire, keys }: GroupTrafficPorts,
   { opening, merge, receipts }: ReceivingParts,
 ) {
-  const { wire } = ports
-
-  const loadRing = ({ self, groupId }: GroupPull) => ports.loadGroupKeyRing(self.did, groupId)
+  const loadRing = ({ self, groupId }: GroupPull) => keyring.loadGroupKeyRing(self.did, groupId)
 
   const isHistory = ({ groupId }: GroupPull, message: Message): boolean =>
-    ports.isBeforeVisibleFrom(groupId, displayTimeOf(message))
+    visible.isBeforeVisibleFrom(groupId, displayTimeOf(message))
 
   async function processNormal(
     pull: GroupPull,
@@ -77,7 +75,7 @@ export function createPageReader(
     if ('held' in parsed) {
       const { keyEpoch } = parsed
       if (parsed.groupId !== groupId) return 'done'
-      const first = ports.groupFirstReadable(groupId)
+      const first = groupState.groupFirstReadable(groupId)
       const waits = await opening.noteHeldGroupMessage(round, senderHex, keyEpoch, first)
       return waits ? { heldEpoch: keyEpoch } : 'done'
     }
@@ -104,14 +102,14 @@ export function createPageReader(
     if (bytesToHex(update.groupId) !== groupId) return 'done'
     const find = async () =>
       `${await Promise.all([
-        ports.getGroupKey(self.did, groupId, keyEpoch),
-        ports.lentGroupKeys(self.did, groupId, keyEpoch),
+        keyring.getGroupKey(self.did, groupId, keyEpoch),
+        keyring.lentGroupKeys(self.did, groupId, keyEpoch),
       ])}`
     const before = await find()
-    const claim = await ports.claimPrivacyKeyUpdate(message, false)
+    const claim = await keys.claimPrivacyKeyUpdate(message, false)
     if (claim === 'wait') return { heldEpoch: keyEpoch }
     if ((await find()) === before) return 'done'
-    page.ring = await ports.loadGroupKeyRing(self.did, groupId)
+    page.ring = await keyring.loadGroupKeyRing(self.did, groupId)
     return 'key'
   }
 
@@ -132,7 +130,7 @@ export function createPageReader(
     }
     const request = wire.parsePrivacyKeyReq(message)
     if (request) {
-      ports.answerPrivacyKeyReq(message, request, false)
+      keys.answerPrivacyKeyReq(message, request, false)
       return 'done'
     }
     if (isHistory(pull, message)) return 'done'

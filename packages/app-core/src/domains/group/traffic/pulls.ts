@@ -46,7 +46,8 @@ interface Ending {
 
 /** Brings what groups said while nobody listened, from their stores to the timeline. */
 export function createGroupPulls(ports: GroupTrafficPorts, parts: ReceivingParts) {
-  const { wire, timing, sameAccount } = ports
+  const { engine, groups, keyring, timeline, services, visible, wire, keys } = ports
+  const { timing, sameAccount } = engine
   const { opening } = parts
   const reader = createPageReader(ports, parts)
   const running = new Map<string, { again: boolean; result: Promise<boolean> }>()
@@ -60,11 +61,11 @@ export function createGroupPulls(ports: GroupTrafficPorts, parts: ReceivingParts
   function request(self: DeviceSession, groupId: string, cursor?: PullIndex): Promise<PullReply> {
     const address = addressOf(groupId)
     return withRouteSelfHeal(
-      () => ports.invalidateSwarmCache('session', bytesToHex(address)),
-      () => timing.timed('groupResolve', () => ports.resolveStoreForSession(address)),
+      () => engine.invalidateSwarmCache('session', bytesToHex(address)),
+      () => timing.timed('groupResolve', () => engine.resolveStoreForSession(address)),
       (base) =>
         timing.timed('groupNetwork', () =>
-          ports.pullMessages(base, {
+          engine.pullMessages(base, {
             did: hexToB64(didHex(self.did)),
             deviceId: hexToB64(self.deviceId),
             sessionId: bytesToB64(address),
@@ -115,11 +116,11 @@ export function createGroupPulls(ports: GroupTrafficPorts, parts: ReceivingParts
     const first = await opening.firstReadableSeen(pull)
     for (const epoch of held) {
       if (heldMessageDisposition(epoch, kind, first) === 'skip') return true
-      if (await ports.getGroupKey(self.did, groupId, epoch)) return true
-      if ((await ports.lentGroupKeys(self.did, groupId, epoch)).length > 0) return true
+      if (await keyring.getGroupKey(self.did, groupId, epoch)) return true
+      if ((await keyring.lentGroupKeys(self.did, groupId, epoch)).length > 0) return true
       if (kind === 'normal' && pull.isActive()) opening.askForKey(groupId, epoch)
     }
-    if (kind === 'privacy' && pull.isActive()) ports.maybeSendPrivacyKeyReq(groupId)
+    if (kind === 'privacy' && pull.isActive()) keys.maybeSendPrivacyKeyReq(groupId)
     return false
   }
 
@@ -128,12 +129,12 @@ export function createGroupPulls(ports: GroupTrafficPorts, parts: ReceivingParts
     const addressHex = bytesToHex(addressOf(groupId))
     const scanKey = `${addressHex}.keyscan${kind === 'privacy' ? `.${signHex}` : ''}`
     const pause = createPauses()
-    const scan = parseKeyScan(await ports.loadCursor(self.did, scanKey))
+    const scan = parseKeyScan(await engine.loadCursor(self.did, scanKey))
     let hasScan = scan !== undefined
     let wasReady = false
 
     return pullGroupPages<Message>({
-      cursor: await ports.loadCursor(self.did, addressHex),
+      cursor: await engine.loadCursor(self.did, addressHex),
       scan,
       pull: (cursor) => pullPage(pull, cursor),
       revisit: (held) => revisit(pull, held),
@@ -143,8 +144,8 @@ export function createGroupPulls(ports: GroupTrafficPorts, parts: ReceivingParts
         await round.findRows(messages.flatMap((message) => namesOf(pull, message)))
         const page = await reader.openPage(pull, round)
         checkActive(pull)
-        wasReady = ports.isPersistReady()
-        ports.beginMergeBatch()
+        wasReady = timeline.isPersistReady()
+        timeline.beginMergeBatch()
         return {
           async process(message) {
             checkActive(pull)
@@ -157,38 +158,38 @@ export function createGroupPulls(ports: GroupTrafficPorts, parts: ReceivingParts
             }
           },
           close() {
-            ports.endMergeBatch()
-            ports.confirmSeenMessages()
+            timeline.endMergeBatch()
+            timeline.confirmSeenMessages()
           },
         }
       },
 
       async settle() {
         // What was shown while the timeline still loaded is gone by now.
-        if (wasReady && (await ports.flushWrites())) return
+        if (wasReady && (await timeline.flushWrites())) return
         throw new AppCoreError('ERR_GROUP_PULL_UNWRITTEN', 'the messages were not written')
       },
 
       async commit(cursor) {
-        if (pull.isActive()) await ports.saveCursor(self.did, addressHex, cursor)
+        if (pull.isActive()) await engine.saveCursor(self.did, addressHex, cursor)
       },
 
       async saveScan(next: KeyScan | undefined) {
         if (!pull.isActive() || !(next || hasScan)) return
         hasScan = next !== undefined
-        await ports.saveCursor(self.did, scanKey, { ...next })
+        await engine.saveCursor(self.did, scanKey, { ...next })
       },
     })
   }
 
   /** Nothing for a group that was left, and where nobody can tell who the account is there. */
   async function begin(self: DeviceSession, groupId: string): Promise<GroupPull | undefined> {
-    if (!ports.getMyGroup(groupId)) return
+    if (!groups.getMyGroup(groupId)) return
     const kind = await groupKindOf(ports, self.did, groupId)
-    const gk = kind === 'privacy' ? await ports.loadGk(self.did, groupId) : undefined
+    const gk = kind === 'privacy' ? await ports.gk.loadGk(self.did, groupId) : undefined
     if (!kind || (kind === 'privacy' && !gk)) return
     const signHex = gk ? bytesToHex(gk.sign.publicKey) : ''
-    const isActive = () => sameAccount(self) && ports.getMyGroup(groupId) !== undefined
+    const isActive = () => sameAccount(self) && groups.getMyGroup(groupId) !== undefined
     return { self, groupId, kind, signHex, isActive }
   }
 
@@ -203,9 +204,9 @@ export function createGroupPulls(ports: GroupTrafficPorts, parts: ReceivingParts
 
   /** Answers whether the same account still runs at the end of it. */
   async function pullGroupOnce(groupId: string): Promise<boolean> {
-    const self = ports.session()
-    if (!self || !ports.deps() || !(await ports.waitForBlockList(self))) return false
-    await ports.loadGroupVisibleFrom(self.did)
+    const self = engine.session()
+    if (!self || !engine.deps() || !(await engine.waitForBlockList(self))) return false
+    await visible.loadGroupVisibleFrom(self.did)
     const pull = await begin(self, groupId)
     if (!sameAccount(self)) return false
     const ending = endings.get(groupId)
@@ -218,8 +219,8 @@ export function createGroupPulls(ports: GroupTrafficPorts, parts: ReceivingParts
     do result = await timing.timed('groupParse', () => pullPages(pull))
     while (result.isReadable)
     // Members answer only what they have just heard: whoever joined while all were away asks again.
-    const isKeyless = pull.kind === 'privacy' && !(await ports.currentGroupKey(self.did, groupId))
-    if (isKeyless && pull.isActive()) ports.maybeSendPrivacyKeyReq(groupId)
+    const isKeyless = pull.kind === 'privacy' && !(await keyring.currentGroupKey(self.did, groupId))
+    if (isKeyless && pull.isActive()) keys.maybeSendPrivacyKeyReq(groupId)
     const patienceMs = ending?.isToTheLast ? KEYS_COME_MS : MAIL_COMES_MS
     const mayOpenMore =
       result.isHeld && ending !== undefined && performance.now() - ending.since < patienceMs
@@ -250,7 +251,7 @@ export function createGroupPulls(ports: GroupTrafficPorts, parts: ReceivingParts
 
   /** Whoever joins a pull gets one that began to read after they asked. */
   function pullGroup(groupId: string): Promise<boolean> {
-    const self = ports.session()
+    const self = engine.session()
     if (!self) return Promise.resolve(false)
     const key = `${self.did}/${groupId}`
     const current = running.get(key)
@@ -274,16 +275,16 @@ export function createGroupPulls(ports: GroupTrafficPorts, parts: ReceivingParts
     const kind = await groupKindOf(ports, self.did, groupId)
     if (!sameAccount(self)) return
     if (kind === 'normal') {
-      inBackground('预先补群钥失败', groupId, ports.recoverMissingGroupKey(groupId))
+      inBackground('预先补群钥失败', groupId, keys.recoverMissingGroupKey(groupId))
     }
     if (!(await pullGroup(groupId)) || !sameAccount(self)) return
     if (kind === 'normal') {
-      inBackground('group state not read', groupId, ports.refreshGroupState(groupId, self.did))
+      inBackground('group state not read', groupId, services.refreshGroupState(groupId, self.did))
     }
-    if (kind !== 'privacy' || ports.getMyGroup(groupId)?.role !== 'owner') return
-    const hasKey = await ports.currentGroupKey(self.did, groupId)
+    if (kind !== 'privacy' || groups.getMyGroup(groupId)?.role !== 'owner') return
+    const hasKey = await keyring.currentGroupKey(self.did, groupId)
     if (!sameAccount(self)) return
-    const work = hasKey ? ports.distributePrivacyGroupKey : ports.ownerRekeyPrivacyIfMissing
+    const work = hasKey ? keys.distributePrivacyGroupKey : keys.ownerRekeyPrivacyIfMissing
     inBackground('owner key recovery failed', groupId, work(groupId))
   }
 
@@ -294,6 +295,7 @@ export function createGroupPulls(ports: GroupTrafficPorts, parts: ReceivingParts
     /** Soon, for a message that could not be judged when it came live. */
     pullLater: (groupId: string): void => later.note(groupId, true),
 
+    /** As `GroupReading` has it. */
     isRead(groupId: string, lookAgain: () => void, isToTheLast = false): boolean {
       if ((isToTheLast ? readToTheLast : read).has(groupId)) return true
       const before = endings.get(groupId)
@@ -317,14 +319,14 @@ export function createGroupPulls(ports: GroupTrafficPorts, parts: ReceivingParts
 
     /** Never fails: each group is on its own. */
     async pullGroups(): Promise<void> {
-      const self = ports.session()
+      const self = engine.session()
       if (!self) return
       read.clear()
-      ports.noteAbsence()
-      ports.flushPrivacyLeaves(self.did).catch((error) => {
+      keys.noteAbsence()
+      services.flushPrivacyLeaves(self.did).catch((error) => {
         console.warn('[privacy] leaves not told:', messageOf(error))
       })
-      await mapConcurrent(ports.getMyGroupIds(), SYNC_CONCURRENCY, async (groupId) => {
+      await mapConcurrent(groups.getMyGroupIds(), SYNC_CONCURRENCY, async (groupId) => {
         if (!sameAccount(self)) return
         await syncGroup(self, groupId).catch((error) => {
           const about = `group=${groupId.slice(0, 8)}`

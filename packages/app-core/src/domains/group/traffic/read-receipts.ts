@@ -23,14 +23,14 @@ export function createGroupReceipts(
   opening: GroupOpening,
   { placeOf }: Pick<GroupSenders, 'placeOf'>,
 ) {
-  const { wire } = ports
+  const { engine, keyring, groupState, timeline, push, wire } = ports
 
   /** The devices of the account that have written there. Others' marks need no further look. */
   const ownDevices = new Map<string, Promise<Set<string>>>()
 
   async function readOwnDevices(groupId: string): Promise<Set<string>> {
-    const convId = ports.conversationIdForGroup(groupId)
-    return new Set(convId ? await ports.sendingDevicesOf(convId) : [])
+    const convId = timeline.conversationIdForGroup(groupId)
+    return new Set(convId ? await timeline.sendingDevicesOf(convId) : [])
   }
 
   function ownDevicesIn(groupId: string): Promise<Set<string>> {
@@ -41,7 +41,7 @@ export function createGroupReceipts(
   }
 
   async function concernsOwn(groupId: string, marks: readonly ReceiptMark[]): Promise<boolean> {
-    const own = ports.session()?.deviceId.toLowerCase()
+    const own = engine.session()?.deviceId.toLowerCase()
     if (marks.some(({ deviceHex }) => deviceHex === own)) return true
     const others = await ownDevicesIn(groupId)
     return marks.some(({ deviceHex }) => others.has(deviceHex))
@@ -69,20 +69,20 @@ export function createGroupReceipts(
     forgetOwnDevices: (): void => ownDevices.clear(),
 
     async sendGroupReadReceipt(groupId: string, marks: readonly ReceiptMark[]): Promise<void> {
-      const self = ports.session()
-      const transport = ports.transport()
+      const self = engine.session()
+      const transport = engine.transport()
       if (marks.length === 0) return
       if (!self || !transport) throw offline()
       const place = await placeOf(groupId, self.deviceId)
-      const keyEpoch = (await ports.currentGroupKey(self.did, groupId))?.keyEpoch ?? 0
-      if (!ports.sameAccount(self)) throw offline()
+      const keyEpoch = (await keyring.currentGroupKey(self.did, groupId))?.keyEpoch ?? 0
+      if (!engine.sameAccount(self)) throw offline()
       const send = { transport, sender: groupSenderOf(self), groupId, ...place }
       await wire.publishGroupReadReceipt(send, keyEpoch, marks)
     },
 
     /** Fails where its author cannot be looked up now. */
     async applyGroupReadReceipt(groupId: string, message: Message): Promise<void> {
-      const self = ports.session()
+      const self = engine.session()
       const { ackMarks = [] } = message
       const { senderHex, deviceHex, seq } = originOf(message)
       // The cheapest first: in a large group hardly any receipt gets further.
@@ -94,11 +94,11 @@ export function createGroupReceipts(
       if (!(await concernsOwn(groupId, marks))) return
       // By account too, because anybody can claim a device id.
       const reader = `${groupId}|${senderHex}|${deviceHex}`
-      const isNew = () => seq > (ports.groupReadApplied.get(reader) ?? 0)
+      const isNew = () => seq > (groupState.groupReadApplied.get(reader) ?? 0)
       if (!isNew() || !(await isGenuine(message, groupId))) return
-      if (!isNew() || !ports.sameAccount(self)) return
-      ports.groupReadApplied.set(reader, seq)
-      ports.markGroupSentRead(groupId, marks)
+      if (!isNew() || !engine.sameAccount(self)) return
+      groupState.groupReadApplied.set(reader, seq)
+      timeline.markGroupSentRead(groupId, marks)
     },
 
     async sendPrivacyGroupRead(
@@ -106,20 +106,20 @@ export function createGroupReceipts(
       marks: readonly PrivacyReadMark[],
       references: readonly string[],
     ): Promise<void> {
-      const self = ports.session()
-      const transport = ports.transport()
+      const self = engine.session()
+      const transport = engine.transport()
       if (!self || !transport || marks.length === 0) throw offline()
-      const gk = await ports.getGk(self.did, groupId)
+      const gk = await ports.gk.getGk(self.did, groupId)
       if (!gk) throw new AppCoreError('ERR_PRIVACY_READ_IDENTITY', 'no identity in this group')
-      const current = await ports.currentGroupKey(self.did, groupId)
+      const current = await keyring.currentGroupKey(self.did, groupId)
       if (!current) throw new AppCoreError('ERR_PRIVACY_READ_KEY', 'no key of this group')
-      const devTag = await ports.devTagFor(bytesToHex(addressOf(groupId))).catch((error) => {
+      const devTag = await push.devTagFor(bytesToHex(addressOf(groupId))).catch((error) => {
         const what = '取 dev_tag 失败,本条回执不带 ack_device(该设备可能重复收到推送):'
         console.warn(`[relay-service] ${what}`, messageOf(error))
         return undefined
       })
       const place = await placeOf(groupId, bytesToHex(gk.sign.publicKey))
-      if (!ports.sameAccount(self)) throw offline()
+      if (!engine.sameAccount(self)) throw offline()
       await wire.publishPrivacyReadReceipt(
         { transport, gk, groupId, ...place },
         marks.map(({ signPubHex, seq }) => ({ signPub: hexToBytes(signPubHex), seq })),
@@ -136,17 +136,18 @@ export function createGroupReceipts(
 
     /** Never fails. The reader stays unknown: only own messages can be found by a receipt. */
     async applyPrivacyReadReceipt(receipt: PrivacyReadReceipt, ownSignHex: string): Promise<void> {
-      const self = ports.session()
+      const self = engine.session()
       const { gid, exact } = receipt
       const marks = receipt.marks
         .filter(({ signPubHex }) => signPubHex === ownSignHex)
         .map(({ signPubHex: deviceHex, seq }) => ({ deviceHex, seq }))
       if (!self || marks.length === 0) return
-      if (!exact) return ports.markGroupSentRead(gid, marks)
+      if (!exact) return timeline.markGroupSentRead(gid, marks)
       try {
-        const key = await ports.getGroupKey(self.did, gid, exact.epoch)
+        const key = await keyring.getGroupKey(self.did, gid, exact.epoch)
         const references = key && openPrivacyReadReferences(receipt, key)
-        if (references && ports.sameAccount(self)) ports.markGroupSentRead(gid, marks, references)
+        if (references && engine.sameAccount(self))
+          timeline.markGroupSentRead(gid, marks, references)
       } catch (error) {
         console.warn('[privacy-read] references not opened:', messageOf(error))
       }

@@ -27,29 +27,22 @@ function askOnce<T>(question: (of: string) => Promise<T>): (of: string) => Promi
 
 type Standing = MemberStatus | 'unknown'
 
-export type RoundPorts = Pick<
-  GroupTrafficPorts,
-  | 'getGroup'
-  | 'getPrivacyGroup'
-  | 'getMembership'
-  | 'checkGroupMember'
-  | 'checkPrivacyMember'
-  | 'findStoredRows'
-  | 'conversationIdForGroup'
->
-
 export type Round = ReturnType<typeof createRound>
 
 /**
  * What the group's store and the database say of messages that came together: a live one alone, or a
  * page. They are asked after the messages have come, so that the answers hold for them.
  */
-export function createRound(ports: RoundPorts, groupId: string, kind: GroupKind) {
+export function createRound(
+  { gateway, privacyGateway, timeline }: GroupTrafficPorts,
+  groupId: string,
+  kind: GroupKind,
+) {
   const rows = new Map<string, readonly ChatMessage[]>()
 
   const records = askOnce(async () => {
-    const normal = kind === 'normal' ? await ports.getGroup(groupId) : null
-    const privacy = kind === 'privacy' ? await ports.getPrivacyGroup(groupId) : null
+    const normal = kind === 'normal' ? await gateway.getGroup(groupId) : null
+    const privacy = kind === 'privacy' ? await privacyGateway.getPrivacyGroup(groupId) : null
     return {
       owner: normal ? didKey(normal.ownerDid) : privacy?.ownerAnon,
       // Without a record, nothing says that an epoch does not exist.
@@ -61,10 +54,13 @@ export function createRound(ports: RoundPorts, groupId: string, kind: GroupKind)
   /** What the sender is to the group. The owner of a privacy group need not have a row there. */
   const standing = askOnce(async (senderHex): Promise<Standing> => {
     if (kind === 'normal') {
-      const { isMember, status } = await ports.checkGroupMember(groupId, `did:vq:${senderHex}`)
+      const { isMember, status } = await gateway.checkGroupMember(groupId, `did:vq:${senderHex}`)
       return isMember || status !== 'active' ? status : 'unknown'
     }
-    const { exists, status } = await ports.checkPrivacyMember(groupId, hexToBytes(senderHex))
+    const { exists, status } = await privacyGateway.checkPrivacyMember(
+      groupId,
+      hexToBytes(senderHex),
+    )
     if (exists || status !== 'active') return status
     return (await records(groupId)).owner === senderHex ? 'active' : 'unknown'
   })
@@ -87,14 +83,14 @@ export function createRound(ports: RoundPorts, groupId: string, kind: GroupKind)
     },
 
     /** The row of somebody who is or was in a normal group. */
-    membership: askOnce((senderHex) => ports.getMembership(groupId, `did:vq:${senderHex}`)),
+    membership: askOnce((senderHex) => gateway.getMembership(groupId, `did:vq:${senderHex}`)),
 
     /** Reads what the database has under these ids and nonces, at once for all of them. */
     async findRows(names: readonly string[]): Promise<void> {
-      const convId = ports.conversationIdForGroup(groupId)
+      const convId = timeline.conversationIdForGroup(groupId)
       const missing = names.filter((name) => !rows.has(name))
       if (!convId || missing.length === 0) return
-      const found = await ports.findStoredRows(convId, missing)
+      const found = await timeline.findStoredRows(convId, missing)
       const byAnchor = Map.groupBy(found, ({ id }) => anchorOfRowId(id))
       const byNonce = Map.groupBy(found, ({ nonce }) => nonce)
       for (const name of missing) rows.set(name, byAnchor.get(name) ?? byNonce.get(name) ?? [])

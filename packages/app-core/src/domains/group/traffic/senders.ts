@@ -25,7 +25,7 @@ import { groupSenderOf } from '../engine.ts'
 import type { GroupKey, PrivacyGroupIdentity } from '../membership.ts'
 import { groupKindOf } from '../records/index.ts'
 import type { GroupSend } from './normal-transport.ts'
-import type { GroupTrafficPorts } from './ports.ts'
+import type { GroupTrafficPorts, MeetingTexts } from './ports.ts'
 import type { PrivacySend } from './privacy-transport.ts'
 import { frameGroupSystem, frameMeetingRecord, type MeetingRecord } from './text-frames.ts'
 import { addressOf, type SendPlace } from './wire-message.ts'
@@ -40,27 +40,27 @@ const { ACCOUNT_SYNC_SCOPE_MY_GROUPS } = AccountSyncScope
 const DEVICE_DIGITS = 32
 
 export const meetingText = (
-  ports: Pick<GroupTrafficPorts, 'meetingRecordSubtitle' | 'personDisplayName'>,
+  { meetingRecordSubtitle, personDisplayName }: MeetingTexts,
   record: MeetingRecord,
-): string =>
-  `群会议已结束 · ${ports.meetingRecordSubtitle(record, ports.personDisplayName(record.hostDid))}`
+): string => `群会议已结束 · ${meetingRecordSubtitle(record, personDisplayName(record.hostDid))}`
 
 export type GroupSenders = ReturnType<typeof createGroupSenders>
 
 /** What the account says in its groups: as itself in normal ones, in others under the group's key. */
 export function createGroupSenders(ports: GroupTrafficPorts, refreshGroupSubs: () => void) {
-  const { wire, nextSeq, serverTimeNow } = ports
+  const { engine, keyring, timeline, meetings, wire, keys } = ports
+  const { nextSeq, serverTimeNow } = engine
 
   function started(what = ''): Running {
-    const self = ports.session()
-    const transport = ports.transport()
+    const self = engine.session()
+    const transport = engine.transport()
     if (self && transport) return { self, transport }
     throw new Error(`relay-service 未启动${what}`)
   }
 
   /** Fails when another account has come in between, or another connection. */
   function checkCurrent({ self, transport }: Running): void {
-    if (ports.sameAccount(self) && ports.transport() === transport) return
+    if (engine.sameAccount(self) && engine.transport() === transport) return
     throw new Error('send account changed')
   }
 
@@ -71,7 +71,7 @@ export function createGroupSenders(ports: GroupTrafficPorts, refreshGroupSubs: (
   ): Promise<SendPlace> {
     const seq = reuseSeq ?? (await nextSeq(senderHex))
     const ts = serverTimeNow()
-    const hlc = await ports.advanceSendHlc(bytesToHex(addressOf(groupId)), ts)
+    const hlc = await engine.advanceSendHlc(bytesToHex(addressOf(groupId)), ts)
     noteClock?.(hlc)
     return { seq, hlc, ts }
   }
@@ -92,12 +92,12 @@ export function createGroupSenders(ports: GroupTrafficPorts, refreshGroupSubs: (
     groupId: string,
     what: string,
   ): Promise<{ gk: PrivacyGroupIdentity; key: GroupKey }> {
-    const gk = await ports.getGk(self.did, groupId)
+    const gk = await ports.gk.getGk(self.did, groupId)
     if (!gk) throw new Error(`本地无该隐私群匿名身份(gk),无法${what}`)
-    await ports.shutOutRemoved(groupId, 'privacy')
-    const current = await ports.currentGroupKey(self.did, groupId)
+    await keys.shutOutRemoved(groupId, 'privacy')
+    const current = await keyring.currentGroupKey(self.did, groupId)
     if (!current) {
-      ports.maybeSendPrivacyKeyReq(groupId) // nothing else does while nobody writes there
+      keys.maybeSendPrivacyKeyReq(groupId) // nothing else does while nobody writes there
       throw new AppCoreError('ERR_GROUP_KEY_MISSING', '隐私群钥未就绪(等群主封钥)')
     }
     return { gk, key: { epoch: current.keyEpoch, key: current.key } }
@@ -150,8 +150,8 @@ export function createGroupSenders(ports: GroupTrafficPorts, refreshGroupSubs: (
     options: TextSendOptions = {},
   ): Promise<SentMessage> {
     const now = started()
-    await ports.awaitNewcomers(groupId, 'normal')
-    await ports.shutOutRemoved(groupId, 'normal')
+    await keys.awaitNewcomers(groupId, 'normal')
+    await keys.shutOutRemoved(groupId, 'normal')
     assertWanted(options)
     return publishInGroup(now, groupId, text, options)
   }
@@ -162,7 +162,7 @@ export function createGroupSenders(ports: GroupTrafficPorts, refreshGroupSubs: (
     options: TextSendOptions = {},
   ): Promise<SentMessage> {
     const now = started()
-    await ports.awaitNewcomers(groupId, 'privacy')
+    await keys.awaitNewcomers(groupId, 'privacy')
     const { gk, key } = await identityFor(now, groupId, '发送')
     assertWanted(options)
     const send = await privacySend(now, groupId, gk, options)
@@ -227,7 +227,7 @@ export function createGroupSenders(ports: GroupTrafficPorts, refreshGroupSubs: (
       const now = started()
       const anchor = anchorOf(groupId, targetId)
       if (!anchor) return
-      await ports.shutOutRemoved(groupId, 'normal')
+      await keys.shutOutRemoved(groupId, 'normal')
       const envelope = reactionEnvelope(anchor, targetId, did16(now.self.did), emoji, op)
       await wire.publishGroupReaction(await normalSend(now, groupId), envelope, anchor)
       refreshGroupSubs()
@@ -243,7 +243,7 @@ export function createGroupSenders(ports: GroupTrafficPorts, refreshGroupSubs: (
       const now = started()
       const anchor = anchorOf(groupId, targetId)
       if (!anchor) return
-      await ports.shutOutRemoved(groupId, 'normal')
+      await keys.shutOutRemoved(groupId, 'normal')
       const envelope = editEnvelope(anchor, newText, preview)
       await wire.publishGroupEdit(await normalSend(now, groupId), envelope, anchor, anchorHlc)
       refreshGroupSubs()
@@ -301,15 +301,15 @@ export function createGroupSenders(ports: GroupTrafficPorts, refreshGroupSubs: (
       } catch (error) {
         console.warn('[relay-service] 群系统消息广播失败(仅本机显示):', messageOf(error))
       }
-      if (!sent || !ports.conversationIdForGroup(groupId)) {
-        return ports.appendLocalGroupSystemMessage(groupId, text)
+      if (!sent || !timeline.conversationIdForGroup(groupId)) {
+        return timeline.appendLocalGroupSystemMessage(groupId, text)
       }
       // Also after a failure: the group may have it all the same, and it comes back under this id.
       const { dev, seq } = sent
       const order = { ...clock, dev, seq }
       const ts = serverTimeNow()
       const notice = { id: `${dev}:${seq}`, text, ts, order, system: true } as const
-      ports.appendIncomingGroupMessage(groupId, notice)
+      timeline.appendIncomingGroupMessage(groupId, notice)
     },
 
     /** Never fails. */
@@ -319,8 +319,14 @@ export function createGroupSenders(ports: GroupTrafficPorts, refreshGroupSubs: (
         const { seq, deviceHex: dev } = await sendGroup(groupId, frameMeetingRecord(meeting))
         const ts = serverTimeNow()
         const order = { l: ts, c: 0, dev, seq }
-        const text = meetingText(ports, meeting)
-        ports.appendIncomingGroupMessage(groupId, { id: `${dev}:${seq}`, text, ts, order, meeting })
+        const text = meetingText(meetings, meeting)
+        timeline.appendIncomingGroupMessage(groupId, {
+          id: `${dev}:${seq}`,
+          text,
+          ts,
+          order,
+          meeting,
+        })
       } catch (error) {
         console.warn('[relay-service] 群会议记录广播失败(忽略):', messageOf(error))
       }
@@ -328,7 +334,7 @@ export function createGroupSenders(ports: GroupTrafficPorts, refreshGroupSubs: (
 
     async broadcastMeetingRekey(groupId: string, payload: Uint8Array): Promise<void> {
       const now = started(',无法广播会议 rekey')
-      await ports.shutOutRemoved(groupId, 'normal')
+      await keys.shutOutRemoved(groupId, 'normal')
       const send = await normalSend(now, groupId)
       await wire.publishGroupRekey(send, payload)
       console.log(
@@ -338,10 +344,10 @@ export function createGroupSenders(ports: GroupTrafficPorts, refreshGroupSubs: (
 
     /** Never fails: the other devices look at their next start. */
     async sendMyGroupsSyncNotice(): Promise<void> {
-      const self = ports.session()
+      const self = engine.session()
       if (!self) return
       try {
-        await ports.sendAccountSyncNotice(self.did, ACCOUNT_SYNC_SCOPE_MY_GROUPS)
+        await engine.sendAccountSyncNotice(self.did, ACCOUNT_SYNC_SCOPE_MY_GROUPS)
         console.log('[relay-service] ✓ 已通知本账号其它设备:群索引有变')
       } catch (error) {
         const what = '群索引变更通知发送失败(其它设备下次冷启动对账):'

@@ -157,13 +157,13 @@ it('has soon read all for a member who was removed, and never gets the next key'
 })
 
 it('waits but once, and not for long, to learn whether a writer has left', async () => {
-  const alice = await (await groupPeople()).start()
+  const { ports } = await (await groupPeople()).start()
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
   onTestFinished(() => void vi.useRealTimers())
-  const { isFromGone } = createGroupLeavings(alice)
+  const { isFromGone } = createGroupLeavings(ports)
   const standing = vi.fn(() => new Promise<never>(() => {}))
   const hear = () =>
-    isFromGone({ ...createRound(alice, 'a1'.repeat(16), 'privacy'), standing }, 'b1', 1)
+    isFromGone({ ...createRound(ports, 'a1'.repeat(16), 'privacy'), standing }, 'b1', 1)
 
   const first = hear()
   await vi.waitFor(() => expect(standing).toHaveBeenCalled())
@@ -172,13 +172,13 @@ it('waits but once, and not for long, to learn whether a writer has left', async
 })
 
 it('drops nothing by the one answer that a long page has for all texts of a newcomer', async () => {
-  const alice = await (await groupPeople()).start()
+  const { ports } = await (await groupPeople()).start()
   vi.useFakeTimers({ toFake: ['performance'] })
   onTestFinished(() => void vi.useRealTimers())
-  const { isFromGone } = createGroupLeavings(alice)
+  const { isFromGone } = createGroupLeavings(ports)
   const record = async () => ({ owner: 'a1', keyEpoch: 1, muteAllUntil: 0 })
   const standing = async () => 'unknown' as const
-  const lookUp = () => ({ ...createRound(alice, 'a1'.repeat(16), 'normal'), record, standing })
+  const lookUp = () => ({ ...createRound(ports, 'a1'.repeat(16), 'normal'), record, standing })
 
   const page = lookUp()
   for (const text of [1, 2]) {

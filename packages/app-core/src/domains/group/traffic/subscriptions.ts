@@ -5,15 +5,18 @@ import { addressOf } from './wire-message.ts'
 type OnIncoming = (groupId: string, payload: Uint8Array) => Promise<void>
 
 /** Keeps this device listening to the account's groups, and to no others. */
-export const createGroupSubscriptions = (ports: GroupTrafficPorts, onIncomingGroup: OnIncoming) => {
-  const { groupSubs } = ports
+export const createGroupSubscriptions = (
+  { engine, groups, groupState }: GroupTrafficPorts,
+  onIncomingGroup: OnIncoming,
+) => {
+  const { groupSubs } = groupState
 
   return {
     /** May be called at any time, and changes only what has to be changed. */
     refreshGroupSubs(): void {
-      const transport = ports.transport()
-      if (!transport || !ports.session() || !ports.connected()) return
-      const groupIds = new Set(ports.getMyGroupIds())
+      const transport = engine.transport()
+      if (!transport || !engine.session() || !engine.connected()) return
+      const groupIds = new Set(groups.getMyGroupIds())
       for (const groupId of groupIds) {
         if (groupSubs.has(groupId)) continue
         const unsubscribe = transport.subscribe(groupTopic(addressOf(groupId)), (payload) =>
@@ -30,14 +33,14 @@ export const createGroupSubscriptions = (ports: GroupTrafficPorts, onIncomingGro
         } catch {
           // The connection has gone, and the subscription with it.
         }
-        ports.clearKeyRecovery(groupId)
+        groupState.clearKeyRecovery(groupId)
         console.log('[relay-service] 退订群 topic(不在 my-groups)', groupId.slice(0, 8))
       }
     },
 
     /** For a meeting, whose topic lasts as long as the caller wants it to. */
     subscribeMeetingCtrl(topic: string, onPayload: (payload: Uint8Array) => void): () => void {
-      const transport = ports.transport()
+      const transport = engine.transport()
       if (transport) return transport.subscribe(topic, onPayload)
       console.warn('[relay-service] 未启动,会控订阅落空 —— 入会时机早于 Waku 连上?')
       return () => {}

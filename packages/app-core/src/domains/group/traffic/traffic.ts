@@ -9,8 +9,11 @@ import { createGroupReceipts } from './read-receipts.ts'
 import { createGroupSenders } from './senders.ts'
 import { createGroupSubscriptions } from './subscriptions.ts'
 
+export type GroupTraffic = ReturnType<typeof createGroupTraffic>
+
 /** All that the account's groups say and hear. */
 export function createGroupTraffic(ports: GroupTrafficPorts) {
+  const { groups, services, keys } = ports
   const { refreshGroupSubs, subscribeMeetingCtrl } = createGroupSubscriptions(
     ports,
     (groupId, payload) => ingress.onIncomingGroup(groupId, payload),
@@ -47,8 +50,8 @@ export function createGroupTraffic(ports: GroupTrafficPorts) {
     watchGroups(): void {
       stopWatching()
       const ends = [
-        ports.subscribeMyGroups(look),
-        ports.subscribePrivacyMembers(() => void leavings.look('privacy')),
+        groups.subscribeMyGroups(look),
+        services.subscribePrivacyMembers(() => void leavings.look('privacy')),
       ]
       stopWatching = () => {
         for (const end of ends) end()
@@ -65,8 +68,8 @@ export function createGroupTraffic(ports: GroupTrafficPorts) {
       leavings.forget()
       receipts.forgetOwnDevices()
       merge.forgetLive()
-      ports.forgetStores()
-      ports.forgetLaterDebts()
+      keys.forgetStores()
+      keys.forgetLaterDebts()
     },
   }
 }

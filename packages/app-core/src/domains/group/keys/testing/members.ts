@@ -30,7 +30,7 @@ import {
   receiveKeyMail,
 } from '../../testing/between-devices.ts'
 import { createGroupRelay, createGroupTransport } from '../../traffic/index.ts'
-import { createGroupKeys, createRecoveryGate, type GroupKeyPorts } from '../index.ts'
+import { createGroupKeys, createRecoveryGate } from '../index.ts'
 
 const nothing = async () => {}
 const never = async (): Promise<never> => {
@@ -127,15 +127,23 @@ export async function groupPeople() {
         for (const device of devices) begin(device.hear(message), device)
       })
 
-    const keyRecoveryGate = createRecoveryGate({ serverTimeNow })
-    const ports = {
+    const engine = {
       ...createSequences({ chatKv }),
       ...createConversationClocks({ chatKv }),
-      ...createAnnouncedJoinState(kv),
-      ...createGroupKeyring(secure),
-      ...createPrivacyGk(secure, nothing),
-      ...groups,
+      chatKv,
+      serverTimeNow,
+      session: () => self,
+      sameAccount: () => true,
+      connected: () => true,
+      deps: () => ({}),
+      transport: () => ({ state: 'connected', publish, subscribe: () => () => {} }),
+      sendPlaintext,
+      storeListDevices: async () => [],
+      pullPeerNow: nothing,
+    }
+    const gateway = {
       ...gateways,
+      getGroup: vi.fn(gateways.getGroup),
       updateMembership: (...change: Parameters<typeof gateways.updateMembership>) =>
         life.write('membership', () => gateways.updateMembership(...change)),
       rekeyGroup: (groupId: string, epoch: number) =>
@@ -144,46 +152,63 @@ export async function groupPeople() {
         life.write('rekey', () => gateways.rekeyPrivacyGroup(...rekey)),
       removePrivacyMember: (...removal: Parameters<typeof gateways.removePrivacyMember>) =>
         life.write('removal', () => gateways.removePrivacyMember(...removal)),
-      getGroup: vi.fn(gateways.getGroup),
-      keyRecoveryGate,
-      chatKv,
-      serverTimeNow,
-      session: () => self,
-      sameAccount: () => true,
-      connected: () => true,
-      deps: () => ({}),
-      transport: () => ({ state: 'connected', publish }),
-      sendPlaintext,
-      wire: createGroupTransport(
-        createGroupRelay({ sealGroupOutgoing: never, openGroupIncoming: never }),
-        { parseMsgType: () => 0 },
-      ),
+    }
+    const keyring = createGroupKeyring(secure)
+    const gk = createPrivacyGk(secure, nothing)
+    const announcedJoins = createAnnouncedJoinState(kv)
+    const timeline = {
       conversationKind: (groupId: string) =>
         privacyConversations.has(groupId) ? ('privacy' as const) : undefined,
-      ...NO_ANNOUNCEMENTS,
-      confirmInviteApplication: nothing,
       addGroupConversation() {},
-      storeListDevices: async () => [],
-      memberLabel: async (did: string) => didKey(did).slice(0, 3),
-      memberNames: async (did: string) => [didKey(did).slice(0, 3), `friend ${didKey(did)}`],
       flushOutboxForGroup: vi.fn(nothing),
+    }
+    const traffic = {
       pullGroup: vi.fn(async () => true),
       isRead: () => true,
       refreshGroupSubs() {},
       broadcastGroupSystem: async (_: string, text: string) => void notices.push(text),
       async privacyIdentityMatches(_: DeviceSession, groupId: string, signPub: string) {
-        const gk = groups.getMyGroup(groupId) && (await ports.getGk(self.did, groupId))
-        return gk !== undefined && bytesToHex(gk.sign.publicKey) === signPub
+        const own = groups.getMyGroup(groupId) && (await gk.getGk(self.did, groupId))
+        return own !== undefined && bytesToHex(own.sign.publicKey) === signPub
       },
     }
-    const state = createGroupState({
-      ...ports,
+    const wire = createGroupTransport(
+      createGroupRelay({ sealGroupOutgoing: never, openGroupIncoming: never }),
+      { parseMsgType: () => 0 },
+    )
+    const keyRecoveryGate = createRecoveryGate({ serverTimeNow })
+    const groupState = createGroupState({
+      ...engine,
+      ...gateway,
+      ...groups,
+      ...NO_ANNOUNCEMENTS,
+      ...traffic,
+      keyRecoveryGate,
       firstReadableEpoch: ({ joinedEpoch }) => joinedEpoch,
       checkPrivacyMembership: (session) => keys.checkPrivacyMembership(session),
       sendPrivacyKeyReq: (groupId) => keys.sendPrivacyKeyReq(groupId),
       serveGroupKey: (...admission) => keys.serveGroupKey(...admission),
     })
-    const keys = createGroupKeys({ ...ports, ...state } as unknown as GroupKeyPorts)
+    const keys = createGroupKeys({
+      engine,
+      gateway,
+      privacyGateway: gateway,
+      groups,
+      keyring,
+      gk,
+      announcedJoins,
+      announcements: NO_ANNOUNCEMENTS,
+      groupState,
+      timeline,
+      people: {
+        memberLabel: async (did) => didKey(did).slice(0, 3),
+        memberNames: async (did) => [didKey(did).slice(0, 3), `friend ${didKey(did)}`],
+      },
+      services: { confirmInviteApplication: nothing },
+      wire,
+      keyRecoveryGate,
+      traffic: () => traffic,
+    })
     onTestFinished(keys.forgetLaterDebts)
 
     const own: Listener = {
@@ -191,20 +216,28 @@ export async function groupPeople() {
       receive: (mail) => receiveKeyMail(self.did, keys, mail),
       async hear(message: Message): Promise<void> {
         if (message.messageType === MSG_TYPE.PRIVACY_KEY_UPDATE) {
-          state.notePrivacyKeyUpdateSeen(message)
+          groupState.notePrivacyKeyUpdateSeen(message)
           await keys.claimPrivacyKeyUpdate(message, true)
           return
         }
-        const request = ports.wire.parsePrivacyKeyReq(message)
+        const request = wire.parsePrivacyKeyReq(message)
         if (request) keys.answerPrivacyKeyReq(message, request, true)
       },
     }
     devices.add(own)
 
     return {
-      ...ports,
-      ...state,
+      ...engine,
+      ...gateway,
+      ...groups,
+      ...keyring,
+      ...gk,
+      ...announcedJoins,
+      ...timeline,
+      ...traffic,
+      ...groupState,
       ...keys,
+      wire,
       account,
       disk,
       did: self.did,
@@ -219,7 +252,7 @@ export async function groupPeople() {
       },
       /** By epoch, in hex. */
       async keysOf(groupId: string): Promise<Record<number, string>> {
-        const held = await ports.readGroupKeys(self.did, groupId)
+        const held = await keyring.readGroupKeys(self.did, groupId)
         return Object.fromEntries(held.map(({ epoch, key }) => [epoch, bytesToHex(key)]))
       },
     }

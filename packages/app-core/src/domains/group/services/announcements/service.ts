@@ -43,6 +43,8 @@ interface Place {
   readonly isPrivacy: boolean
 }
 
+export type AnnouncementService = ReturnType<typeof createAnnouncementService>
+
 /** What owners do with their groups' announcements. */
 export function createAnnouncementService(ports: AnnouncementServicePorts) {
   const { announcementEnvelopeVersion, applyAnnouncement, getAnnouncement } = ports

@@ -1,8 +1,16 @@
 import { AppCoreError } from '../../../../lib/index.ts'
 import type { GroupKind } from '../../membership.ts'
-import { type GroupKindPorts, type GroupsStore, groupKindOf } from '../../records/index.ts'
+import {
+  type ConversationKinds,
+  type GroupsStore,
+  groupKindOf,
+  type PrivacyGk,
+} from '../../records/index.ts'
 
-export interface InviteKindPorts extends GroupKindPorts, Pick<GroupsStore, 'getMyGroup'> {}
+export interface InviteKindPorts
+  extends ConversationKinds,
+    Pick<PrivacyGk, 'readGkState'>,
+    Pick<GroupsStore, 'getMyGroup'> {}
 
 /**
  * Anybody can make a group of the other kind under the id of one that the account is in. Fails for
@@ -14,7 +22,7 @@ export async function checkInviteKind(
   groupId: string,
   kind: GroupKind,
 ): Promise<void> {
-  const known = await groupKindOf(ports, did, groupId)
+  const known = await groupKindOf({ gk: ports, timeline: ports }, did, groupId)
   if (!known) throw new AppCoreError('ERR_PRIVACY_IDENTITY_UNAVAILABLE', 'it cannot be read')
   const isKnown =
     known === 'privacy' || ports.getMyGroup(groupId) || ports.conversationKind(groupId)

@@ -41,6 +41,7 @@ export function createPrivacyExits(
     }
   }
 
+  /** Tells the account's other devices which privacy groups it has left. */
   const flushPrivacyLeaves = (did: string): Promise<void> =>
     privacyLeaves.flush(did, ports.notifyPrivacyLeave).catch((error) => {
       const what = 'Retaining pending privacy leave for retry:'

@@ -5,7 +5,7 @@ import type { createDisk } from '../../../../storage/testing/disk.ts'
 import { openConversations } from '../../../conversation/testing/conversations.ts'
 import type { DeviceSession } from '../../../identity/device/index.ts'
 import { createGroupState, type MessageEngine } from '../../../message/chat/runtime/index.ts'
-import type { PublishPort, SendOptions } from '../../../message/chat/send/index.ts'
+import type { SendOptions } from '../../../message/chat/send/index.ts'
 import { memoryStorage } from '../../../message/chat/session/testing/storage.ts'
 import {
   createIncomingMessages,
@@ -13,6 +13,7 @@ import {
   createReceiptApplication,
 } from '../../../message/flows/index.ts'
 import type { createInstallation } from '../../../message/testing/account.ts'
+import type { GroupConnection } from '../../engine.ts'
 import { firstReadableEpoch } from '../../key-chain.ts'
 import { createGroupKeys, createRecoveryGate } from '../../keys/index.ts'
 import {
@@ -45,7 +46,7 @@ export interface Surroundings {
   readonly files: ReturnType<typeof createDisk>
   readonly installation: ReturnType<typeof createInstallation>
   readonly clock: { readonly now: number }
-  readonly transport: PublishPort
+  readonly transport: GroupConnection
   sendPlaintext(to: string, body: Uint8Array, options?: SendOptions): Promise<number>
   isOnline(): boolean
   isFull(): boolean
@@ -53,7 +54,7 @@ export interface Surroundings {
 
 /** The messages and keys of one account's groups, put together as the program does it. */
 export async function createGroupDevice(surroundings: Surroundings) {
-  const { self, engine, gateways, files, installation, clock, transport } = surroundings
+  const { self, gateways, files, installation, clock, transport } = surroundings
   const { sendPlaintext, isOnline, isFull } = surroundings
   const { kv, secure } = memoryStorage(files)
   const serverTimeNow = () => clock.now
@@ -83,21 +84,23 @@ export async function createGroupDevice(surroundings: Surroundings) {
   })
 
   const groups = groupsInMemory(serverTimeNow)
+  const engine = {
+    ...surroundings.engine,
+    session: () => self,
+    sameAccount: () => true,
+    connected: isOnline,
+    deps: () => ({}),
+    waitForBlockList: async () => true,
+    transport: () => transport,
+    sendPlaintext,
+    sendAccountSyncNotice: nothing,
+    pullPeerNow: nothing,
+  }
   const keyTimes = createKeyTimes(engine)
   const keyring = createGroupKeyring(secure, keyTimes.learn)
+  const gk = createPrivacyGk(secure, nothing)
   const sealing = createGroupSealing({ ...keyring, ...groups, gateway: gateways })
-
-  const keyRecoveryGate = createRecoveryGate({ serverTimeNow })
-  const ports = {
-    ...engine,
-    ...createAnnouncedJoinState(kv),
-    ...keyring,
-    ...createPrivacyGk(secure, nothing),
-    ...createGroupVisibleFrom(kv),
-    ...groups,
-    ...gateways,
-    ...storage,
-    flushWrites: async () => !isFull() && storage.flushWrites(),
+  const ownTimeline = {
     ...rows,
     ...createSystemRecords(state, { ...writing, meetingRecordPreview: () => '群会议已结束' }),
     ...createMessageMutations(state, {
@@ -111,36 +114,26 @@ export async function createGroupDevice(surroundings: Surroundings) {
       fetchLinkPreview: async () => null,
     }),
     ...createReceiptApplication(state, { ...writing, noteReceiptState() {} }),
+    isPersistReady: storage.isPersistReady,
+    findStoredRows: storage.findStoredRows,
+    sendingDevicesOf: storage.sendingDevicesOf,
+    wasDeleted: storage.wasDeleted,
+    flushWrites: async () => !isFull() && storage.flushWrites(),
     beginMergeBatch: () => state.beginMergeBatch(),
     endMergeBatch: () => state.endMergeBatch(),
     conversationIdForGroup: timeline.conversationIdForGroup,
     addGroupConversation: timeline.addGroupConversation,
     conversationKind: (groupId: string) =>
       state.snapshot().find((chat) => chat.groupId === groupId)?.kind as 'group' | undefined,
-    keyRecoveryGate,
-    subscribePrivacyMembers: () => () => {},
-    keyTimes,
-    wire: createGroupTransport(createGroupRelay(sealing), engine),
-    callEventIngress: { accept: async () => 'suppressed' },
-    session: () => self,
-    sameAccount: () => true,
-    connected: isOnline,
-    deps: () => ({}),
-    waitForBlockList: async () => true,
-    transport: () => transport,
-    sendPlaintext,
-    ...NO_ANNOUNCEMENTS,
-    confirmInviteApplication: nothing,
-    refreshGroupState: nothing,
-    flushPrivacyLeaves: nothing,
     flushOutboxForGroup: nothing,
-    devTagFor: async () => new Uint8Array(16),
-    memberLabel: (did: string) => didKey(did).slice(0, 3),
-    personDisplayName: (did: string) => didKey(did).slice(0, 3),
-    meetingRecordSubtitle: (_: unknown, host: string) => host,
   }
+  const keyRecoveryGate = createRecoveryGate({ serverTimeNow })
   const groupState = createGroupState<GroupMember>({
-    ...ports,
+    ...engine,
+    ...gateways,
+    ...groups,
+    ...NO_ANNOUNCEMENTS,
+    keyRecoveryGate,
     firstReadableEpoch,
     refreshGroupSubs: () => traffic.refreshGroupSubs(),
     pullGroup: (groupId) => traffic.pullGroup(groupId),
@@ -149,18 +142,59 @@ export async function createGroupDevice(surroundings: Surroundings) {
     sendPrivacyKeyReq: (groupId) => keys.sendPrivacyKeyReq(groupId),
     serveGroupKey: (...admission) => keys.serveGroupKey(...admission),
   })
-  const all = { ...ports, ...groupState }
+  const shared = {
+    engine,
+    gateway: gateways,
+    privacyGateway: gateways,
+    groups,
+    keyring,
+    gk,
+    groupState,
+    timeline: ownTimeline,
+    wire: createGroupTransport(createGroupRelay(sealing), engine),
+  }
   const keys = createGroupKeys({
-    ...all,
-    refreshGroupSubs: () => traffic.refreshGroupSubs(),
-    pullGroup: (groupId: string) => traffic.pullGroup(groupId),
-    broadcastGroupSystem: (groupId: string, text: string) =>
-      traffic.broadcastGroupSystem(groupId, text),
-    privacyIdentityMatches: (...identity: Parameters<typeof traffic.privacyIdentityMatches>) =>
-      traffic.privacyIdentityMatches(...identity),
-  } as never)
-  const traffic = createGroupTraffic({ ...all, ...keys } as unknown as GroupTrafficPorts)
+    ...shared,
+    announcedJoins: createAnnouncedJoinState(kv),
+    announcements: NO_ANNOUNCEMENTS,
+    people: {
+      memberLabel: async (did) => didKey(did).slice(0, 3),
+      memberNames: async () => [],
+    },
+    services: { confirmInviteApplication: nothing },
+    keyRecoveryGate,
+    traffic: () => traffic,
+  })
+  const ports: GroupTrafficPorts = {
+    ...shared,
+    keys,
+    keyTimes,
+    visible: createGroupVisibleFrom(kv),
+    services: {
+      refreshGroupState: nothing,
+      flushPrivacyLeaves: nothing,
+      subscribePrivacyMembers: () => () => {},
+    },
+    meetings: {
+      personDisplayName: (did) => didKey(did).slice(0, 3),
+      meetingRecordSubtitle: (_, host) => host,
+    },
+    push: { devTagFor: async () => new Uint8Array(16) },
+    callEventIngress: { accept: async () => 'suppressed' },
+  }
+  const traffic = createGroupTraffic(ports)
   traffic.watchGroups()
   groups.subscribeMyGroups(traffic.refreshGroupSubs)
-  return { all, keys, traffic, state, stop, storage }
+  const all = {
+    ...engine,
+    ...gateways,
+    ...groups,
+    ...keyring,
+    ...gk,
+    ...storage,
+    ...ownTimeline,
+    ...groupState,
+    wire: shared.wire,
+  }
+  return { all, ports, keys, traffic, state, stop, storage }
 }

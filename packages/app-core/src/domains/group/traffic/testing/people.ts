@@ -74,7 +74,7 @@ export async function groupPeople() {
       },
     }
     const own = {}
-    const { all, keys, traffic, state, stop, storage } = await createGroupDevice({
+    const { all, ports, keys, traffic, state, stop, storage } = await createGroupDevice({
       self,
       engine,
       gateways: { ...gatewaysOver(services.store), ...createMessageGateway(services.store) },
@@ -108,6 +108,7 @@ export async function groupPeople() {
       did: self.did,
       self,
       state,
+      ports,
 
       /** Without a connection nothing comes live, and no key either. */
       goOffline(): void {
