@@ -141,9 +141,8 @@ export function openThread<Snapshot, Command extends { readonly action: string }
 
   /** With the names of its messages: where two have become one, the page may say either. */
   function named(command: AnyThreadCommand): CommandOf[keyof CommandOf] {
-    const nameOf = (id: string) => shownAs(idOf(id))
-    if ('messageId' in command) return { ...command, messageId: nameOf(command.messageId) }
-    if ('messageIds' in command) return { ...command, messageIds: command.messageIds.map(nameOf) }
+    if ('messageId' in command) return { ...command, messageId: shownAs(command.messageId) }
+    if ('messageIds' in command) return { ...command, messageIds: command.messageIds.map(shownAs) }
     return command
   }
 

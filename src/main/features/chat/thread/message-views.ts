@@ -47,6 +47,7 @@ export function createMessageViews(
         return row && kind.isShown(row, conversation) ? kind.authorOf(row, open) : undefined
       }
       function isCurrent({ messageId, author, available }: ReplyQuote): boolean {
+        if (shownAs(messageId) !== messageId) return false
         const loaded = authorOfLoaded(messageId)
         return available ? loaded === author : loaded === undefined
       }

@@ -9,7 +9,7 @@ import {
   openOnly,
   restart,
 } from '../../../../../test/headless/chats.ts'
-import { heldChat } from '../../../../../test/headless/held-relay.ts'
+import { fromBob, heldChat, START } from '../../../../../test/headless/held-relay.ts'
 
 vi.setConfig({ testTimeout: 60_000 })
 
@@ -33,6 +33,47 @@ it('goes on with a text that was marked and answered before it left', async () =
   await chat.run({ action: 'request-delete' })
   await chat.run({ action: 'confirm-delete' })
   expect(await chat.texts()).toEqual(['again'])
+})
+
+it('goes on with a text that leaves once more, as where a group has not heard it', async () => {
+  const { desk, convId, sendMessage, resend, attempt, rows } = await heldChat()
+  const chat = await openChat(desk, convId)
+  sendMessage(convId, 'hello')
+  const [{ id: name }] = rows()
+  await chat.run({ action: 'select', messageIds: [name] })
+  for (const time of [0, 1, 2]) {
+    if (time > 0) void resend(convId, rows()[0].id)
+    const { seq, ack } = await attempt(time)
+    ack()
+    await eventually(() => expect(rows()).toMatchObject([{ sentSeq: seq, status: 'sent' }]))
+  }
+
+  expect(await chat.rows()).toMatchObject([{ id: name }])
+  await chat.run({ action: 'request-delete' })
+  await chat.run({ action: 'confirm-delete' })
+  expect(await chat.texts()).toEqual([])
+})
+
+it('knows a text by both its names whose own copy was faster than the acknowledgement', async () => {
+  const { desk, convId, sendMessage, appendSyncedSent, attempt, rows, deviceId, bob } =
+    await heldChat()
+  const chat = await openChat(desk, convId)
+  sendMessage(convId, 'hello')
+  const { seq, ack } = await attempt(0)
+  appendSyncedSent(bob, { ...fromBob(seq, 'hello', START + 1, deviceId), seq })
+  const messageIds = (await chat.rows()).map(({ id }) => id)
+  expect(messageIds).toHaveLength(2)
+  await chat.run({ action: 'select', messageIds })
+  ack()
+  await eventually(() => expect(rows()).toHaveLength(1))
+
+  const [{ id }] = await chat.rows()
+  expect((await chat.view()).selection.ids).toEqual([id])
+  for (const messageId of messageIds) {
+    await chat.run({ action: 'begin-reply', messageId })
+    const target = { messageId: id, available: true }
+    expect((await chat.view()).composer).toMatchObject({ target })
+  }
 })
 
 it('sends an answer that was begun before its text left, in a chat that was closed meanwhile', async () => {

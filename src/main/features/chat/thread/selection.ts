@@ -11,11 +11,14 @@ export const NOTHING_SELECTED: ThreadSelection<MessageName> = {
 }
 
 /** The messages that the user has marked, and how they are deleted from this device. */
-export const createSelection: CreateThreadFeature = ({ core, scope, getMessage }) => {
+export const createSelection: CreateThreadFeature = ({ core, data, scope, getMessage }) => {
   let selection = NOTHING_SELECTED
 
+  /** Two that were marked may have become one since. */
+  const names = () => [...new Set(selection.ids.map(data.messageNames.shownAs))]
+
   /** Fails where one of them can't be deleted. */
-  const rowIds = () => selection.ids.map((name) => getMessage(name, 'delete-local').id)
+  const rowIds = () => names().map((name) => getMessage(name, 'delete-local').id)
 
   async function finish(deletion: Promise<void>): Promise<void> {
     try {
@@ -28,7 +31,7 @@ export const createSelection: CreateThreadFeature = ({ core, scope, getMessage }
   }
 
   return {
-    view: () => ({ selection }),
+    view: () => ({ selection: { ...selection, ids: names() } }),
 
     commands: {
       'delete-local': ({ messageId }) =>

@@ -112,8 +112,7 @@ export function createGroupMedia(ports: GroupMediaPorts): GroupMediaFlow {
   /** Nothing where it was deleted since the list was read. */
   function placeOf(message: MessageName): string | undefined {
     try {
-      chat().getMessage(message)
-      return ids.message(message)
+      return ids.message(shownAs(chat().getMessage(message).id))
     } catch (error) {
       if (hasCode(error, 'ERR_MESSAGE_NOT_FOUND')) return undefined
       throw error

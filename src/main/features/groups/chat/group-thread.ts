@@ -210,7 +210,7 @@ export function createGroupChatThread(options: ChatThreadOptions, language?: str
     const current = focus.current()
     const row = current && rowOf(conversation, data.messageNames.idOf(current.messageId))
     if (!row || !groupMessageVisible(row, conversation)) return undefined
-    return { ...current, messageId: ids.message(current.messageId) }
+    return { ...current, messageId: ids.message(data.messageNames.shownAs(row.id)) }
   }
 
   /** Whom the draft names, by keys that are good now. */
