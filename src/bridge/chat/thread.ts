@@ -5,7 +5,8 @@ import type { ChatMessageView, ReplyQuote } from './message.ts'
 
 /**
  * Everything that an open one-to-one conversation shows. The page keeps no chat state of its own.
- * `Name` is what a message is called here.
+ * Whatever names a message does so by a `Name`, never by a string: so the compiler finds a row's id,
+ * which changes as the message leaves.
  */
 export interface ThreadSnapshot<Name = string> {
   readonly header: DirectHeader

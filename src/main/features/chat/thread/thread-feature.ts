@@ -46,8 +46,8 @@ export interface ThreadPorts extends Surroundings {
   /** Fails where the thread is over, or must not show the conversation now. */
   readConversation(): OpenConversation
   /**
-   * Fails where the message is gone, or does not allow that. Keep and show its name; what is stored,
-   * sent or deleted takes the row's id.
+   * Fails where the message is gone, or does not allow that. Keep and show the name that the command
+   * came with; what is stored, sent or deleted takes the row's id.
    */
   getMessage(messageId: string, action?: MessageAction): ChatMessage
   /** The same for one that may stand above the loaded ones, also when the thread ends meanwhile. */

@@ -109,6 +109,13 @@ function createFocus(self: () => string | undefined, { shownAs }: MessageNames) 
   }
 }
 
+/** The pieces of a chat's state that name messages: none may reach an anonymous page as it is. */
+type NamingPiece = {
+  [K in keyof ThreadSnapshot]-?: ThreadSnapshot[K] extends ThreadSnapshot<MessageName>[K]
+    ? never
+    : K
+}[keyof ThreadSnapshot]
+
 /** What a privacy group's page may know of a chat's state beside its messages. */
 function createStateView(
   ids: PageIds,
@@ -161,7 +168,7 @@ function createStateView(
   return (
     { selection, composer, forward, downloads, viewer }: ThreadSnapshot<MessageName>,
     conversation: Conversation,
-  ) => ({
+  ): Pick<ThreadSnapshot, Exclude<NamingPiece, 'messages'> | 'downloads' | 'viewer'> => ({
     selection: { ...selection, ids: selection.ids.map(ids.message) },
     composer: composerOf(composer, conversation),
     forward: forwardOf(forward),
