@@ -26,7 +26,7 @@ const wallets = [
 ]
 // A clock that a test sets would also move what earlier files left behind in the process.
 const clocks = globSync('**/*.test.ts', { exclude }).filter((file) =>
-  readFileSync(file, 'utf8').includes('useFakeTimers'),
+  /useFakeTimers|holdTime/.test(readFileSync(file, 'utf8')),
 )
 const alone = [...wallets, ...clocks]
 

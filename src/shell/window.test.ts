@@ -170,9 +170,10 @@ onDesktop('stays minimised where that is what closing it does', async (desktop) 
   const heard = () => program.run(({ heard }) => heard)
   await eventually(async () => expect(await heard()).toEqual(['focus']))
 
-  await desktop.sh('wmctrl -x -c quorl-desktop')
+  // As the engine does by itself, when it is late. Later than that it would be the user.
+  const comeForward = 'sleep 0.1; wmctrl -x -a quorl-desktop;'
+  await desktop.sh(`wmctrl -x -c quorl-desktop; ${comeForward.repeat(3)}`)
   await eventually(async () => expect(await heard()).toContain('minimize'))
-  await desktop.sh('wmctrl -x -a quorl-desktop') // as the engine does by itself, when it is late
   await wait(ENGINE_MS)
   expect(await heard()).toEqual(['focus', 'minimize'])
 })

@@ -130,7 +130,6 @@ it(
       'app-key-0.jsonl',
       'foundation-self-check.db',
       'preferences.json',
-      'preferences.json',
       'secrets.bin',
     ])
     expect([openToOthers(desktop.profile), readable]).toEqual([[], []])
