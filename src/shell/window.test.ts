@@ -171,8 +171,7 @@ onDesktop('stays minimised where that is what closing it does', async (desktop) 
   await eventually(async () => expect(await heard()).toEqual(['focus']))
 
   // As the engine does by itself, when it is late. Later than that it would be the user.
-  const comeForward = 'sleep 0.1; wmctrl -x -a quorl-desktop;'
-  await desktop.sh(`wmctrl -x -c quorl-desktop; ${comeForward.repeat(3)}`)
+  await desktop.sh('wmctrl -x -c quorl-desktop; sleep 0.3; wmctrl -x -a quorl-desktop')
   await eventually(async () => expect(await heard()).toContain('minimize'))
   await wait(ENGINE_MS)
   expect(await heard()).toEqual(['focus', 'minimize'])
