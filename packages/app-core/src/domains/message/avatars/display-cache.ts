@@ -1,13 +1,13 @@
 import {
   createKeyedQueue,
   createListeners,
+  createSlots,
   didKey,
   mapConcurrent,
   messageOf,
   sleep,
 } from '../../../lib/index.ts'
 import type { AvatarFiles } from './files.ts'
-import { createTurns } from './turns.ts'
 
 export interface AvatarTarget {
   readonly kind: 'user' | 'group'
@@ -75,7 +75,7 @@ export type AvatarDisplayCache = ReturnType<typeof createAvatarDisplayCache>
 export function createAvatarDisplayCache(files: Files) {
   const listeners = createListeners<[]>(warning('listener failed', {}))
   const inTurn = createKeyedQueue()
-  const aFewAtATime = createTurns(BUILT_IN_AT_ONCE)
+  const aFewAtATime = createSlots(BUILT_IN_AT_ONCE)
   let context: Context | undefined
   let displays = new Map<string, AvatarDisplayRow>()
   let wishes = new Map<string, Wish>()

@@ -1,7 +1,13 @@
-import { AppCoreError, type ErrorCode, hasCode, messageOf, orAborted } from '../../../lib/index.ts'
+import {
+  AppCoreError,
+  createSlots,
+  type ErrorCode,
+  hasCode,
+  messageOf,
+  orAborted,
+} from '../../../lib/index.ts'
 import { type AvatarFileSystem, isUsable } from './file-system.ts'
 import { accountFolder, avatarHash } from './reference.ts'
-import { createTurns } from './turns.ts'
 
 export interface AvatarFilesPorts {
   readonly fileSystem: AvatarFileSystem
@@ -44,7 +50,7 @@ export type AvatarFiles = ReturnType<typeof createAvatarFiles>
 export function createAvatarFiles({ fileSystem, measureImage, presignMedia }: AvatarFilesPorts) {
   const { documentDirectory, cacheDirectory } = fileSystem
   const downloads = new Map<string, Download>()
-  const inTurn = createTurns(DOWNLOADS_AT_ONCE)
+  const inTurn = createSlots(DOWNLOADS_AT_ONCE)
   let temporaries = 0
 
   function folderOf(account: string): string | null {

@@ -1,4 +1,4 @@
-import { orAborted } from '../../../../lib/index.ts'
+import { createSlots, orAborted } from '../../../../lib/index.ts'
 
 /** More would share a slow line for so long that some of them seem to stand still. */
 const UPLOADS_AT_A_TIME = 2
@@ -14,34 +14,30 @@ interface Upload {
   leave(): Promise<void>
 }
 
-/** The uploads of one chat: those that still hold up others, and what lets the next ones begin. */
+/** The uploads of one chat. */
 interface Turns {
-  going: number
-  readonly waiting: (() => void)[]
+  readonly inSlot: ReturnType<typeof createSlots>
   last: Promise<unknown>
 }
 
 /** Completes when the upload may begin. It keeps its place until it is `over`. */
-async function begin(turns: Turns, over: Promise<void>): Promise<void> {
-  if (turns.going < UPLOADS_AT_A_TIME) turns.going++
-  else {
-    const { promise, resolve } = Promise.withResolvers<void>()
-    turns.waiting.push(resolve)
-    await promise
-  }
-  void over.then(() => {
-    const next = turns.waiting.shift()
-    if (next) next()
-    else turns.going--
+const begin = ({ inSlot }: Turns, over: Promise<void>): Promise<void> =>
+  new Promise((resolve) => {
+    void inSlot(() => {
+      resolve()
+      return over
+    })
   })
-}
 
 /** Files are uploaded a few at a time, and leave in the order in which they were sent. */
 export function createUploadTurns() {
   const chats = new Map<string, Turns>()
 
   return async ({ chat, signal, upload, leave }: Upload): Promise<void> => {
-    const turns = chats.get(chat) ?? { going: 0, waiting: [], last: Promise.resolve() }
+    const turns = chats.get(chat) ?? {
+      inSlot: createSlots(UPLOADS_AT_A_TIME),
+      last: Promise.resolve(),
+    }
     chats.set(chat, turns)
     const before = turns.last
     const { promise: over, resolve: end } = Promise.withResolvers<void>()
