@@ -1,12 +1,8 @@
+import type { Distance } from '@quorl/dev-network'
 import { type BenchRow, median } from './compare.ts'
 
 const FAR_MS = 200
 const ROUNDS = 3
-
-/** What the measured programs have between them and the network. */
-export interface Distance {
-  ms: number
-}
 
 export interface Journey<T = unknown> extends Pick<BenchRow, 'measured'> {
   /** For how many answers in a row somebody may wait. */

@@ -112,8 +112,8 @@ export function openThread<Snapshot, Command extends { readonly action: string }
 
   function allowed(
     row: ChatMessage | undefined,
+    { conversation }: OpenConversation,
     action?: MessageAction,
-    { conversation } = readConversation(),
   ): ChatMessage {
     if (!row || !kind.isShown(row, conversation)) {
       throw new DesktopSessionError('ERR_MESSAGE_NOT_FOUND')
@@ -124,19 +124,19 @@ export function openThread<Snapshot, Command extends { readonly action: string }
     return row
   }
 
-  function loadedMessage(messageId: string): ChatMessage | undefined {
-    const { conversation } = readConversation()
-    return rowOf(conversation, idOf(messageId))
+  function getMessage(messageId: string, action?: MessageAction): ChatMessage {
+    const open = readConversation()
+    return allowed(rowOf(open.conversation, idOf(messageId)), open, action)
   }
 
   async function findMessage(messageId: string, action?: MessageAction): Promise<ChatMessage> {
     const open = readConversation()
-    const loaded = loadedMessage(messageId)
-    if (loaded) return allowed(loaded, action, open)
     const rowId = idOf(messageId)
+    const loaded = rowOf(open.conversation, rowId)
+    if (loaded) return allowed(loaded, open, action)
     const stored = await data.messages.findStoredRows(scope.conversationId, [rowId])
     const row = stored.find(({ id }) => id === rowId)
-    return allowed(row, action, open)
+    return allowed(row, open, action)
   }
 
   /** With the names of its messages: where two have become one, the page may say either. */
@@ -156,7 +156,7 @@ export function openThread<Snapshot, Command extends { readonly action: string }
   const thread: ThreadPorts = {
     ...surroundings,
     readConversation,
-    getMessage: (messageId, action) => allowed(loadedMessage(messageId), action),
+    getMessage,
     findMessage,
     authorOf: kind.authorOf,
     senderOf: (row, open) => kind.senderOf(row, open, data),
