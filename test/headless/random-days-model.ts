@@ -441,6 +441,9 @@ export function createModel() {
       )
       const namesOf = (chats: readonly Conversation[]) =>
         chats.map((each) => each.groupId ?? each.did)
+      const places = histories.map((each) => chatOf(did, each))
+      const doubled = histories.filter((_, index) => places.indexOf(places[index]) !== index)
+      if (doubled.length > 0) faults.push([['has a second chat of', namesOf(doubled)]])
       const misplaced = histories.filter(hasWrongMark)
       if (misplaced.length > 0) faults.push([['has wrong marks in the list', namesOf(misplaced)]])
       /** Whoever was removed keeps what was said; whoever leaves does not want it. */

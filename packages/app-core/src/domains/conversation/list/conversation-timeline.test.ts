@@ -142,6 +142,19 @@ describe('a deleted conversation', () => {
     expect(again.rows()).toMatchObject([{ text: 'text 2' }])
   })
 
+  it('leaves nothing beside the one that took its place, even if the program ends meanwhile', async () => {
+    const { removeConversation, setCatchUpBeforeDelete, convId, state, ...alice } = await chat()
+    setCatchUpBeforeDelete(() => new Promise(() => {}))
+    removeConversation(convId)
+    alice.receive(BOB, 1)
+    const next = alice.addConversation(BOB, undefined, state.serverTimeNow())
+    alice.receive(BOB, 2)
+    await alice.leave()
+
+    const { state: later } = await chat(alice.installation)
+    expect(later.snapshot()).toMatchObject([{ id: next, messages: [{ text: 'text 2' }] }])
+  })
+
   it('is a group that nobody has written in, or none', async () => {
     const { addGroupConversation, removeGroupConversationIfEmpty, state, chats, accounts } =
       await chat()

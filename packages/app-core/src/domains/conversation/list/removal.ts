@@ -95,7 +95,10 @@ export function createRemoval<Db>(state: MessageState, ports: RemovalPorts<Db>) 
     makeRoom(conversation: Conversation | undefined, writtenAt: number): void {
       if (!conversation) return
       const { id } = conversation
-      if (deleting.has(id) && !isBeingDeleted(id, writtenAt)) takeOff(id)
+      if (!deleting.has(id) || isBeingDeleted(id, writtenAt)) return
+      takeOff(id)
+      // If the program ended before the catch-up does, both would be there at the next start.
+      void deleteStored(persistable(), conversation)
     },
 
     setCatchUpBeforeDelete(next: CatchUp | null): void {
