@@ -1,3 +1,4 @@
+import { setTimeout as wait } from 'node:timers/promises'
 import { messageStateOf } from '@quorl/app-core/api'
 import { PERMANENT_UNTIL } from '@quorl/app-core/domains/group'
 import type { Fault, ServiceNetwork } from '@quorl/dev-network'
@@ -30,6 +31,7 @@ import { createClock, createMachine } from './machine.ts'
 /** Before a text that was cut off is sent again. */
 const OUTBOX_PAUSE_MS = 10_000
 const KINDS = ['group', 'privacy'] as const
+const SLOW_DISK_MS = 500
 
 /** Once a text has left, its number and row are known; before that, only this process knows it. */
 const OF_TEXTS = /^(rows|chat\.(seq|cursor)|publish)/
@@ -106,6 +108,23 @@ it('has the chat of a group that let it in while it caught up with others, where
   await eventually(() => expect(bob.name()).toBe(alice.name()))
   alice.write('hello')
   await bob.shows('hello')
+})
+
+it('is in the group that it has just joined as its program dies, though the disk is slow', async () => {
+  const net = await openNetwork()
+  const [{ desk: first }, { desk: second }] = [await signedIn(net), await signedIn(net)]
+  const alice = await found(first, 'group')
+  await second.stop()
+  const { desk, dieDuring } = await startDoomable(net, second, OF_MEMBERSHIP)
+  const { database, accountDid: account } = desk.data()
+  const beBusy = () => void database.dbWrite(() => wait(SLOW_DISK_MS))
+  net.faults.on({ path: '/v1/groups/join', account }, { before: beBusy })
+  const index = net.faults.on({ path: '/v1/my-groups/upsert', account }, 'cut')
+  await dieDuring(Number.POSITIVE_INFINITY, () => enter(alice, desk, 'group'))
+  index.lift()
+
+  const next = await startDoomable(net, desk, OF_MEMBERSHIP)
+  await memberOf(next.desk, alice.groupId).canWrite()
 })
 
 it('reads a privacy group no longer once it has left, wherever its program dies', async () => {
