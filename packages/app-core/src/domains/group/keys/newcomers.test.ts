@@ -107,3 +107,13 @@ it('waits only once for a key that nobody can give, whoever comes and asks', asy
   clearInterval(asking)
   expect(waits.map((wait) => wait > 1_000)).toEqual([true, false, false, true, false])
 })
+
+it('waits only once for such a key where the store is slow', async () => {
+  const { getGroup, write } = memberAt(2)
+  getGroup.mockImplementation(async () => {
+    await sleep(6_000)
+    return { keyEpoch: 2 }
+  })
+  const waits = [await write(0), await write(0), await write(3_000)]
+  expect(waits.map((wait) => wait > 7_000)).toEqual([true, false, false])
+})

@@ -116,8 +116,10 @@ export function createNewcomerWatch(
     // As after the machine has slept.
     if (tookMs > PATIENCE_MS) throw new Error('the answer is an old one')
 
-    const note = (gap?: string) =>
-      learn(place, { answer: { at: engine.serverTimeNow(), tookMs, news }, isSilent: false, gap })
+    function note(gap?: string): void {
+      const answer = { at: engine.serverTimeNow(), tookMs, news, gap }
+      learn(place, { answer, isSilent: false, gap })
+    }
     if (!newest || held === undefined || newest.epoch <= held) return note()
     const gap = `${held}-${newest.epoch}`
     if (gap === givenUp) return note(gap)

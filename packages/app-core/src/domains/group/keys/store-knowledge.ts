@@ -12,8 +12,13 @@ const ANSWER_HOLDS_MS = 3_000
 export interface StoreKnowledge {
   /** Rises when somebody may have come or gone: whatever was asked before leaves them out. */
   readonly news: number
-  /** When the last answer came, how long that took, and the `news` at which it was asked for. */
-  readonly answer?: { readonly at: number; readonly tookMs: number; readonly news: number }
+  /** When the last answer came, how long it took, the `news` at which it was asked for, its gap. */
+  readonly answer?: {
+    readonly at: number
+    readonly tookMs: number
+    readonly news: number
+    readonly gap?: string
+  }
   /** When the last question was over. Undefined where there is reason to ask at once. */
   readonly endedAt?: number
   /** It did not answer, the last time that it was waited for. */
@@ -30,8 +35,12 @@ export interface WaitingText {
   readonly waitedMs: number
 }
 
-const isAnswered = ({ answer }: StoreKnowledge, { news }: WaitingText, now: number): boolean =>
-  answer !== undefined && answer.news >= news && Math.abs(now - answer.at) < ANSWER_HOLDS_MS
+const isAnswered = (
+  { answer }: StoreKnowledge,
+  { news }: WaitingText,
+  now: number,
+  holdsMs = ANSWER_HOLDS_MS,
+): boolean => answer !== undefined && answer.news >= news && Math.abs(now - answer.at) < holdsMs
 
 /** A key is missing that may still come. */
 export const isHopeful = ({ gap, givenUp }: StoreKnowledge): boolean =>
@@ -59,9 +68,13 @@ export function nextStep(
 }
 
 /** What a text that goes on has learnt for those after it. */
-export const lessonOf = (
+export function lessonOf(
   known: StoreKnowledge,
   text: WaitingText,
   now: number,
-): Partial<StoreKnowledge> =>
-  isAnswered(known, text, now) ? { givenUp: known.gap } : { isSilent: true }
+): Partial<StoreKnowledge> {
+  const isSilent = !isAnswered(known, text, now)
+  // A slow store has answered, and is being asked again.
+  const hasAnswered = isAnswered(known, text, now, Math.max(text.waitedMs, ANSWER_HOLDS_MS))
+  return hasAnswered ? { isSilent, givenUp: known.answer?.gap } : { isSilent }
+}
