@@ -155,6 +155,25 @@ describe('a deleted conversation', () => {
     expect(later.snapshot()).toMatchObject([{ id: next, messages: [{ text: 'text 2' }] }])
   })
 
+  it('goes as soon as there is room, and leaves the next one alone', async () => {
+    const { removeConversation, convId, state, accounts, ...alice } = await chat()
+    alice.receive(BOB, 1)
+    const db = accounts.getAccountDb()
+    const full = "BEGIN SELECT RAISE(FAIL, 'full'); END"
+    await db?.execAsync(`CREATE TRIGGER no_room BEFORE DELETE ON conversation ${full}`)
+    vi.useFakeTimers({ toFake: ['setTimeout'] })
+    onTestFinished(() => void vi.useRealTimers())
+    removeConversation(convId)
+    await expect.poll(() => state.snapshot()).toEqual([])
+    alice.receive(BOB, 2)
+    await db?.execAsync('DROP TRIGGER no_room')
+    vi.runAllTimers()
+    await alice.leave()
+
+    const { state: later } = await chat(alice.installation)
+    expect(later.snapshot()).toMatchObject([{ messages: [{ text: 'text 2' }] }])
+  })
+
   it('is a group that nobody has written in, or none', async () => {
     const { addGroupConversation, removeGroupConversationIfEmpty, state, chats, accounts } =
       await chat()

@@ -14,7 +14,7 @@ export type CatchUp = (conversation: Conversation) => Promise<void>
 export interface RemovalPorts<Db> {
   persistable(): Db | null
   conversationHasMessages(db: Db, convId: string): Promise<boolean>
-  /** None of its messages is shown again, however often it comes. */
+  /** None of its messages is shown again, however often it comes. Never fails. */
   deleteConversation(
     db: Db,
     convId: string,
@@ -49,12 +49,7 @@ export function createRemoval<Db>(state: MessageState, ports: RemovalPorts<Db>) 
   }
 
   async function deleteStored(db: Db | null, { id, messages }: Conversation): Promise<void> {
-    if (db === null) return
-    try {
-      await deleteConversation(db, id, messages, namesOfMessage)
-    } catch (error) {
-      console.warn('[chat] 写库失败:', messageOf(error))
-    }
+    if (db !== null) await deleteConversation(db, id, messages, namesOfMessage)
   }
 
   function takeOff(convId: string): void {

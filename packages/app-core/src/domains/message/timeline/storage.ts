@@ -84,6 +84,8 @@ export function createMessageStorage<Db>(state: MessageState, ports: MessageStor
   /** What is written above the loaded rows of a conversation while an older page is on its way. */
   const arriving = new Map<string, ChatMessage[]>()
   const background = createWrites(logWriteFailure)
+  /** Made again like other writes, but nothing that arrives waits for them. */
+  const deletions = createWrites(logWriteFailure)
   let deletedNames: Promise<Set<string>> | undefined
   let notReadyLoggedAt = Number.NEGATIVE_INFINITY
   let generation = 0
@@ -307,8 +309,11 @@ export function createMessageStorage<Db>(state: MessageState, ports: MessageStor
       if (name) noteDeleted([name])
     },
 
-    /** Nor is what was in a conversation shown again: these rows, and those that are not loaded. */
-    async deleteConversation(
+    /**
+     * Nor is what was in a conversation shown again: these rows, and those that are not loaded.
+     * Completes once it was tried, and never fails.
+     */
+    deleteConversation(
       db: Db,
       convId: string,
       rows: readonly ChatMessage[],
@@ -316,10 +321,19 @@ export function createMessageStorage<Db>(state: MessageState, ports: MessageStor
     ): Promise<void> {
       const loaded = rows.flatMap(namesOf)
       noteDeleted(loaded)
-      // What comes before the conversation has left the list writes it anew, but none of these rows.
-      stored.delete(convId)
       deleted.set(convId, new Set(rows.map(({ id }) => id)))
-      noteDeleted(await ports.deleteConversation(db, convId, loaded, namesOf))
+      const { promise, resolve } = Promise.withResolvers<void>()
+      deletions.start(convId, async () => {
+        try {
+          if (ports.getAccountDb() !== db) return
+          // What comes before the conversation has left the list writes it anew, but none of these rows.
+          stored.delete(convId)
+          noteDeleted(await ports.deleteConversation(db, convId, loaded, namesOf))
+        } finally {
+          resolve()
+        }
+      })
+      return promise
     },
 
     async wasDeleted(row: Pick<ChatMessage, 'id' | 'text' | 'nonce'>): Promise<boolean> {
