@@ -110,21 +110,44 @@ it('has the chat of a group that let it in while it caught up with others, where
   await bob.shows('hello')
 })
 
-it('is in the group that it has just joined as its program dies, though the disk is slow', async () => {
+/** Somebody whose disk is busy with something else once the store has let them into Alice's group. */
+async function joiningBeside(work: () => Promise<void>) {
   const net = await openNetwork()
   const [{ desk: first }, { desk: second }] = [await signedIn(net), await signedIn(net)]
   const alice = await found(first, 'group')
   await second.stop()
   const { desk, dieDuring } = await startDoomable(net, second, OF_MEMBERSHIP)
   const { database, accountDid: account } = desk.data()
-  const beBusy = () => void database.dbWrite(() => wait(SLOW_DISK_MS))
+  const beBusy = () => void database.dbWrite(work)
   net.faults.on({ path: '/v1/groups/join', account }, { before: beBusy })
-  const index = net.faults.on({ path: '/v1/my-groups/upsert', account }, 'cut')
-  await dieDuring(Number.POSITIVE_INFINITY, () => enter(alice, desk, 'group'))
-  index.lift()
 
-  const next = await startDoomable(net, desk, OF_MEMBERSHIP)
-  await memberOf(next.desk, alice.groupId).canWrite()
+  return {
+    net,
+    account,
+    join: () => enter(alice, desk, 'group'),
+    dieDuring: (work: Parameters<typeof dieDuring>[1]) => dieDuring(Number.POSITIVE_INFINITY, work),
+    async isInAfterRestart(): Promise<void> {
+      const next = await startDoomable(net, desk, OF_MEMBERSHIP)
+      await memberOf(next.desk, alice.groupId).canWrite()
+    },
+  }
+}
+
+it('is in the group that it has just joined as its program dies, though the disk is slow', async () => {
+  const bob = await joiningBeside(() => wait(SLOW_DISK_MS))
+  const index = bob.net.faults.on({ path: '/v1/my-groups/upsert', account: bob.account }, 'cut')
+  await bob.dieDuring(bob.join)
+  index.lift()
+  await bob.isInAfterRestart()
+})
+
+it('is in the group that it was joining as its program died, though the disk never got it', async () => {
+  const bob = await joiningBeside(() => new Promise(() => {}))
+  await bob.dieDuring((until) => {
+    void bob.join()
+    return until(() => expect(bob.net.state.accounts.get(bob.account)?.myGroups.size).toBe(1))
+  })
+  await bob.isInAfterRestart()
 })
 
 it('reads a privacy group no longer once it has left, wherever its program dies', async () => {

@@ -261,6 +261,7 @@ export function createAccountGroups(
         setGroupAvatarRef: group.avatars.setGroupAvatarRef,
         markInviteCardUsed: group.inviteCards.markInviteCardUsed,
         joinGroupByInvite: group.normal.joinGroupByInvite,
+        whenWritten: group.groups.whenWritten,
         joinPrivacyByInvite: group.privacy.joinPrivacyByInvite,
         showPreview,
         relayService: {

@@ -2,7 +2,12 @@ import type { GroupGateway, GroupRecord, PrivacyGroupGateway } from '../../../..
 import { asRecord, asText, messageOf, parsePrivacyInvite } from '../../../../lib/index.ts'
 import type { InviteCard } from '../../../message/frames/index.ts'
 import type { PrivacyGroupIdentity } from '../../membership.ts'
-import type { createGroupAvatars, InviteCardState, PrivacyGk } from '../../records/index.ts'
+import type {
+  createGroupAvatars,
+  GroupsStore,
+  InviteCardState,
+  PrivacyGk,
+} from '../../records/index.ts'
 import { inBackground } from '../background.ts'
 
 export interface GroupInvitePreview {
@@ -27,6 +32,7 @@ export interface GroupInviteJoinPorts
   extends Pick<GroupGateway, 'getGroup' | 'upsertMyGroupRef'>,
     Pick<PrivacyGroupGateway, 'getPrivacyGroup'>,
     Pick<ReturnType<typeof createGroupAvatars>, 'setGroupAvatarRef'>,
+    Pick<GroupsStore, 'whenWritten'>,
     Pick<InviteCardState, 'markInviteCardUsed'> {
   joinGroupByInvite(groupId: string, ver: number): Promise<{ convId: string; ownerDid: string }>
   joinPrivacyByInvite(
@@ -146,6 +152,8 @@ export function createGroupInviteJoin(ports: GroupInviteJoinPorts) {
       joined(input)
       inBackground('group-join', () => relayService.onGroupJoined(groupId, ownerDid))
       inBackground('group-join', () => shareMembership(input))
+      // Before the user is told, at least the disk has it: the index may be out of reach.
+      await ports.whenWritten()
       return convId
     },
   }

@@ -90,8 +90,6 @@ export function createNormalGroupService(ports: NormalGroupPorts) {
       ports.upsertMyGroup({ groupId, role: 'member', joinedAt: ports.serverTimeNow() })
       const convId = ports.addGroupConversation(groupId, group?.name ?? '')
       ports.appendSystemMessage(convId, '你加入了群聊')
-      // Nothing else remembers it yet: only then the account's index gets it.
-      await ports.whenWritten()
       return { convId, ownerDid: group?.ownerDid ?? '' }
     },
 
