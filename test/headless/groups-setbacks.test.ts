@@ -150,6 +150,22 @@ it('is in the group that it was joining as its program died, though the disk nev
   await bob.isInAfterRestart()
 })
 
+it.each(KINDS)(
+  'has another chat in a group of the kind "%s" that it joins again while the first one still goes',
+  async (kind) => {
+    const net = await openNetwork()
+    const { alice, bob } = await twoIn(net, kind)
+    const left = bob.conversation()?.id
+    const account = bob.desk.data().accountDid
+    const pull = net.faults.on({ path: '/v1/messages', account }, 'silent')
+    bob.look()
+    await eventually(() => expect(pull.hits).toBeGreaterThan(0))
+    await managementOf(bob, kind).leave()
+    await enter(alice, bob.desk, kind)
+    expect([left, undefined]).not.toContain(bob.conversation()?.id)
+  },
+)
+
 it('reads a privacy group no longer once it has left, wherever its program dies', async () => {
   const net = await openNetwork()
   const [{ desk: first }, { desk: second }] = [await signedIn(net), await signedIn(net)]

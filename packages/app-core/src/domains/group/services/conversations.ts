@@ -1,7 +1,12 @@
 /** The conversations that belong to the groups. */
 export interface GroupConversations {
-  /** Gives the one that is there, whatever its name. */
-  addGroupConversation(groupId: string, name: string, kind?: 'group' | 'privacy'): string
+  /** Gives the one that is there, whatever its name, unless that was being deleted by `neededAt`. */
+  addGroupConversation(
+    groupId: string,
+    name: string,
+    kind?: 'group' | 'privacy',
+    neededAt?: number,
+  ): string
   conversationIdForGroup(groupId: string): string | undefined
   removeConversation(convId: string): void
   /** Gives the conversation another name. */

@@ -87,8 +87,9 @@ export function createNormalGroupService(ports: NormalGroupPorts) {
       await gateway.joinGroup(groupId, ver)
       const group = await gateway.getGroup(groupId)
       checkAccount()
-      ports.upsertMyGroup({ groupId, role: 'member', joinedAt: ports.serverTimeNow() })
-      const convId = ports.addGroupConversation(groupId, group?.name ?? '')
+      const joinedAt = ports.serverTimeNow()
+      ports.upsertMyGroup({ groupId, role: 'member', joinedAt })
+      const convId = ports.addGroupConversation(groupId, group?.name ?? '', 'group', joinedAt)
       ports.appendSystemMessage(convId, '你加入了群聊')
       return { convId, ownerDid: group?.ownerDid ?? '' }
     },

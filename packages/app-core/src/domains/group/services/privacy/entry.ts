@@ -84,6 +84,10 @@ export function createPrivacyEntry(
     return encodePrivacyInvite({ gid: groupId, ver, expiry, ownerSig, ownerAnon, name })
   }
 
+  /** Another one than that of an earlier stay, which may still be on its way out. */
+  const openChat = (groupId: string, name: string): string =>
+    ports.addGroupConversation(groupId, name || NAMELESS, 'privacy', ports.serverTimeNow())
+
   /** The account is in the group already, perhaps since a join that was cut off. */
   async function enterAgain(
     selfDid: string,
@@ -98,7 +102,7 @@ export function createPrivacyEntry(
     checkAccount()
     const isOwner = ownerAnon === bytesToHex(gk.sign.publicKey)
     ports.upsertMyGroup(known ?? { groupId, role: isOwner ? 'owner' : 'member', joinedAt: 0 })
-    return { groupId, convId: ports.addGroupConversation(groupId, name || NAMELESS, 'privacy') }
+    return { groupId, convId: openChat(groupId, name) }
   }
 
   async function enter(
@@ -122,7 +126,7 @@ export function createPrivacyEntry(
     checkAccount()
     ports.setGroupDissolved(groupId, false)
     ports.upsertMyGroup({ groupId, role: 'member', joinedAt: ports.serverTimeNow() })
-    const convId = ports.addGroupConversation(groupId, name || NAMELESS, 'privacy')
+    const convId = openChat(groupId, name)
     ports.appendSystemMessage(convId, WELCOME)
     return { groupId, convId }
   }
