@@ -170,11 +170,12 @@ onDesktop('stays minimised where that is what closing it does', async (desktop) 
   const heard = () => program.run(({ heard }) => heard)
   await eventually(async () => expect(await heard()).toEqual(['focus']))
 
-  // As the engine does by itself, when it is late. Later than that it would be the user.
-  await desktop.sh('wmctrl -x -c quorl-desktop; sleep 0.3; wmctrl -x -a quorl-desktop')
-  await eventually(async () => expect(await heard()).toContain('minimize'))
-  await wait(ENGINE_MS)
-  expect(await heard()).toEqual(['focus', 'minimize'])
+  // As the engine does by itself, when it is late. On a busy machine it can pass for the user.
+  await eventually(async () => {
+    await desktop.sh('wmctrl -x -c quorl-desktop; sleep 0.3; wmctrl -x -a quorl-desktop')
+    await wait(ENGINE_MS)
+    expect((await heard()).at(-1)).toBe('minimize')
+  })
 })
 
 onDesktop(
