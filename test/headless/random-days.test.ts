@@ -194,13 +194,14 @@ it.each(SEEDS)('loses nothing on the random day %i', { timeout: 400_000 }, async
 
   line.mend()
   await weather.clear()
-  /** As the store knows it, where members of a privacy group are known by their keys. */
+  /** As the store knows it. Members of a privacy group are known by their keys, its owner has no row. */
   function isMember(groupId: string, did: string): boolean {
     const group = net.state.groups.get(groupId) ?? net.state.privacyGroups.get(groupId)
     if (!group || group.dissolved) return false
     const devices = all.filter((each) => each.did === did)
     const keys = devices.map((each) => groupsOf(running(each)).facts.mySignPub(groupId) ?? did)
-    return keys.some((key) => group.members.get(key)?.status === 'MEMBER_STATUS_ACTIVE')
+    const isActive = (key: string) => group.members.get(key)?.status === 'MEMBER_STATUS_ACTIVE'
+    return keys.some((key) => key === group.owner || isActive(key))
   }
 
   async function endQuietly(): Promise<void> {
