@@ -100,7 +100,7 @@ export function createSaves<Change extends object>(
     return {
       coming: () => Object.assign({}, ...all().map(({ change }) => change)),
 
-      begin(change, steps) {
+      begin<Ready, Outcome>(change: Partial<Change>, steps: SaveSteps<Change, Ready, Outcome>) {
         const own = { change, cancel }
         const end = new AbortController()
         const { signal } = end
@@ -125,11 +125,16 @@ export function createSaves<Change extends object>(
 
         underWay.set(key, [...all(), own])
         const stopListening = owner.onChange(endWithSession)
+        let running: Promise<Outcome> | undefined
         const outcome = work
           .track(() => {
-            work.signal().addEventListener('abort', cancel, { once: true, signal })
-            return orAborted(signal, run(own, steps, { signal, commit }))
+            const interruption = work.signal()
+            interruption.addEventListener('abort', cancel, { once: true, signal })
+            running = orAborted(signal, run(own, steps, { signal, commit }))
+            // Whoever leaves the account does not wait for the store's answer.
+            return orAborted(interruption, running)
           })
+          .catch((error) => running ?? Promise.reject(error))
           .finally(() => {
             stopListening()
             forget(own)
