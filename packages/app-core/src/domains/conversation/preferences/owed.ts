@@ -58,6 +58,7 @@ export function createOwedBook<Db>(ports: OwedPorts<Db>, serverTimeNow: () => nu
   /** The sessions of which an attempt has not succeeded, or not yet. */
   const attempted = new Set<string>()
   let reading: Promise<void> | undefined
+  let isRestored = false
   /** As it is stored. */
   let kept = ''
 
@@ -113,9 +114,12 @@ export function createOwedBook<Db>(ports: OwedPorts<Db>, serverTimeNow: () => nu
 
     /** Before anything is owed anew, what an earlier run has left. */
     restore(): Promise<void> {
-      reading ??= read()
+      reading ??= read().finally(() => {
+        isRestored = true
+      })
       return reading
     },
+    isRestored: (): boolean => isRestored,
 
     owe(pref: ConversationPreference, changed: readonly SyncedField[], ownerDid: string): Owed {
       const { sessionId, pinned, pinnedAt, muted, muteUntil } = pref

@@ -162,6 +162,34 @@ it.each([1, 2])('takes over a pin although %i read marks of its own were lost', 
   await holds({ pinned: true, readWm: `${90 + marks}` })
 })
 
+it('takes over a pin although the program ended as it wrote a read mark of its own', async () => {
+  const { net, device, holds } = await account()
+  const [first, second] = [await device(), await device()]
+  await second.syncConvPrefs()
+  const silent = net.faults.on({ path: PUT, times: 1 }, 'silent')
+  const { repository } = second
+  const { upsertPref, writeCursor } = repository
+  let writes = 0
+  const unlessEnded =
+    <Args extends unknown[]>(write: (...args: Args) => Promise<void>) =>
+    (...args: Args) =>
+      writes++ === 0 ? write(...args) : new Promise<void>(() => {})
+  Object.assign(repository, {
+    upsertPref: unlessEnded(upsertPref),
+    writeCursor: unlessEnded(writeCursor),
+  })
+  second.advanceReadWatermark(SESSION, 90)
+  await vi.waitFor(() => expect(silent.hits).toBe(1), BUSY)
+  await second.stop()
+  second.clearConvPrefsInMemory()
+  first.setPinned(SESSION, true)
+  await holds({ pinned: true })
+
+  const again = await device(second.installation)
+  await again.syncConvPrefs()
+  await again.shows({ pinned: true })
+})
+
 it('reads only what has changed, once all before that is stored here', async () => {
   const { net, device, holds } = await account()
   const first = await device()

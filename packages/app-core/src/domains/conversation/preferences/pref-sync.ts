@@ -189,6 +189,10 @@ export function createPrefSync<Db>(ports: PrefSyncPorts<Db>): PrefSync {
       return { applied, skipped, maxOwnerSeq }
     },
 
+    noteChange(pref, changed, ownerDid): void {
+      if (book.isRestored()) book.owe(pref, changed, ownerDid)
+    },
+
     async pushConvPref(pref, adoptReplay, changed, ownerDid) {
       const isLive = liveness()
       const gone = { ok: false, retried: false }

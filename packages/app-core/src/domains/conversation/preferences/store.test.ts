@@ -134,6 +134,7 @@ describe('the exchange with the store', () => {
       flushPendingPush: async () => 0,
       pendingPushIds: () => [],
       clearPrefSyncState: unused,
+      noteChange: unused,
       pushConvPref,
       ...sync,
     }

@@ -58,6 +58,7 @@ export function createConvPrefsStore<Db>(ports: ConvPrefsPorts<Db>) {
   /** Changes from before the stored records were there: they are made once more on top of them. */
   let early: (() => void)[] = []
   let syncInTurn = createSerialQueue()
+  let openedSync: PrefSync | undefined
   let nextSync: ReturnType<typeof setTimeout> | undefined
   let muteEnd: ReturnType<typeof setTimeout> | undefined
 
@@ -125,12 +126,18 @@ export function createConvPrefsStore<Db>(ports: ConvPrefsPorts<Db>) {
     }
   }
 
+  async function openSync(): Promise<PrefSync> {
+    openedSync = await loadSync()
+    return openedSync
+  }
+
   async function push(pref: ConversationPreference, changed: SyncedField[]): Promise<void> {
     const current = generation
     const did = ownerDid
     if (did === null) return
+    openedSync?.noteChange(pref, changed, did)
     try {
-      const sync = await loadSync()
+      const sync = await openSync()
       if (current !== generation) return
       const { ok } = await sync.pushConvPref(pref, adoptReplayIn(current), changed, did)
       if (!ok) syncLater(current)
@@ -150,12 +157,12 @@ export function createConvPrefsStore<Db>(ports: ConvPrefsPorts<Db>) {
     const next = { ...before, ...patch, ...stamp }
     put([next], Boolean(before.draft && patch.draft))
     if (isEarly) return
-    write(next).catch(logWriteFailure)
     if (isSynced)
       void push(
         next,
         SYNCED_FIELDS.filter((field) => before[field] !== next[field]),
       )
+    write(next).catch(logWriteFailure)
   }
 
   async function read(did: string): Promise<void> {
@@ -226,7 +233,7 @@ export function createConvPrefsStore<Db>(ports: ConvPrefsPorts<Db>) {
     }
 
     if (!isCurrent()) return
-    const sync = await loadSync()
+    const sync = await openSync()
     if (!isCurrent()) return
     const pulled = await sync.pullConvPrefs(readLocal, adopt, did, applyGroupNotePrefs)
     if (!isCurrent()) return
