@@ -110,5 +110,11 @@ export const comeByCard: Move = async ({ model, who, desk, cards, chance }) => {
   const what = await prepareGroupInviteCard({ gid: groupId, ver, link, name: '', count: 0 })
   if (what !== 'preview') return
   console.info(`${who.name} comes by card to the ${link ? 'privacy' : 'group'}`)
-  await model.move(groupId, who.did, true, () => enterBy(card, desk))
+  await model.move(groupId, who.did, true, async () => {
+    await enterBy(card, desk)
+    // Where the store fails, whoever has not heard of their removal is led into the chat that they have.
+    const { gk, privacy } = groupsOf(desk).services
+    const own = link ? await gk.getGk(who.did, groupId) : undefined
+    if (own) expect(await privacy.amIStillMember(groupId, own)).toBe(true)
+  })
 }
