@@ -69,6 +69,27 @@ it('leaves the caret where it is when a message comes, whatever ends the lines o
   expect(await input.inputValue()).toBe('!one\ntwo')
 })
 
+it('gives back a long text that was refused as the user left it', async () => {
+  const { page, input, keyboard } = await open()
+  await openChat(page, fakeHistory(3))
+  await input.fill('line\n'.repeat(20))
+  await keyboard.press('ArrowUp')
+  const held = () =>
+    input.evaluate((area: HTMLTextAreaElement) => [
+      area.value.length,
+      area.selectionStart,
+      area.scrollTop,
+    ])
+  const before = await held()
+  await page.evaluate(() => {
+    program.chat.thread().refuse = ({ action }) =>
+      action === 'submit-composer' ? 'ERR_BUSY' : undefined
+  })
+  await keyboard.press('Enter')
+  expect(before[2]).toBeGreaterThan(0)
+  await expect.poll(held).toEqual(before)
+})
+
 it('lets a word be finished that was begun before the draft was there', async () => {
   const { page, input, keyboard } = await open()
   const chats = await holdChats(page, '我说')

@@ -9,7 +9,12 @@ const MOST_WORDINGS = 1000
 /** The engine takes a second for a thousand lines, and four times as long for twice as many. */
 const MOST_LINES = 200
 
-interface Held extends TextRange {
+interface Place extends TextRange {
+  /** How far it is scrolled. */
+  readonly top?: number
+}
+
+interface Held extends Place {
   readonly text: string
   readonly isFocused: boolean
 }
@@ -18,6 +23,7 @@ const heldBy = (area: HTMLTextAreaElement): Held => ({
   text: area.value,
   start: area.selectionStart,
   end: area.selectionEnd,
+  top: area.scrollTop,
   isFocused: document.activeElement === area,
 })
 
@@ -95,7 +101,7 @@ export function createComposerField({ draft, changeText }: Pick<Thread, 'draft' 
   }
 
   /** Where the caret was in a text that comes back, or else as far from the end as it was. */
-  function placeIn(text: string, last: Held): TextRange {
+  function placeIn(text: string, last: Held): Place {
     if (before?.text === text) return before
     const { length } = text
     if (!text.endsWith(last.text)) return { start: length, end: length }
@@ -108,8 +114,9 @@ export function createComposerField({ draft, changeText }: Pick<Thread, 'draft' 
     area = element
     element.value = text
     if (replaced) {
-      const { start, end } = placeIn(text, replaced)
+      const { start, end, top } = placeIn(text, replaced)
       element.setSelectionRange(start, end)
+      if (top) element.scrollTop = top
       if (replaced.isFocused) element.focus({ preventScroll: true })
       before = replaced
       replaced = undefined

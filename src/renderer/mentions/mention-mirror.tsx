@@ -27,8 +27,12 @@ export function MentionMirror({ chat: { thread, field }, around }: MentionMirror
       mirror.scrollTop = area.scrollTop
     }
     follow()
+    const unfollow = field.caret.subscribe(follow) // a new text area gets its text after this
     area.addEventListener('scroll', follow, { passive: true })
-    return () => area.removeEventListener('scroll', follow)
+    return () => {
+      unfollow()
+      area.removeEventListener('scroll', follow)
+    }
   })
 
   if (!isColoured) return null

@@ -89,6 +89,21 @@ it('names again whom undo and redo bring back', async () => {
     .toEqual({ action: 'set-group-text', text: whole, mentions: [mention] })
 })
 
+it('shows a draft that names somebody as wide as its text area, beside a scroll bar too', async () => {
+  const { page, input } = await open()
+  // This browser shows no scroll bars.
+  await page.addStyleTag({
+    content: 'textarea:not(:placeholder-shown) { border-inline-end: 4px solid !important }',
+  })
+  await page.evaluate(() => {
+    const composerMentions = [{ key: 'key of Lily', label: '@Lily', start: 0, end: 5 }]
+    program.chat.thread().change({ composer: { mode: 'text', text: '@Lily' }, composerMentions })
+  })
+  const mirror = page.locator('.mention-mirror')
+  const widthOf = (element: Element) => element.clientWidth
+  expect(await mirror.evaluate(widthOf)).toBe(await input.evaluate(widthOf))
+})
+
 it('stays closed where Escape closed it, and opens for another "@"', async () => {
   const { page, list, input } = await open()
   await page.keyboard.type('@')
