@@ -494,6 +494,29 @@ it('takes in a group that the account has joined elsewhere once the store answer
   await memberOf(second, alice.groupId).shows('welcome')
 })
 
+it.each([
+  ['group', '/v1/groups/get'],
+  ['privacy', '/v1/privacy-groups/get'],
+] as const)(
+  'leaves an account without waiting for the store of its group of the kind "%s", which is silent',
+  async (kind, path) => {
+    const net = await openNetwork()
+    const { desk } = await signedIn(net)
+    const group = await found(desk, kind)
+    const silence = net.faults.on({ path }, 'silent')
+    groupsOf(desk).watchGroupList()
+    let isRead = false
+    const reading = group.refresh().finally(() => {
+      isRead = true
+    })
+    await eventually(() => expect(silence.hits).toBeGreaterThan(0))
+    await desk.add(net.phone.createAccount())
+    expect(isRead).toBe(false)
+    await net.close()
+    await reading
+  },
+)
+
 it('shows an answer below its question where the clock was ahead as the group got its name', async () => {
   const net = await openNetwork()
   const clock = createClock()

@@ -359,7 +359,7 @@ export function createDesktopGroupRuntime(ports: GroupRuntimePorts) {
       for (const release of releases) release()
       listeners.clear()
       watches.close()
-      await turns.settled()
+      await turns.edited()
       groups.clearGroupsInMemory()
     },
   }

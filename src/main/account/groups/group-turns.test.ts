@@ -32,6 +32,6 @@ it('edits a group alone: after the refresh that runs, before the next, and no tw
   await Promise.all([one, shared])
   const later = refresh('g')
   editing.resolve()
-  await Promise.all([edit, later, turns.settled()])
+  await Promise.all([edit, later, turns.edited()])
   expect(steps).toEqual(['read 1', 'end 1', 'edit', 'read 2', 'end 2'])
 })

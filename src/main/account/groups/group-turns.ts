@@ -44,10 +44,9 @@ export function createGroupTurns() {
       return work
     },
 
-    /** When nothing is under way any more. */
-    async settled(): Promise<void> {
-      const works = () => [edits, ...refreshes].flatMap((running) => [...running.values()])
-      while (works().length > 0) await Promise.allSettled(works())
+    /** When no edit is under way any more. Whoever leaves does not wait for a store that is read. */
+    async edited(): Promise<void> {
+      while (edits.size > 0) await Promise.allSettled(edits.values())
     },
   }
 }

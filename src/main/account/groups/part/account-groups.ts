@@ -46,13 +46,19 @@ export function createAccountGroups(
   /** Whether the engine carries messages for the account. */
   let isOpen = false
 
+  const logFailure = (error: unknown): void =>
+    console.warn('[desktop-groups] work_failed', { message: messageOf(error) })
+
   const running = new Set<Promise<unknown>>()
   /** Nobody waits for it, but the end of the account. */
   function inBackground(task: Promise<unknown>): void {
-    const done = task
-      .catch((error) => console.warn('[desktop-groups] work_failed', { message: messageOf(error) }))
-      .finally(() => running.delete(done))
+    const done = task.catch(logFailure).finally(() => running.delete(done))
     running.add(done)
+  }
+
+  /** Not even the end of the account waits for it: an answer that comes later changes nothing. */
+  function readInBackground(task: Promise<unknown>): void {
+    task.catch((error) => isStopped || logFailure(error))
   }
 
   const conversationKind = (groupId: string) => {
@@ -115,7 +121,7 @@ export function createAccountGroups(
   function refreshAfterNotices(groupId: string): void {
     function refresh(): void {
       noticed.delete(groupId)
-      if (!isStopped) inBackground(groups.facts.refresh(groupId))
+      if (!isStopped) readInBackground(groups.facts.refresh(groupId))
     }
     clearTimeout(noticed.get(groupId))
     noticed.set(groupId, setTimeout(refresh, NOTICES_PAUSE_MS).unref())
@@ -176,6 +182,7 @@ export function createAccountGroups(
     recoverGroups,
     retryPendingIndex: () => restore.retryPendingGroupIndex(accountDid),
     inBackground,
+    readInBackground,
   })
 
   /** A program that dies as the account comes to a group may have stored the membership alone. */

@@ -16,11 +16,13 @@ export interface GroupListPorts {
   retryPendingIndex(): Promise<unknown>
   /** Nobody waits for it, but the end of the account. */
   inBackground(work: Promise<unknown>): void
+  /** Not even that. */
+  readInBackground(work: Promise<unknown>): void
 }
 
 /** Keeps the groups of a list fresh that nobody has opened, as long as a list is watched. */
 export function createGroupList(ports: GroupListPorts) {
-  const { inBackground } = ports
+  const { inBackground, readInBackground } = ports
   let watchers = 0
   let timer: ReturnType<typeof setInterval> | undefined
   let checking: Promise<void> | undefined
@@ -40,11 +42,11 @@ export function createGroupList(ports: GroupListPorts) {
         checking = undefined
       })
     checking = done
-    inBackground(done)
+    readInBackground(done)
   }
 
   function refreshList(isFirst = false): void {
-    for (const groupId of ports.otherPrivacyGroups()) inBackground(ports.countMembers(groupId))
+    for (const groupId of ports.otherPrivacyGroups()) readInBackground(ports.countMembers(groupId))
     if (!checking) check(isFirst)
     inBackground(ports.recoverGroups())
     inBackground(ports.retryPendingIndex())
