@@ -67,6 +67,19 @@ describe('a line on which every byte takes some seconds', () => {
   })
 })
 
+it('leaves room for other reads while pages take long', async () => {
+  const inBackgroundLane = createLanes()
+  const { pullMessages } = createMessageGateway({
+    postProto: () => new Promise(() => {}),
+    inBackgroundLane,
+  })
+  const request = { did: '', deviceId: '', sessionId: '', limit: 50 }
+  for (let page = 0; page < 3; page++) void pullMessages('http://store', request)
+  const read = vi.fn()
+  void inBackgroundLane('http://store', read)
+  await vi.waitFor(() => expect(read).toHaveBeenCalled())
+})
+
 it('asks for the reactions to one message', async () => {
   const { base, listReactions, request } = await messagesOnNetwork()
   const target = { targetMsgId: b64(`${'08'.repeat(16)}0000000000000001`), addr: request.sessionId }

@@ -15,6 +15,7 @@ import {
   type Hello,
   MSG_TYPE,
 } from '../lib/proto/index.ts'
+import { createLanes } from './http/index.ts'
 import type { StorePorts } from './store/index.ts'
 
 /** Discarded by whoever receives it. */
@@ -120,6 +121,8 @@ export function createMessageGateway({
   postProto,
   inBackgroundLane,
 }: Pick<StorePorts, 'postProto' | 'inBackgroundLane'>) {
+  /** On a slow line a page takes minutes, and people wait for some of what is read otherwise. */
+  const inPullLane = createLanes()
   const warned = new Set<string>()
 
   function parseMsgType(value: unknown): number {
@@ -139,7 +142,7 @@ export function createMessageGateway({
 
   return {
     async pullMessages(base: string, request: PullRequest): Promise<PullReply> {
-      const { messages, maxPullIndex, reachedEnd } = await inBackgroundLane(base, () =>
+      const { messages, maxPullIndex, reachedEnd } = await inPullLane(base, () =>
         postProto(base, '/v1/messages', { ...request }, { isLong: true }),
       )
       return {
