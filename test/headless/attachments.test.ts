@@ -153,7 +153,7 @@ it.each<[string, (net: ServiceNetwork, alice: Person) => { hits: number; lift():
 })
 
 it.each(['group', 'privacy'] as const)(
-  'takes a picture for sent that comes back to a group of the kind "%s"',
+  'takes a picture for sent that comes back to a group of the kind "%s", and leaves it in its place',
   async (kind) => {
     const net = await openNetwork()
     const [{ desk }, { desk: other }] = [await signedIn(net), await signedIn(net)]
@@ -167,9 +167,20 @@ it.each(['group', 'privacy'] as const)(
     await eventually(() => expect(fault.hits).toBeGreaterThan(0))
     fault.lift()
     await eventually(() => expect(mine()).toMatchObject([{ status: 'sent' }]))
+
+    // It comes back at a time when those behind it have long been written.
+    net.faults.on({ push: true, times: 1 }, 'cut-after-applying')
+    const captions = ['one', 'two', 'three']
+    for (const caption of captions) {
+      await sendPhotos({ desk, chat: { conversationId } }, [await photo('red')], caption)
+    }
+    await eventually(() => expect(mine().every(({ status }) => status === 'sent')).toBe(true))
     alice.write('that was all')
     await eventually(() => expect(bob.texts().at(-1)).toBe('that was all'))
-    expect(bob.texts().map((text) => parseMedia(text)?.caption)).toEqual(['look', undefined])
+    for (const { texts } of [alice, bob]) {
+      const shown = texts().map((text) => parseMedia(text)?.caption)
+      expect(shown).toEqual(['look', ...captions, undefined])
+    }
   },
 )
 

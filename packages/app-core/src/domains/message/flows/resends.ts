@@ -124,7 +124,7 @@ export function createMessageResends(state: MessageState, ports: DeliveryPorts) 
           own === text &&
           anchorFromLocalId(anchorOfRowId(id)) === null,
       )
-      if (!conversation || !row || isMediaPayload(text)) return
+      if (!conversation || !row) return
       const { written } = confirm({ conversation, rowId: row.id }, text, ack)
       outbox.done(row.id, written)
     },
