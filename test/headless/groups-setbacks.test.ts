@@ -166,6 +166,34 @@ it.each(KINDS)(
   },
 )
 
+it.each([
+  ['the owner lets in again', 'group', 'owner'],
+  ['joins again on another device', 'group', 'device'],
+  ['joins again on another device', 'privacy', 'device'],
+] as const)(
+  'has another chat for whoever %s, in a group of the kind "%s", while the first one still goes',
+  async (_, kind, way) => {
+    const net = await openNetwork()
+    const [{ desk: owner }, { desk: first, phone }] = await allSignedIn(net, 2)
+    const alice = await found(owner, kind)
+    const bob = await join(alice, first, kind)
+    const other = way === 'device' ? (await signedIn(net, phone)).desk : first
+    const also = memberOf(other, alice.groupId)
+    await also.canWrite()
+    const pull = net.faults.on({ path: '/v1/messages', account: phone.did }, 'silent')
+    bob.look()
+    await eventually(() => expect(pull.hits).toBeGreaterThan(0))
+    const left = bob.conversation()?.id
+
+    await managementOf(also, kind).leave()
+    await eventually(() => expect(bob.membership()).toBeUndefined())
+    if (way === 'device') await enter(alice, other, kind)
+    else await managementOf(alice, kind).add(phone.did)
+    await eventually(() => expect([left, undefined]).not.toContain(bob.conversation()?.id))
+    expect(bob.membership()).toBeDefined()
+  },
+)
+
 it('reads a privacy group no longer once it has left, wherever its program dies', async () => {
   const net = await openNetwork()
   const [{ desk: first }, { desk: second }] = [await signedIn(net), await signedIn(net)]

@@ -124,8 +124,10 @@ export function createGroupKeyDist(
   function enterGroup(self: DeviceSession, group: GroupRecord, keyEpoch: number): void {
     const { groupId, name, ownerDid } = group
     const role = isSameAccount(ownerDid, self.did) ? 'owner' : 'member'
+    // That of an earlier stay may still be on its way out.
+    const neededAt = groups.getMyGroup(groupId) ? undefined : engine.serverTimeNow()
     groups.upsertMyGroup({ groupId, role, joinedAt: 0 })
-    timeline.addGroupConversation(groupId, name)
+    timeline.addGroupConversation(groupId, name, 'group', neededAt)
     groupState.clearKeyRecovery(groupId)
     keyRecoveryGate.clear(gateKeyOf(self, groupId, keyEpoch))
     void requests

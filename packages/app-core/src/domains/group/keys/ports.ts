@@ -12,6 +12,7 @@ import type {
 import type {
   AnnouncementReader,
   AnnouncementService,
+  GroupConversations,
   NormalGroupService,
 } from '../services/index.ts'
 import type { GroupTimeline, GroupTraffic, GroupTransport } from '../traffic/index.ts'
@@ -29,8 +30,7 @@ type Announcements = Pick<AnnouncementState, 'getAnnouncement'> &
   >
 
 interface KeyTimeline extends ConversationKinds, Pick<GroupTimeline, 'flushOutboxForGroup'> {
-  /** A conversation that is there already stays as it is. */
-  addGroupConversation(groupId: string, name: string): unknown
+  addGroupConversation(...chat: Parameters<GroupConversations['addGroupConversation']>): unknown
 }
 
 interface MemberNames {

@@ -62,7 +62,9 @@ export function createPrivacyRestore(
       // The time tells one stay from the next, so whatever has begun in this one needs it unchanged.
       const since = identity === 'known' && row ? row.joinedAt : joinedAt
       ports.upsertMyGroup({ groupId, role, joinedAt: since, muted: row?.muted })
-      const convId = ports.addGroupConversation(groupId, NAMELESS, 'privacy')
+      // The chat of an earlier stay may still be on its way out.
+      const neededAt = row ? undefined : ports.serverTimeNow()
+      const convId = ports.addGroupConversation(groupId, NAMELESS, 'privacy', neededAt)
       // Another device was let in again, and this one has only heard of it now.
       if (identity === 'new' && joinedAt > 0) {
         ports.repeatUnheard(convId, signPubOf(opened.gk), joinedAt)

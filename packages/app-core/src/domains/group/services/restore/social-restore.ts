@@ -130,7 +130,7 @@ export function createSocialRestore(ports: SocialRestorePorts) {
         if (kind === 'privacy') return ports.restorePrivacyGroupRef(did, ref)
         const { role, joinedAt, muted } = ref
         ports.upsertMyGroup({ groupId, role, joinedAt, muted })
-        ports.addGroupConversation(groupId, name)
+        ports.addGroupConversation(groupId, name, 'group', serverTimeNow())
         relayService.refreshGroupSubs()
         relayService.recoverRestoredGroupKeys([groupId])
       },
