@@ -78,7 +78,9 @@ it('tells a group of each newcomer once and by name, whichever devices of its ow
   await agree(alice, also)
   const card = await cardOf(alice, 'group')
   const welcomed = () =>
-    bob.notices().flatMap((notice) => /(Carol|Dave).* 通过邀请链接加入群组/.exec(notice)?.[1] ?? [])
+    bob
+      .notices()
+      .flatMap((notice) => /(Carol|Dave|Erin).* 通过邀请链接加入群组/.exec(notice)?.[1] ?? [])
 
   /** Until these devices of the owner have nothing more to say about it. */
   async function settled(did: string, ...devices: readonly Member[]): Promise<void> {
@@ -102,6 +104,11 @@ it('tells a group of each newcomer once and by name, whichever devices of its ow
 
   await welcome('Carol', alice, also)
   await alice.desk.stop()
+  const erin = await signedIn(net)
+  net.phone.present(erin.phone, { nickname: 'Erin' })
+  const gone = await enterBy(card, erin.desk)
+  await agree(also, gone)
+  await managementOf(also, 'group').remove(gone) // before anybody was told of her
   const dave = await welcome('Dave', also)
   const back = memberOf(await restart(net, alice.desk), alice.groupId)
   await settled(dave, back)

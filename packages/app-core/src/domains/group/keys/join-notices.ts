@@ -72,6 +72,9 @@ export function createJoinNotices(
         .pullGroup(groupId)
         .catch((error: unknown) => logFailure(groupId, error))
       await noting
+      // Whoever has gone by then is not said to come.
+      const row = await gateway.getMembership(groupId, did).catch(() => null)
+      if (row && (row.status !== 'active' || row.joinedEpoch !== joinedEpoch)) return
     }
     if (!engine.sameAccount(self) || (await isKnown())) return
     await announcedJoins.markAnnouncedJoin(self.did, groupId, did, joinedEpoch)
