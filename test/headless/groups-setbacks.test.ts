@@ -79,6 +79,7 @@ it.each(KINDS)(
       skipTime(OUTBOX_PAUSE_MS)
       await messages.resumeOutbox()
       await alice.shows(...expected)
+      await messages.loadOlderMessages(back.conversation()?.id ?? '')
       await back.shows(...expected)
     }
   },
