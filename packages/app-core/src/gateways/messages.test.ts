@@ -67,17 +67,21 @@ describe('a line on which every byte takes some seconds', () => {
   })
 })
 
-it('leaves room for other reads while pages take long', async () => {
+it('leaves room for other reads and accounts while pages take long', async () => {
   const inBackgroundLane = createLanes()
-  const { pullMessages } = createMessageGateway({
-    postProto: () => new Promise(() => {}),
-    inBackgroundLane,
-  })
-  const request = { did: '', deviceId: '', sessionId: '', limit: 50 }
-  for (let page = 0; page < 3; page++) void pullMessages('http://store', request)
+  const postProto = vi.fn(() => new Promise<never>(() => {}))
+  const { pullMessages } = createMessageGateway({ postProto, inBackgroundLane })
+  const pull = (did: string) =>
+    void pullMessages('http://store', { did, deviceId: '', sessionId: '', limit: 50 })
+  for (let page = 0; page < 4; page++) pull('alice')
+  await vi.waitFor(() => expect(postProto).toHaveBeenCalledTimes(3))
+
+  pull('bob')
   const read = vi.fn()
   void inBackgroundLane('http://store', read)
-  await vi.waitFor(() => expect(read).toHaveBeenCalled())
+  await vi.waitFor(() =>
+    expect([postProto, read].map(({ mock }) => mock.calls.length)).toEqual([4, 1]),
+  )
 })
 
 it('asks for the reactions to one message', async () => {

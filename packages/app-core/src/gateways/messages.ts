@@ -15,7 +15,7 @@ import {
   type Hello,
   MSG_TYPE,
 } from '../lib/proto/index.ts'
-import { createLanes } from './http/index.ts'
+import { createLanes, type Lanes } from './http/index.ts'
 import type { StorePorts } from './store/index.ts'
 
 /** Discarded by whoever receives it. */
@@ -121,8 +121,11 @@ export function createMessageGateway({
   postProto,
   inBackgroundLane,
 }: Pick<StorePorts, 'postProto' | 'inBackgroundLane'>) {
-  /** On a slow line a page takes minutes, and people wait for some of what is read otherwise. */
-  const inPullLane = createLanes()
+  /**
+   * By account. On a slow line a page takes minutes: no account that is opened meanwhile stands behind it,
+   * nor do reads that somebody waits for.
+   */
+  const pullLanes = new Map<string, Lanes>()
   const warned = new Set<string>()
 
   function parseMsgType(value: unknown): number {
@@ -142,6 +145,8 @@ export function createMessageGateway({
 
   return {
     async pullMessages(base: string, request: PullRequest): Promise<PullReply> {
+      const inPullLane = pullLanes.get(request.did) ?? createLanes()
+      pullLanes.set(request.did, inPullLane)
       const { messages, maxPullIndex, reachedEnd } = await inPullLane(base, () =>
         postProto(base, '/v1/messages', { ...request }, { isLong: true }),
       )
