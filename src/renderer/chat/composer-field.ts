@@ -23,7 +23,6 @@ const heldBy = (area: HTMLTextAreaElement): Held => ({
   text: area.value,
   start: area.selectionStart,
   end: area.selectionEnd,
-  top: area.scrollTop,
   isFocused: document.activeElement === area,
 })
 
@@ -60,7 +59,7 @@ export function createComposerField({ draft, changeText }: Pick<Thread, 'draft' 
 
   function renew(): void {
     if (!area) return
-    replaced = heldBy(area)
+    replaced = { ...heldBy(area), top: area.scrollTop }
     area = undefined
     unseen = ''
     view.update({ edition: view.get().edition + 1 })

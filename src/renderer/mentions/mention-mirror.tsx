@@ -26,13 +26,9 @@ export function MentionMirror({ chat: { thread, field }, around }: MentionMirror
       mirror.style.inlineSize = `${area.clientWidth}px`
       mirror.scrollTop = area.scrollTop
     }
-    follow()
-    const unfollow = field.caret.subscribe(follow) // a new text area gets its text after this
+    queueMicrotask(follow) // a new text area is about to get its text
     area.addEventListener('scroll', follow, { passive: true })
-    return () => {
-      unfollow()
-      area.removeEventListener('scroll', follow)
-    }
+    return () => area.removeEventListener('scroll', follow)
   })
 
   if (!isColoured) return null
