@@ -113,8 +113,10 @@ export const sendFile: Move = async ({ model, who, desk, chat }) => {
 /** Whatever did not leave, in any chat. */
 export const sendAgain: Move = async ({ model, who, desk, chance }) => {
   const { messages } = desk.core()
+  const listed = (await listOf(desk)).map(({ id }) => id) // the others are being deleted
   const failed = messages
     .snapshot()
+    .filter(({ id }) => listed.includes(id))
     .flatMap(({ id, messages: rows }) => rows.map((row) => ({ convId: id, row })))
     .filter(({ row }) => row.status === 'failed')
   if (failed.length === 0) return
