@@ -22,7 +22,7 @@ import { spyWithKeysOf } from './spy.ts'
 const { QUORL_SEED, QUORL_LIVES = 1 } = process.env
 const SEEDS = QUORL_SEED
   ? Array.from({ length: Number(QUORL_LIVES) }, (_, life) => Number(QUORL_SEED) + life)
-  : [5, 12, 28]
+  : [5, 12, 28, 502]
 
 const STEPS = 30
 const SLOW_MS = 1_500

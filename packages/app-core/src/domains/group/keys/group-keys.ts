@@ -65,7 +65,11 @@ export function createGroupKeys(ports: GroupKeyPorts) {
     onGroupKeyReq: exchange.onGroupKeyReq,
     noteOwnNotice: notices.noteOwnNotice,
     ingestGroupKey: acceptance.ingestGroupKey,
-    onGroupJoined: acceptance.onGroupJoined,
+    async onGroupJoined(groupId: string, ownerDid?: string): Promise<void> {
+      // Whoever comes back may still hold the keys of an earlier stay, and nothing is sealed with these.
+      newcomers.noteArrival(groupId)
+      await acceptance.onGroupJoined(groupId, ownerDid)
+    },
     recoverMissingGroupKey: recovery.recoverMissingGroupKey,
     recoverRestoredGroupKeys: recovery.recoverRestoredGroupKeys,
 
