@@ -140,9 +140,10 @@ export function createModel() {
     const isReached = (number: number) =>
       since === 0 ||
       number >= settledAt ||
-      later.some(
-        (each) => each < number && written[each].by === written[number].by && shown.includes(each),
-      )
+      later.some((each) => {
+        const { by, isLate } = written[each]
+        return each < number && by === written[number].by && !isLate && shown.includes(each)
+      })
     const isKept = (number: number) => !deletions.has(`${name} ${number}`)
     return {
       due: isIn
