@@ -1,10 +1,9 @@
-import { once } from 'node:events'
 import { chmodSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
-import { text } from 'node:stream/consumers'
 import { expect, it, onTestFinished } from 'vitest'
 import type { Launcher } from '../../tools/desktop/launch.ts'
 import { LOCK_KEYRING } from '../../tools/desktop/lock-keyring.ts'
+import { outputOf } from '../../tools/desktop/shell.ts'
 import { openNetwork } from '../headless/chats.ts'
 import { openDesktop } from './launch.ts'
 import { onScreen, PATIENCE } from './screen.ts'
@@ -13,14 +12,8 @@ import { seat } from './two-people.ts'
 /** On such a bus, nobody keeps secrets. */
 const NO_KEYRING = { DBUS_SESSION_BUS_ADDRESS: 'unix:path=/nowhere' }
 
-async function sh(desktop: Launcher, script: string): Promise<string> {
-  const child = desktop.run('sh', { args: ['-c', script] })
-  const [said] = await Promise.all([child.stdout ? text(child.stdout) : '', once(child, 'exit')])
-  return said
-}
-
 /** The titles of all windows, with the programs that they belong to. */
-const windowsOn = (desktop: Launcher) => sh(desktop, 'wmctrl -l -x')
+const windowsOn = (desktop: Launcher) => outputOf(desktop, 'wmctrl -l -x')
 
 it('says why it ends without the keyring, and is signed in again with it', async () => {
   const net = await openNetwork()
@@ -37,7 +30,7 @@ it('says why it ends without the keyring, and is signed in again with it', async
 
 it('can be closed, called back and ended while the keyring asks for its password', async () => {
   const desktop = await openDesktop()
-  await sh(desktop, LOCK_KEYRING)
+  await outputOf(desktop, LOCK_KEYRING)
   const program = desktop.start()
   const { page, isMinimized } = onScreen(await program.page())
   await page.getByText('Please wait').waitFor()

@@ -3,10 +3,10 @@ import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { createInterface } from 'node:readline'
-import { text } from 'node:stream/consumers'
 import { bundleProgram } from '../../../tools/build/bundle.ts'
 import { drivePage } from '../../../tools/desktop/drive-page.ts'
-import { openTestLauncher } from '../../../tools/desktop/launch.ts'
+import { type Launcher, openTestLauncher } from '../../../tools/desktop/launch.ts'
+import { outputOf } from '../../../tools/desktop/shell.ts'
 import type { TestProgram } from './program.ts'
 
 interface Answer {
@@ -14,8 +14,6 @@ interface Answer {
   readonly ok: boolean
   readonly value: unknown
 }
-
-const NOT_FOUND = 127
 
 export type TestDesktop = Awaited<ReturnType<typeof createDesktop>>
 
@@ -26,6 +24,12 @@ export async function createDesktop(onEnd: (close: () => void) => void, scale?: 
   await bundleProgram(join(import.meta.dirname, 'program.ts'), folder)
   const launcher = await openTestLauncher(scale)
   onEnd(launcher.close)
+
+  const run: Launcher['run'] = (...program) => {
+    const child = launcher.run(...program)
+    onEnd(() => void child.kill('SIGKILL'))
+    return child
+  }
 
   async function start(...args: string[]) {
     const child = launcher.launch(folder, {
@@ -72,16 +76,6 @@ export async function createDesktop(onEnd: (close: () => void) => void, scale?: 
   return {
     ...launcher,
     start,
-    /** What a command of the desktop prints. One that isn't installed fails, and prints no ''. */
-    async sh(command: string): Promise<string> {
-      const child = launcher.run('sh', { args: ['-c', command] })
-      onEnd(() => void child.kill('SIGKILL'))
-      const [output, [code]] = await Promise.all([
-        child.stdout ? text(child.stdout) : '',
-        once(child, 'exit'),
-      ])
-      if (code === NOT_FOUND) throw new Error(`A program is missing for: ${command}`)
-      return output.trim()
-    },
+    sh: (command: string) => outputOf({ run }, command),
   }
 }
