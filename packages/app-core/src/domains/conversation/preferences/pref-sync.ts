@@ -189,14 +189,10 @@ export function createPrefSync<Db>(ports: PrefSyncPorts<Db>): PrefSync {
       return { applied, skipped, maxOwnerSeq }
     },
 
-    noteChange(pref, changed, ownerDid): void {
-      if (book.isRestored()) book.owe(pref, changed, ownerDid)
-    },
-
     async pushConvPref(pref, adoptReplay, changed, ownerDid) {
       const isLive = liveness()
       const gone = { ok: false, retried: false }
-      await book.restore()
+      if (!book.isRestored()) await book.restore()
       if (!isLive()) return gone
       // Before its turn, which a silent store puts off: the program may end until then.
       const entry = book.owe(pref, changed, ownerDid)

@@ -134,7 +134,6 @@ describe('the exchange with the store', () => {
       flushPendingPush: async () => 0,
       pendingPushIds: () => [],
       clearPrefSyncState: unused,
-      noteChange: unused,
       pushConvPref,
       ...sync,
     }

@@ -135,9 +135,8 @@ export function createConvPrefsStore<Db>(ports: ConvPrefsPorts<Db>) {
     const current = generation
     const did = ownerDid
     if (did === null) return
-    openedSync?.noteChange(pref, changed, did)
     try {
-      const sync = await openSync()
+      const sync = openedSync ?? (await openSync())
       if (current !== generation) return
       const { ok } = await sync.pushConvPref(pref, adoptReplayIn(current), changed, did)
       if (!ok) syncLater(current)

@@ -30,10 +30,9 @@ export interface PrefSync {
     applyGroupNotes?: (ownerDid: string, prefs: readonly ConvPref[]) => Promise<void>,
   ): Promise<{ applied: number; skipped: number; maxOwnerSeq: number }>
   /**
-   * To be called before a changed record is stored, and pushed: if the program ended in between, the
-   * record would pass for one that the store knows.
+   * To be called before the changed record is stored, as it notes at once what is owed: if the program
+   * ended in between, the record would pass for one that the store knows.
    */
-  noteChange(pref: ConversationPreference, changed: readonly SyncedField[], ownerDid: string): void
   pushConvPref(
     pref: ConversationPreference,
     adoptReplay: AdoptReplay,

@@ -7,7 +7,6 @@ type Run = ReturnType<ReturnType<typeof createInstallation>['start']>
 /** For an account without other devices. */
 const unsynchronised = async (): Promise<PrefSync> => ({
   pullConvPrefs: async () => ({ applied: 0, skipped: 0, maxOwnerSeq: 0 }),
-  noteChange() {},
   pushConvPref: async () => ({ ok: true, retried: false }),
   flushPendingPush: async () => 0,
   pendingPushIds: () => [],
