@@ -44,6 +44,8 @@ it.each<[string, string, (page: Page) => Promise<unknown>]>([
   await openChat(page, fakeHistory(3))
   await input.focus()
   await keyboard.type('draft')
+  // A key that is still on its way would bring the draft back.
+  await page.waitForFunction(() => program.chat.thread().query.get().composer.text === 'draft')
   await act(page)
   await expect.poll(() => input.inputValue()).toBe(begins)
 
