@@ -1,4 +1,5 @@
 import { expect, it, onTestFinished } from 'vitest'
+import { followToasts } from '../../src/renderer/testing/toasts.ts'
 import { openNetwork } from '../headless/chats.ts'
 import { PATIENCE } from './screen.ts'
 import { seat } from './two-people.ts'
@@ -27,10 +28,12 @@ it('lets an owner rename a group and write to it, a member leave, and the owner 
     await confirm(page)
   }
   await openPanel(page)
+  const told = await followToasts(page)
   const fault = net.faults.on({ path: '/v1/groups/update' }, { status: 503, code: 'busy' })
   await rename()
   await page.getByTestId('group-edit-close').click()
-  await page.getByText('Could not save: Group name').waitFor()
+  await told('Could not save: Group name. Try again.')
+  await page.getByTestId('desktop-toast').waitFor({ state: 'detached' })
   fault.lift()
   await rename()
   await page.getByRole('dialog').waitFor({ state: 'detached' })
