@@ -19,7 +19,8 @@ import { isChatSession } from '../contract/sessions.ts'
 import { CAPTION_MAX_LENGTH } from './attachments.ts'
 import type { ThreadSnapshot } from './thread.ts'
 
-export const validCommand = variants('action', {
+/** What can be done in a chat of any kind, by action. */
+export const CHAT_COMMANDS = {
   'set-text': { text: text(0, 500_000) },
   'submit-composer': {},
   'cancel-composer': {},
@@ -55,7 +56,9 @@ export const validCommand = variants('action', {
   'set-playing': { playing: boolean },
   seek: { positionMs: integer(0) },
   'close-viewer': {},
-})
+}
+
+export const validCommand = variants('action', CHAT_COMMANDS)
 
 export const isChatTargetQuery = record({
   source: oneOf('recent', 'contacts'),

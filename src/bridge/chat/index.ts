@@ -7,6 +7,7 @@ export {
   type ChatFileSelection,
 } from './attachments.ts'
 export {
+  CHAT_COMMANDS,
   type ChatClient,
   type ChatRequest,
   type ChatScope,

@@ -19,6 +19,7 @@ export type {
   AnyThreadCommand,
   CreateThreadFeature,
   DraftMentions,
+  FeatureCommands,
   OpenConversation,
   ThreadPorts,
 } from './thread/thread-feature.ts'

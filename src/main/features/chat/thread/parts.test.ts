@@ -2,7 +2,11 @@ import { parseReply } from '@quorl/app-core/domains/message'
 import { frameMention, parseMention } from '@quorl/app-core/domains/message/chat/wire'
 import { expect, it, vi } from 'vitest'
 import { alone, eventually, refused } from '../../../../../test/headless/chats.ts'
-import type { ThreadCommand, ThreadSnapshot } from '../../../../bridge/chat/index.ts'
+import {
+  CHAT_COMMANDS,
+  type ThreadCommand,
+  type ThreadSnapshot,
+} from '../../../../bridge/chat/index.ts'
 import type { SnapshotChange } from '../../../../bridge/index.ts'
 import type { ShellWindow } from '../../../../shell/index.ts'
 import type { MessageName } from '../../../account/data/index.ts'
@@ -60,6 +64,18 @@ async function openWith({ features = [], body, kind }: Additions) {
 
   return { desk, thread, changes, ids, view, rows, run }
 }
+
+it('has one answer to each command, and none to what nobody can ask for', async () => {
+  const feature = vi.fn<CreateThreadFeature>(() => ({}))
+  const { desk } = await openWith({ features: [feature] })
+  const [thread] = feature.mock.calls[0]
+  const answered = createThreadParts(desk.chatFiles).features.flatMap((create) => {
+    const { commands = {}, close } = create(thread)
+    close?.()
+    return Object.keys(commands)
+  })
+  expect(answered.sort()).toEqual([...Object.keys(CHAT_COMMANDS), 'set-group-text'].sort())
+})
 
 it('takes a feature with its commands, its piece of the snapshot and its targets', async () => {
   const close = vi.fn()

@@ -18,6 +18,7 @@ import { DesktopSessionError } from '../../../desktop/session-error.ts'
 import {
   type ChatThreadOptions,
   type CreateThreadFeature,
+  type FeatureCommands,
   type OpenConversation,
   openThread,
   outwardName,
@@ -277,13 +278,14 @@ export function createGroupChatThread(options: ChatThreadOptions, language?: str
       data.groups.facts.watch(groupId),
     ]
     return {
+      // All that can be asked of groups alone, but for their text, which the composer takes.
       commands: {
         'clear-focus': ({ focusId }) => focus.clear(focusId),
         'focus-message': ({ messageId }) => {
           thread.getMessage(messageId)
           focus.show(messageId)
         },
-      },
+      } satisfies Required<Omit<FeatureCommands, ThreadCommand['action'] | 'set-group-text'>>,
       close() {
         chat = undefined
         for (const release of releases) release()
