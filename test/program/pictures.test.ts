@@ -17,7 +17,14 @@ it('shows pictures of all kinds, and harmless ones in place of the others', asyn
   const photo = await plain(300, 200).jpeg().toBuffer()
   const drawing = `<svg xmlns="http://www.w3.org/2000/svg" width="640" height="640">
     <script>document.title = 'taken'</script><rect width="640" height="640" fill="red"/></svg>`
+  // Ten million shapes in two kilobytes.
+  const groups = Array.from({ length: 7 }, (_, level) => {
+    const below = `<use href="#a${level}"/>`.repeat(10)
+    return `<g id="a${level + 1}">${below}</g>`
+  })
+  const endless = `<svg xmlns="http://www.w3.org/2000/svg"><path id="a0"/>${groups.join('')}</svg>`
   const avatars: [name: string, avatar: Uint8Array | string, width: number][] = [
+    ['endless', Buffer.from(endless), BUILT_IN],
     ['photo', photo, 300],
     ['webp', await plain(64, 64).webp().toBuffer(), 64],
     ['drawing', Buffer.from(drawing), 320],

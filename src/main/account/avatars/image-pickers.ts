@@ -2,14 +2,18 @@ import { constants } from 'node:fs'
 import { open } from 'node:fs/promises'
 import { hasCode } from '@quorl/app-core/lib'
 import type { Dialogs, FileFilter, Page } from '../../../shell/index.ts'
-import { avatarPreviewPng, squareAvatarPng } from '../../desktop/pictures/index.ts'
+import {
+  avatarPreviewPng,
+  type DecoderPage,
+  squareAvatarPng,
+} from '../../desktop/pictures/index.ts'
 import { DesktopSessionError } from '../../desktop/session-error.ts'
 import type { AvatarPickers } from './avatar-host.ts'
 
 export interface ImagePickerPorts {
   readonly dialogs: Pick<Dialogs, 'open'>
   /** That of the window that is open. */
-  openPage(): Pick<Page, 'destroyed' | 'id' | 'runHidden'> | undefined
+  openPage(): (DecoderPage & Pick<Page, 'id'>) | undefined
 }
 
 const MOST_BYTES = 25 * 1024 * 1024

@@ -1,8 +1,10 @@
+import { createHash } from 'node:crypto'
+import { createSerialQueue, hasCode } from '@quorl/app-core/lib'
 import { CodeError } from '@quorl/platform-desktop/lib'
 import type { Page } from '../../../shell/index.ts'
 
 /** A page that can open what the native decoder cannot. */
-export type DecoderPage = Pick<Page, 'destroyed' | 'runHidden'>
+export type DecoderPage = Pick<Page, 'destroyed' | 'runBriefly' | 'runHidden'>
 
 export interface DecodedAvatar {
   readonly width: number
@@ -27,9 +29,8 @@ const MOST_LETTERS = Math.floor((25 * 1024 * 1024) / 3) * 4
 /** A comment ends at its first end, or a file of many would keep the expression busy for years. */
 const SVG = /^\s*(?:<\?xml\b[^>]*>\s*)?(?:<!--(?:(?!-->)[\s\S])*-->\s*)*<svg\b/i
 
-/** The engine finds out by itself what everything else is. */
-const typeOf = (bytes: Uint8Array): string =>
-  SVG.test(new TextDecoder().decode(bytes.subarray(0, 4096))) ? 'image/svg+xml' : ''
+const isDrawing = (bytes: Uint8Array): boolean =>
+  SVG.test(new TextDecoder().decode(bytes.subarray(0, 4096)))
 
 /** Runs in the page. The engine reads a picture's size first, and its pixels when they are needed. */
 async function decode(
@@ -66,6 +67,27 @@ async function decode(
   }
 }
 
+const oneByOne = createSerialQueue()
+/** How often each drawing, by its hash, has kept its page busy or brought it down. */
+const failures = new Map<string, number>()
+/** The first time, the computer may have been busy. */
+const MOST_FAILURES = 2
+
+/** A drawing of two kilobytes can have shapes without end, which nobody knows before it is drawn. */
+async function inTurn<T>(bytes: Uint8Array, open: () => Promise<T>): Promise<T> {
+  const hash = createHash('sha256').update(bytes).digest('hex')
+  return oneByOne(async () => {
+    const failed = failures.get(hash) ?? 0
+    if (failed >= MOST_FAILURES) throw new CodeError('ERR_AVATAR_IMAGE')
+    try {
+      return await open()
+    } catch (error) {
+      if (hasCode(error, 'ERR_SHELL_ENGINE')) failures.set(hash, failed + 1)
+      throw error
+    }
+  })
+}
+
 /** Opens a picture where neither the program nor its window can be harmed by it. */
 export async function decodeAvatar(
   bytes: Uint8Array,
@@ -77,5 +99,7 @@ export async function decodeAvatar(
   const isSquare = draw === 'square'
   const side = draw === 'preview' ? PREVIEW_SIDE : isSquare ? MOST_PIXELS : 0
   const drawing = { side, isSquare, mostLetters: MOST_LETTERS }
-  return page.runHidden(decode, base64, typeOf(bytes), drawing, MOST_PIXELS)
+  // The engine finds out by itself what everything else is.
+  if (!isDrawing(bytes)) return page.runHidden(decode, base64, '', drawing, MOST_PIXELS)
+  return inTurn(bytes, () => page.runBriefly(decode, base64, 'image/svg+xml', drawing, MOST_PIXELS))
 }

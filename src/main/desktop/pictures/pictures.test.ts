@@ -66,8 +66,23 @@ it.each([
 ])(
   'says of a drawing that it is one, and leaves the rest to the page: %.20s',
   async (text, type) => {
-    const runHidden = vi.fn(async () => ({ width: 1, height: 1 }))
-    await measureAvatar(Buffer.from(text), { destroyed: false, runHidden } as never)
-    expect(runHidden.mock.lastCall).toContain(type)
+    const run = vi.fn(async () => ({ width: 1, height: 1 }))
+    const page = { destroyed: false, runBriefly: run, runHidden: run } as never
+    await measureAvatar(Buffer.from(text), page)
+    expect(run.mock.lastCall).toContain(type)
   },
 )
+
+it('leaves a drawing alone that has ended its page twice, and no other', async () => {
+  const ended = Object.assign(new Error('its page has gone'), { code: 'ERR_SHELL_ENGINE' })
+  const runBriefly = vi.fn(async (_: unknown, base64: string) => {
+    if (atob(base64).includes('endless')) throw ended
+    return { width: 1, height: 1 }
+  })
+  const page = { destroyed: false, runBriefly } as never
+  for (const code of ['ERR_SHELL_ENGINE', 'ERR_SHELL_ENGINE', 'ERR_AVATAR_IMAGE']) {
+    const endless = measureAvatar(Buffer.from('<svg id="endless"/>'), page)
+    await expect(endless).rejects.toMatchObject({ code })
+    expect(await measureAvatar(Buffer.from('<svg/>'), page)).toEqual({ width: 1, height: 1 })
+  }
+})

@@ -12,11 +12,9 @@ async function openDecoder(): Promise<DecoderPage> {
   })
   onTestFinished(() => browser.close())
   const page = await browser.newPage()
-  return {
-    destroyed: false,
-    runHidden: (run, ...args) =>
-      page.evaluate(`(${run})(...${JSON.stringify(args)})`) as Promise<never>,
-  }
+  const run: DecoderPage['runHidden'] = (run, ...args) =>
+    page.evaluate(`(${run})(...${JSON.stringify(args)})`) as Promise<never>
+  return { destroyed: false, runBriefly: run, runHidden: run }
 }
 
 /** Blue, 300 × 200, with a red band at its top. */

@@ -54,9 +54,10 @@ function withFolder() {
   const folder = mkdtempSync(join(tmpdir(), 'quorl-profile-'))
   onTestFinished(() => rmSync(folder, { recursive: true }))
   const picture = join(folder, 'picture')
+  const run = () => Promise.reject(new Error())
   const avatarPickers = createImagePickers({
     dialogs: { open: async () => [picture] },
-    openPage: () => ({ id: 7, destroyed: false, runHidden: () => Promise.reject(new Error()) }),
+    openPage: () => ({ id: 7, destroyed: false, runBriefly: run, runHidden: run }),
   })
   return { folder, picture, desktop: { avatarPickers } }
 }
