@@ -137,7 +137,9 @@ describe('conversations', () => {
 })
 
 describe('a message', () => {
-  const everything: ChatMessage = {
+  const everything: Required<
+    Omit<ChatMessage, 'progress' | 'mediaUri' | 'mediaUris' | 'pendingMediaUris'>
+  > = {
     id: `${DEVICE}:7`,
     fromMe: true,
     text: '\0\0reply:{"text":"hi"}',
@@ -152,12 +154,15 @@ describe('a message', () => {
     senderDid: ALICE,
     senderSignPub: 'ab'.repeat(32),
     pseudonym: 'Fox',
+    nonce: 'a1',
     reactions: { me: ['👍', '🎉'] },
+    reactionTimes: { '👍 me': 7 },
     mediaSendSeq: 0,
     meeting: { kind: 'ended' },
     call: { result: 'missed' },
     editedAt: 6,
     edits: [{ text: 'before', ts: 5 }],
+    editTimes: { a: 6 },
     linkPreview: { url: 'https://example.org' },
     originalText: '你好',
     translatedFrom: 'zh',

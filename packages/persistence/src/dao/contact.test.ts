@@ -15,12 +15,17 @@ const contact = (did: string, addedAt: number, fields: Partial<Contact> = {}): C
 
 it('replaces everything of a contact but the time it was added', async () => {
   const db = await currentDatabase()
-  const full = contact('did:vq:A1', 100, {
+  const full: Required<Contact> = {
+    did: 'did:vq:A1',
+    state: 'blocked',
+    prevState: 'stranger',
     remark: 'Al',
     remarkAt: 5,
     nickname: 'a',
+    username: 'b',
     avatarRef: 'r',
-  })
+    addedAt: 100,
+  }
   await contacts.upsertContact(db, full)
   await contacts.upsertContact(db, contact('did:vq:b2', 300))
   await contacts.upsertContact(db, contact('did:vq:c3', 200))

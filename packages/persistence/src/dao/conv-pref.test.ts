@@ -25,7 +25,7 @@ it.each([
       pinnedAt: 4,
       muteUntil: 5,
       draft: { text: '', mentions: ['a'], replyToMessageId: 'm1', updatedAt: 6 },
-    },
+    } satisfies Required<ConversationPreference>,
     undefined,
   ],
   [

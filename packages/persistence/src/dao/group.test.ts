@@ -5,7 +5,7 @@ import { createGroupDao } from './group.ts'
 
 const groups = createGroupDao(dbWrite)
 
-const roster = (count: number): GroupMember[] =>
+const roster = (count: number): Required<GroupMember>[] =>
   Array.from({ length: count }, (_, i) => ({
     groupId: 'g1',
     memberRef: `did:vq:${100 + i}`,

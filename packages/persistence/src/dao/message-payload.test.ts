@@ -6,6 +6,25 @@ it.each([
   [{ mediaSendSeq: 0 }, '{"mediaSendSeq":0}'],
   [{ originalText: 'a', editedAt: 1 }, '{"editedAt":1,"originalText":"a"}'],
   [{ editTimes: { a: 1 }, nonce: 'b' }, '{"nonce":"b","editTimes":{"a":1}}'],
+  [
+    {
+      translatedFrom: 'zh',
+      originalText: '',
+      linkPreview: { url: 'e' },
+      reactionTimes: { d: 4 },
+      editTimes: {},
+      edits: [{ text: 'c', ts: 3 }],
+      editedAt: 0,
+      call: null,
+      meeting: { b: 2 },
+      mediaSendSeq: 1,
+      mediaUri: 'a',
+      pendingMediaUris: [],
+    },
+    '{"pendingMediaUris":[],"mediaUri":"a","mediaSendSeq":1,"meeting":{"b":2},"call":null,' +
+      '"editedAt":0,"edits":[{"text":"c","ts":3}],"editTimes":{},"reactionTimes":{"d":4},' +
+      '"linkPreview":{"url":"e"},"originalText":"","translatedFrom":"zh"}',
+  ],
 ])('stores %j as %s', (payload, stored) => {
   expect(packPayload(payload)).toBe(stored)
 })

@@ -1,66 +1,36 @@
 import type { ChatMessage } from '@quorl/app-core/domains/message'
 import { asList, asRecord, type JsonRecord, parseJson } from '@quorl/app-core/lib'
 
-/** A record that is still being put together. */
-export type Draft<T> = { -readonly [Name in keyof T]: T[Name] }
-
-/** What a message carries besides its text. */
-export type MessagePayload = Pick<
+/** What a message carries besides its text: all that has no column and outlasts the program. */
+export type MessagePayload = Omit<
   ChatMessage,
-  | 'nonce'
-  | 'pendingMediaUris'
-  | 'mediaUri'
-  | 'mediaSendSeq'
-  | 'meeting'
-  | 'call'
-  | 'editedAt'
-  | 'edits'
-  | 'editTimes'
-  | 'reactionTimes'
-  | 'linkPreview'
-  | 'originalText'
-  | 'translatedFrom'
+  | 'id'
+  | 'fromMe'
+  | 'text'
+  | 'ts'
+  | 'order'
+  | 'status'
+  | 'error'
+  | 'sentSeq'
+  | 'sentDev'
+  | 'senderDid'
+  | 'senderSignPub'
+  | 'pseudonym'
+  | 'system'
+  | 'undecryptable'
+  | 'reactions'
+  | 'progress'
+  | 'mediaUris'
 >
 
 const MAX_PENDING = 9
 
-export function packPayload(payload: MessagePayload): string | null {
-  const { nonce, pendingMediaUris, mediaUri, mediaSendSeq, meeting, call } = payload
-  const { editedAt, edits, editTimes, reactionTimes } = payload
-  const { linkPreview, originalText, translatedFrom } = payload
-  const carries =
-    nonce ||
-    pendingMediaUris?.length ||
-    mediaUri ||
-    mediaSendSeq !== undefined ||
-    meeting ||
-    call ||
-    editedAt ||
-    edits?.length ||
-    editTimes ||
-    reactionTimes ||
-    linkPreview ||
-    originalText ||
-    translatedFrom
-  if (!carries) return null
-  return JSON.stringify({
-    nonce, // the first, by which the index knows such a row
-    pendingMediaUris,
-    mediaUri,
-    mediaSendSeq,
-    meeting,
-    call,
-    editedAt,
-    edits,
-    editTimes,
-    reactionTimes,
-    linkPreview,
-    originalText,
-    translatedFrom,
-  })
-}
-
 const isText = (value: unknown): value is string => typeof value === 'string' && value !== ''
+
+const isNumber = (value: unknown): value is number => typeof value === 'number'
+
+const isCount = (value: unknown): value is number =>
+  isNumber(value) && Number.isSafeInteger(value) && value >= 0
 
 /** Files that the program may send: a path that climbs out of its folder is none of them. */
 const isPendingUri = (value: unknown): value is string =>
@@ -73,6 +43,28 @@ const isEdit = (value: unknown): value is { text: string; ts: number } => {
   return typeof text === 'string' && typeof ts === 'number'
 }
 
+const isLink = (value: unknown): value is ChatMessage['linkPreview'] =>
+  typeof asRecord(value).url === 'string'
+
+const only =
+  <T>(is: (value: unknown) => value is T) =>
+  (value: unknown): T | undefined =>
+    is(value) ? value : undefined
+
+const anything = (value: unknown) => value || undefined
+
+function pendingIn(value: unknown): string[] | undefined {
+  const pending = asList(value)
+  if (pending.length > 0 && pending.length <= MAX_PENDING && pending.every(isPendingUri)) {
+    return [...pending]
+  }
+}
+
+function editsIn(value: unknown): ChatMessage['edits'] {
+  const edits = asList(value).filter(isEdit)
+  if (edits.length > 0) return edits.map(({ text, ts }) => ({ text, ts }))
+}
+
 function timesIn(value: unknown): Record<string, number> | undefined {
   const times = Object.entries(asRecord(value)).filter(
     (entry): entry is [string, number] => typeof entry[1] === 'number',
@@ -80,8 +72,38 @@ function timesIn(value: unknown): Record<string, number> | undefined {
   return times.length > 0 ? Object.fromEntries(times) : undefined
 }
 
-const isLink = (value: unknown): value is ChatMessage['linkPreview'] =>
-  typeof asRecord(value).url === 'string'
+/** How each field is read back, in the order in which they are stored. */
+const FIELDS: {
+  readonly [Name in keyof MessagePayload]-?: (stored: unknown) => MessagePayload[Name]
+} = {
+  nonce: only(isText), // the first, by which the index knows such a row
+  pendingMediaUris: pendingIn,
+  mediaUri: only(isText),
+  mediaSendSeq: only(isCount),
+  meeting: anything,
+  call: anything,
+  editedAt: only(isNumber),
+  edits: editsIn,
+  editTimes: timesIn,
+  reactionTimes: timesIn,
+  linkPreview: only(isLink),
+  originalText: only(isText),
+  translatedFrom: only(isText),
+}
+
+const NAMES = Object.keys(FIELDS) as (keyof MessagePayload)[]
+
+export function packPayload(payload: MessagePayload): string | null {
+  const { pendingMediaUris, mediaSendSeq, edits } = payload
+  const carried = {
+    ...payload,
+    pendingMediaUris: pendingMediaUris?.length,
+    mediaSendSeq: mediaSendSeq !== undefined, // zero is a number too
+    edits: edits?.length,
+  }
+  if (!NAMES.some((name) => carried[name])) return null
+  return JSON.stringify(Object.fromEntries(NAMES.map((name) => [name, payload[name]])))
+}
 
 function parse(stored: string): JsonRecord {
   const fields = parseJson(stored)
@@ -94,28 +116,6 @@ function parse(stored: string): JsonRecord {
 export function unpackPayload(stored: string | null): MessagePayload {
   if (!stored) return {}
   const fields = parse(stored)
-  const payload: Draft<MessagePayload> = {}
-  const pending = asList(fields.pendingMediaUris)
-  if (pending.length > 0 && pending.length <= MAX_PENDING && pending.every(isPendingUri)) {
-    payload.pendingMediaUris = [...pending]
-  }
-  if (isText(fields.nonce)) payload.nonce = fields.nonce
-  if (isText(fields.mediaUri)) payload.mediaUri = fields.mediaUri
-  const { mediaSendSeq, editedAt } = fields
-  if (typeof mediaSendSeq === 'number' && Number.isSafeInteger(mediaSendSeq) && mediaSendSeq >= 0) {
-    payload.mediaSendSeq = mediaSendSeq
-  }
-  if (fields.meeting) payload.meeting = fields.meeting
-  if (fields.call) payload.call = fields.call
-  if (typeof editedAt === 'number') payload.editedAt = editedAt
-  const edits = asList(fields.edits).filter(isEdit)
-  if (edits.length > 0) payload.edits = edits.map(({ text, ts }) => ({ text, ts }))
-  const editTimes = timesIn(fields.editTimes)
-  if (editTimes) payload.editTimes = editTimes
-  const reactionTimes = timesIn(fields.reactionTimes)
-  if (reactionTimes) payload.reactionTimes = reactionTimes
-  if (isLink(fields.linkPreview)) payload.linkPreview = fields.linkPreview
-  if (isText(fields.originalText)) payload.originalText = fields.originalText
-  if (isText(fields.translatedFrom)) payload.translatedFrom = fields.translatedFrom
-  return payload
+  const sound = NAMES.map((name) => [name, FIELDS[name](fields[name])])
+  return Object.fromEntries(sound.filter(([, value]) => value !== undefined))
 }

@@ -1,7 +1,10 @@
 import type { ChatMessage } from '@quorl/app-core/domains/message'
 import { asRecord, LOCAL_SYSTEM_DEV, parseJson } from '@quorl/app-core/lib'
 import { decodeBody } from '../migrations/index.ts'
-import { type Draft, unpackPayload } from './message-payload.ts'
+import { unpackPayload } from './message-payload.ts'
+
+/** A record that is still being put together. */
+type Draft<T> = { -readonly [Name in keyof T]: T[Name] }
 
 export interface MessageRow {
   id: string
