@@ -287,6 +287,33 @@ describe('a text', () => {
   })
 })
 
+describe('a text whose chat is deleted as it is about to leave, and begins anew,', () => {
+  const last = ['so', 'bye']
+  it.each([
+    ['leaves', last, [...last, 'hello again']],
+    ['stays here that was deleted by itself', last, ['so', 'hello again']],
+    ['stays here that had failed before', [], ['one', 'hello again']],
+  ])('%s', async (what, texts, expected) => {
+    const alice = texts === last ? await heldChat() : await waiting()
+    const { net, convId, bob, rows, clock, attempt, tried, queue, snapshot } = alice
+    function before(): void {
+      if (what.includes('by itself')) alice.deleteMessageLocal(convId, rows()[1].id)
+      clock.now += 1
+      alice.removeConversation(convId)
+    }
+    const asked = net.faults.on({ path: '/v1/devices', times: 1 }, { before })
+    clock.now += 1000
+    for (const text of texts) alice.sendMessage(convId, text)
+    await eventually(async () => expect([asked.hits, snapshot()]).toEqual([1, []]))
+
+    alice.sendMessage(alice.addConversation(bob), 'hello again')
+    for (const index of expected.keys()) (await attempt(index)).ack()
+    expect(tried()).toEqual(expected)
+    await eventually(async () => expect(await queue()).toEqual([]))
+    expect(snapshot()).toMatchObject([{ messages: [{ text: 'hello again', status: 'sent' }] }])
+  })
+})
+
 describe('a text behind one that waits', () => {
   it.each([
     ['in the same run', false],

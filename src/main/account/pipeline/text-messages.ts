@@ -124,6 +124,7 @@ export function createTextMessages(
     outbox,
     nextId: () => ({ id: state.nextLocalId('m'), sequence: state.idSequence }),
     reviveConversation: timeline.reviveConvOnSend,
+    isOnItsWay: queue.isOnItsWay,
     sendExistingMedia: ports.sendExistingMedia,
     revokeIdentity: ports.revokeIdentity,
   }

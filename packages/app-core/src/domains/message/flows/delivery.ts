@@ -90,6 +90,8 @@ interface Delivery {
   readonly conversation: Conversation
   readonly rowId: string
   readonly reuseSeq?: number
+  /** For a text that leaves although its conversation is deleted: whether it still is to. */
+  readonly isOnItsWay?: () => boolean
   readonly trace?: Readonly<Record<string, unknown>>
 }
 
@@ -178,13 +180,15 @@ export function createDelivery(state: MessageState, ports: DeliveryPorts) {
 
   /** Ends in the outbox's `done` or `fail`, and never fails itself. */
   return async function deliver(delivery: Delivery): Promise<DeliveryOutcome> {
-    const { conversation, rowId: id, reuseSeq, trace } = delivery
+    const { conversation, rowId: id, reuseSeq, isOnItsWay, trace } = delivery
     const { groupId, did, kind } = conversation
     const label = groupId ? '[group]' : '[chat]'
     const start = performance.now()
     const ms = () => Math.round(performance.now() - start)
     function latest(): ChatMessage | undefined {
-      const row = rowOf(conversationOf(state, conversation.id), id)
+      const current = conversationOf(state, conversation.id)
+      if (isOnItsWay) return isOnItsWay() ? rowOf(current ?? conversation, id) : undefined
+      const row = rowOf(current, id)
       return row && !ports.isBeingDeleted(conversation.id, row.ts) ? row : undefined
     }
 

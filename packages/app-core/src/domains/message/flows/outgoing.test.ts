@@ -15,6 +15,7 @@ function outgoing(send: TextSender) {
     ...ports,
     nextId: () => ({ id: state.nextLocalId('m'), sequence: state.idSequence }),
     reviveConversation() {},
+    isOnItsWay: () => true,
     sendExistingMedia: () => false,
     schedulePreview() {},
     revokeIdentity,

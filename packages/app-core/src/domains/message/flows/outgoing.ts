@@ -3,6 +3,7 @@ import { identityContext } from '../../identity/accounts/index.ts'
 import { isSelfRevoked } from '../chat/receive/index.ts'
 import {
   type ChatMessage,
+  type Conversation,
   changeRow,
   conversationOf,
   dropRow,
@@ -14,6 +15,8 @@ import { insertOwnRow, type OwnRowPorts, traceNewRow } from './own-rows.ts'
 
 export interface OutgoingPorts extends DeliveryPorts, OwnRowPorts {
   reviveConversation(convId: string): void
+  /** Until it has left, has failed or was deleted by itself. */
+  isOnItsWay(rowId: string): boolean
   /** True for a file's text, which goes its own way. */
   sendExistingMedia(convId: string, text: string): boolean
   schedulePreview(convId: string, rowId: string, text: string): void
@@ -37,11 +40,26 @@ export type OutgoingMessages = ReturnType<typeof createOutgoingMessages>
 export function createOutgoingMessages(state: MessageState, ports: OutgoingPorts) {
   const { writeMessage, outbox } = ports
   const deliver = createDelivery(state, ports)
+  /** By peer, where they were written to last. */
+  const last = new Map<string, { convId: string; delivery: Promise<DeliveryOutcome> }>()
 
   const insert = (
     convId: string,
     row: Pick<ChatMessage, 'text' | 'ts' | 'status'> & LocalSend,
   ): ChatMessage | undefined => insertOwnRow(state, ports, convId, row)
+
+  /**
+   * Last words leave although their chat is deleted at once, and before whatever is written once it has
+   * begun anew.
+   */
+  function deliverToPeer(conversation: Conversation, rowId: string): Promise<DeliveryOutcome> {
+    const { id: convId, did } = conversation
+    const start = () => deliver({ conversation, rowId, isOnItsWay: () => ports.isOnItsWay(rowId) })
+    const before = last.get(did)
+    const delivery = !before || before.convId === convId ? start() : before.delivery.then(start)
+    last.set(did, { convId, delivery })
+    return delivery
+  }
 
   function send(
     convId: string,
@@ -57,7 +75,10 @@ export function createOutgoingMessages(state: MessageState, ports: OutgoingPorts
     if (!row || !conversation) return
     outbox.enqueue(convId, row.id, text)
     traceNewRow(conversation, row)
-    return deliver({ conversation, rowId: row.id })
+    // In a group, a text that outlives its chat would bring it back.
+    return conversation.groupId
+      ? deliver({ conversation, rowId: row.id })
+      : deliverToPeer(conversation, row.id)
   }
 
   function leaveIfRevoked(failure: unknown): void {

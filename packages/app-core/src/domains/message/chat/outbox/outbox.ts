@@ -212,6 +212,8 @@ export function createOutbox<Db, Message extends OutboxMessage>({
   return {
     fail,
     tick,
+    /** Until it has left, has failed or was deleted by itself. */
+    isOnItsWay: (msgId: string): boolean => inFlight.has(msgId),
 
     /** For whoever knows that something can be reached again: the next tick may be seconds away. */
     async sendCutOff(): Promise<void> {

@@ -35,6 +35,7 @@ function outgoing({ flushWrites, prepareImageFrame, ...sources }: Given = {}) {
     ...ports,
     nextId: () => ({ id: state.nextLocalId('m'), sequence: state.idSequence }),
     reviveConversation() {},
+    isOnItsWay: () => true,
   }
   const unexpected = () => Promise.reject(new Error('not expected'))
   const markSendFailed = vi.fn()
