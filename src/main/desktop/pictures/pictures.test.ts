@@ -1,6 +1,7 @@
+import { crc32, deflateSync } from 'node:zlib'
 import sharp from 'sharp'
 import { expect, it, vi } from 'vitest'
-import { avatarForPage, avatarPreviewPng, measureAvatar } from './index.ts'
+import { avatarForPage, avatarPreviewPng, measureAvatar, squareAvatarPng } from './index.ts'
 
 const plain = (width: number, height: number) =>
   sharp({ create: { width, height, channels: 3, background: 'red' } })
@@ -49,9 +50,42 @@ it('opens no picture that would keep it busy for minutes, and any that has somet
     await expect(slow).rejects.toThrow('ERR_AVATAR_IMAGE')
   }
   const photo = await repeating(0)
+  const segments = Buffer.from('ffed0002'.repeat(20_000), 'hex')
+  const long = Buffer.concat([photo.subarray(0, 2), segments, photo.subarray(2)])
+  await expect(measureAvatar(long, undefined)).rejects.toThrow('ERR_AVATAR_IMAGE')
   const film = Buffer.from('ffda0002'.repeat(1000), 'hex')
   const size = { width: 300, height: 200 }
   expect(await measureAvatar(Buffer.concat([photo, film]), undefined)).toMatchObject(size)
+})
+
+it('leaves the texts in a picture packed, which would fill the memory', async () => {
+  const packed = deflateSync(Buffer.alloc(7_900_000, 'a'))
+  const chunk = (type: string, head: string) => {
+    const body = Buffer.concat([Buffer.from(type + head, 'latin1'), packed])
+    const [length, sum] = [Buffer.alloc(4), Buffer.alloc(4)]
+    length.writeUInt32BE(body.length - 4)
+    sum.writeUInt32BE(crc32(body))
+    return Buffer.concat([length, body, sum])
+  }
+  const texts = [chunk('zTXt', 'a\0\0'), chunk('iTXt', 'a\0\x01\0\0\0')]
+  const photo = await plain(300, 200).png().toBuffer()
+  const many = Array<Buffer[]>(50).fill(texts).flat()
+  const full = Buffer.concat([photo.subarray(0, 33), ...many, photo.subarray(33)])
+
+  const most = () => process.resourceUsage().maxRSS / 1024
+  const before = most()
+  expect(await measureAvatar(full, undefined)).toMatchObject({ width: 300, height: 200 })
+  expect(most() - before).toBeLessThan(500)
+})
+
+it('opens no picture that moves without end', async () => {
+  const page = { destroyed: false, runHidden: async () => ({ width: 1, height: 1 }) } as never
+  const moving = (frames: number) =>
+    Buffer.from(`RIFF\0\0\0\0WEBP${'ANMF\0\0\0\0'.repeat(frames)}`, 'latin1')
+  expect(await measureAvatar(moving(5000), page)).toEqual({ width: 1, height: 1 })
+  for (const open of [measureAvatar, avatarForPage, squareAvatarPng]) {
+    await expect(open(moving(20_000), page)).rejects.toThrow('ERR_AVATAR_IMAGE')
+  }
 })
 
 const comments = '<!---->'.repeat(500)

@@ -1,13 +1,12 @@
 import { createSlots } from '@quorl/app-core/lib'
 import { CodeError } from '@quorl/platform-desktop/lib'
 import type { Sharp } from 'sharp'
+import { isEndlessWebP, withoutPackedTexts } from './chunks.ts'
 import { type DecoderPage, decodeAvatar, MOST_PIXELS, PREVIEW_SIDE } from './page-decoder.ts'
-import { hasMoreScans } from './scans.ts'
+import { isEndlessJpeg } from './scans.ts'
 
 /** A larger picture is shown small: at its full size it could be too much for the page. */
 const MOST_SIDE = 2048
-/** Cameras and editors make a dozen. */
-const MOST_SCANS = 200
 
 export interface ImageSize {
   readonly width: number
@@ -26,19 +25,28 @@ export const isJpeg = (bytes: Uint8Array) => startsWith(bytes, 0xff, 0xd8, 0xff)
 export const isWebP = (bytes: Uint8Array): boolean =>
   startsWith(bytes, 0x52, 0x49, 0x46, 0x46) && startsWith(bytes.subarray(8), 0x57, 0x45, 0x42, 0x50)
 
+/** Some small files would keep whoever opens them busy for minutes. */
+function assertBrief(bytes: Uint8Array): void {
+  const isEndless = isJpeg(bytes) ? isEndlessJpeg(bytes) : isWebP(bytes) && isEndlessWebP(bytes)
+  if (isEndless) throw new CodeError('ERR_AVATAR_IMAGE')
+}
+
 /** Undefined for all but PNG and JPEG: whatever else the library can open stays closed to strangers. */
-const openNative = async (bytes: Uint8Array): Promise<NativePicture | undefined> =>
-  isPng(bytes) || isJpeg(bytes) ? openPicture(bytes) : undefined
+async function openNative(bytes: Uint8Array): Promise<NativePicture | undefined> {
+  if (isPng(bytes) || isJpeg(bytes)) return openPicture(bytes)
+  assertBrief(bytes)
+}
 
 /** Decoding keeps one of the process's few workers busy, which its files and keys need too. */
 export const ofStranger = createSlots(2)
 
 /** Reads no more than the size. */
 export async function openPicture(bytes: Uint8Array): Promise<NativePicture> {
-  if (isJpeg(bytes) && hasMoreScans(bytes, MOST_SCANS)) throw new CodeError('ERR_AVATAR_IMAGE')
+  assertBrief(bytes)
   const { default: sharp } = await import('sharp')
   sharp.cache(false) // each picture is opened once
-  const picture = sharp(bytes, { failOn: 'error', limitInputPixels: MOST_PIXELS }).autoOrient()
+  const file = isPng(bytes) ? withoutPackedTexts(bytes) : bytes
+  const picture = sharp(file, { failOn: 'error', limitInputPixels: MOST_PIXELS }).autoOrient()
   const { autoOrient: size } = await picture.metadata()
   if (size.width * size.height > MOST_PIXELS) throw new CodeError('ERR_AVATAR_IMAGE')
   return { ...size, picture }
@@ -81,6 +89,7 @@ export async function squareAvatarPng(
   page: DecoderPage | undefined,
 ): Promise<Uint8Array> {
   if (!isPng(bytes) && !isJpeg(bytes) && !isWebP(bytes)) throw new CodeError('ERR_AVATAR_IMAGE')
+  assertBrief(bytes)
   const { png } = await decodeAvatar(bytes, page, 'square')
   if (!png) throw new CodeError('ERR_FILE_SIZE')
   return Buffer.from(png, 'base64')

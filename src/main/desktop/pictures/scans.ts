@@ -3,15 +3,22 @@ const [RST0, RST7] = [0xd0, 0xd7]
 const EOI = 0xd9
 const SOS = 0xda
 
+/** Cameras and editors make a dozen. */
+const MOST_SCANS = 200
+/** Far more than a picture needs. Readers keep some of them, at a hundred times their length. */
+const MOST_SEGMENTS = 10_000
+
 /** Whether it has no length: it stands among a picture's data, or readers pass over it. */
 const isBare = (marker: number) => marker < SOF0 || (marker >= RST0 && marker <= RST7)
 
 /**
- * Whether a JPEG draws itself more than `most` times over, each time as slowly as the first: a small
- * file can keep its reader busy for minutes. What follows its end, as the film of a photo, is not read.
+ * Whether a JPEG draws itself over and over, each time as slowly as the first, or has segments without
+ * end: a small file can keep its reader busy for minutes. What follows its end, as the film of a photo,
+ * is not read.
  */
-export function hasMoreScans(jpeg: Uint8Array, most: number): boolean {
+export function isEndlessJpeg(jpeg: Uint8Array): boolean {
   const bytes = Buffer.from(jpeg.buffer, jpeg.byteOffset, jpeg.length)
+  let segments = 0
   let scans = 0
   for (let at = bytes.indexOf(0xff, 2); at !== -1 && at + 3 < bytes.length; ) {
     const marker = bytes[at + 1]
@@ -19,7 +26,7 @@ export function hasMoreScans(jpeg: Uint8Array, most: number): boolean {
     if (marker === 0xff) at++
     else if (isBare(marker)) at = bytes.indexOf(0xff, at + 2)
     else {
-      if (marker === SOS && ++scans > most) return true
+      if (++segments > MOST_SEGMENTS || (marker === SOS && ++scans > MOST_SCANS)) return true
       at = bytes.indexOf(0xff, at + 2 + bytes.readUInt16BE(at + 2))
     }
   }
