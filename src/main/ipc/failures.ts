@@ -1,4 +1,5 @@
 import type { BridgeResult, ErrorCode, Failure } from '../../bridge/index.ts'
+import { tellUnexpected } from '../desktop/log/index.ts'
 
 export const DONE: BridgeResult = { ok: true, value: undefined }
 
@@ -7,12 +8,23 @@ export const failure = (code: ErrorCode): Failure => ({ ok: false, error: { code
 /** Codes of the system have digits or another beginning, and say nothing to the page. */
 export const isOwnCode = (code: ErrorCode): boolean => /^ERR_[A-Z_]+$/.test(code)
 
-/** The code under which the page hears of a failure: its own if that is public. */
+/** Not for Node's codes that look the same: they come with a mistake of the program. */
+const hasOwnCode = (error: unknown): boolean =>
+  error instanceof Error &&
+  'code' in error &&
+  isOwnCode(error.code as ErrorCode) &&
+  !(error instanceof TypeError || error instanceof RangeError)
+
+/**
+ * The code under which the page hears of a failure: its own if that is public. What the program has no
+ * code for leaves a trace in the log.
+ */
 export function publicCode(
   error: unknown,
   isPublic: (code: ErrorCode) => boolean,
   other: ErrorCode,
 ): ErrorCode {
   const code = error instanceof Error && 'code' in error ? (error.code as ErrorCode) : other
+  if (!hasOwnCode(error)) tellUnexpected(error)
   return isPublic(code) ? code : other
 }

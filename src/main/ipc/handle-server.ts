@@ -34,7 +34,7 @@ export interface HandleServerOptions<F> {
   readonly otherCode: ErrorCode
   /** The window has one flow at a time: opening the next ends it. */
   readonly isSingle?: boolean
-  /** The area of its console lines. Without one, the page alone hears of failures. */
+  /** The area of its console lines. Without one, the page alone hears of expected failures. */
   readonly area?: string
 }
 

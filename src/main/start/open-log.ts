@@ -3,6 +3,7 @@ import { release } from 'node:os'
 import { join } from 'node:path'
 import type { Shell } from '../../shell/index.ts'
 import {
+  callsOf,
   DesktopAppLog,
   desktopErrorCode,
   desktopTrace,
@@ -31,7 +32,7 @@ export function readBuildInfo(program: string): BuildInfo {
 function reportUnhandled(error: unknown): void {
   const code = desktopErrorCode(error, 'ERR_UNHANDLED')
   // Where it came from, but not its text, which may quote a message or a URL.
-  const at = error instanceof Error ? error.stack?.match(/(?<=^ {4}at ).*/gm) : undefined
+  const at = callsOf(error)
   desktopTrace('proc.unhandled', { code })
   console.error('[desktop] unhandled_rejection', { code, at })
 }
