@@ -7,7 +7,7 @@ export interface BridgeWorld {
   open(channel: Channel): Transport
   /** Whether the program has started this page with the switch "--quorl-" and this name. */
   has(name: string): boolean
-  /** The same, as a client tells it. */
+  /** What `has` says of the switch, as a client tells it. */
   given(name: string): Capability
   /** Where files lie that the user has dropped; an empty text for one that a script made. */
   pathsOf(files: readonly File[]): Promise<string[]>

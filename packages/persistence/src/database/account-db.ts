@@ -26,7 +26,7 @@ export interface AccountDb {
   ): Promise<T | null>
   /** For a file that is damaged: the account begins with an empty one, under the same key. */
   setAsideAccountDb(did: string): Promise<void>
-  /** As the driver's. */
+  /** As `readThrough` of the driver. */
   readThroughAccountDb(did: string): Promise<boolean>
   deleteAccountDb(did: string): Promise<void>
 }

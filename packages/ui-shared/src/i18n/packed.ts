@@ -47,7 +47,7 @@ export type PluralTexts = { readonly other: string } & {
   readonly [C in Intl.LDMLPluralRule]?: string
 }
 
-/** Nor does it without one of the languages. */
+/** What lacks one of the languages doesn't compile. */
 type InLanguages<T> = Readonly<Record<UiLocale, T>>
 
 /** The Simplified Chinese texts are the keys. */

@@ -108,7 +108,7 @@ export function createDesktopAccountCleanup(ports: AccountCleanupPorts) {
     if ((await pullKeys(kv, did)).length > 0) throw incomplete()
   }
 
-  /** It only logs what fails. Then this fails, and a file that is still there keeps its key. */
+  /** Fails where `deleteAccountDb` only logs it: a file that is still there then keeps its key. */
   async function deleteDatabase(did: string): Promise<void> {
     const failures: unknown[] = []
     const noting = (remove: (name: string) => Promise<void>) => async (name: string) => {

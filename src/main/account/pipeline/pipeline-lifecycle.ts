@@ -18,7 +18,7 @@ const SETTLE_RECEIPTS_MS = 1_000
 export interface PartSteps {
   /** Learns what has to be known first, while the engine connects. Called again if a start fails. */
   load?(): Promise<unknown>
-  /** Then, before any message is looked at. A failure keeps them all at the store. */
+  /** After `load`, before any message is looked at. A failure keeps them all at the store. */
   admit?(): Promise<unknown>
   /** What the messages of a later connection wait for. A failure keeps them until the next one. */
   readmit?(): Promise<unknown>

@@ -16,7 +16,7 @@ export interface GroupListPorts {
   retryPendingIndex(): Promise<unknown>
   /** Nobody waits for it, but the end of the account. */
   inBackground(work: Promise<unknown>): void
-  /** Not even that. */
+  /** Not even the end of the account waits for it. */
   readInBackground(work: Promise<unknown>): void
 }
 

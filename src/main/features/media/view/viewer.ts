@@ -44,7 +44,7 @@ export function createViewer() {
       endings.push(end)
     },
 
-    /** These messages alone are still there. */
+    /** These files alone are still there. */
     keep(isThere: (assetId: string) => boolean): void {
       if (state.status === 'closed') return
       if (!isThere(state.assetId)) clear()

@@ -1,4 +1,4 @@
-/** Then the text goes out as it is. */
+/** A text waits no longer for its store: then it goes out as it is. */
 export const PATIENCE_MS = 10_000
 /** For an answer that is late, or never comes. */
 const LITTLE_PATIENCE_MS = 1_000

@@ -310,7 +310,7 @@ export function createMessageStorage<Db>(state: MessageState, ports: MessageStor
     },
 
     /**
-     * Nor is what was in a conversation shown again: these rows, and those that are not loaded.
+     * What was in a conversation is not shown again: these rows, and those that are not loaded.
      * Completes once it was tried, and never fails.
      */
     deleteConversation(

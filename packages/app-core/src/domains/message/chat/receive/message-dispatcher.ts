@@ -72,7 +72,7 @@ export interface DispatcherPorts
   ): 'accepted' | 'rejected'
   /** What the account sent from another device. */
   appendSyncedSent(peerDid: string, row: IncomingRow & { readonly seq: number }): void
-  /** Which may come later. */
+  /** Whether a message is missing that may come later. */
   lacksMessage(peerDid: string, targetId: string): Promise<boolean>
   applyIncomingReaction(
     peerDid: string,

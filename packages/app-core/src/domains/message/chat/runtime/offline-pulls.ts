@@ -54,7 +54,7 @@ export interface PullOptions {
 }
 
 const SYNC_CONCURRENCY = 5
-/** Then the conversation's journal gets a turn again. */
+/** After so many pages, the conversation's journal gets a turn again. */
 const PASS_PAGES = 100
 /** Three pulls show that a missing message does not come; live messages may make them start anew. */
 const HELD_PULLS_MAX = 6

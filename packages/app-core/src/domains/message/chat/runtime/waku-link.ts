@@ -26,7 +26,7 @@ export interface WakuLinkPorts {
   onConnected(): void
   /** One look at all stores, unless one is under way. */
   syncOffline(): void
-  /** The same, but never skipped: the one under way may have looked before the message came. */
+  /** A look that is never skipped: the one under way may have looked before the message came. */
   pullAfterIdle(reason: string): void
   addNetMs(ms: number): void
   markColdStart(step: 'waku'): void

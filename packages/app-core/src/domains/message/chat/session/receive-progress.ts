@@ -70,7 +70,7 @@ export function createReceiveProgress(
 
     /** The highest number of the device whose message has reached the conversation. */
     loadPeerSeq: (peer: string, device: string) => quietly(() => readPeerSeq(peer, device)),
-    /** The same for callers that must know whether it could be read. */
+    /** `loadPeerSeq` for callers that must know whether it could be read. */
     readPeerSeq,
     savePeerSeq: (peer: string, device: string, seq: number) =>
       quietly(() => kv.set(keyFor(sequence, peer, device), seq)),
