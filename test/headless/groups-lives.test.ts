@@ -94,9 +94,16 @@ it.each(SEEDS)(
     const waits: string[] = []
     const spies: { readonly name: string; readonly since: number; read(): unknown[] }[] = []
 
-    async function keysAt({ desk }: Person): Promise<string> {
+    async function newestAt({ desk }: Person): Promise<number> {
       const held = await groupsOf(desk).services.keys.readGroupKeys(desk.data().accountDid, groupId)
-      return `${held.at(-1)?.epoch} of ${group()?.epoch}`
+      return held.at(-1)?.epoch ?? 0
+    }
+    const keysAt = async (who: Person) => `${await newestAt(who)} of ${group()?.epoch}`
+
+    /** Whoever has come back to a normal group may have no key yet but those of an earlier stay. */
+    async function hasPresentKey(who: Person): Promise<boolean> {
+      const { joinedEpoch = 0 } = group()?.members.get(who.desk.data().accountDid) ?? {}
+      return Math.max(1, await newestAt(who)) >= joinedEpoch
     }
 
     async function write(who: Person): Promise<void> {
@@ -105,8 +112,10 @@ it.each(SEEDS)(
       const keys = await keysAt(who)
       const text = `text ${texts.length} by ${who.name}`
       const begunAt = performance.now()
+      const mayLeave = await hasPresentKey(who)
       view.write(text)
       texts.push(text)
+      if (!mayLeave) return
       await vi.waitFor(
         () => expect(view.rows().find((row) => row.text === text)?.status).toBe('sent'),
         { ...DEADLINE, interval: 20 },

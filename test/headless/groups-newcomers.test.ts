@@ -1,5 +1,5 @@
-import { expect, it } from 'vitest'
-import { allSignedIn, eventually, openNetwork, restart, signedIn } from './chats.ts'
+import { expect, it, onTestFinished, vi } from 'vitest'
+import { allSignedIn, eventually, openNetwork, restart, signedIn, skipTime } from './chats.ts'
 import { openGroup } from './group-chat.ts'
 import {
   agree,
@@ -13,7 +13,9 @@ import {
   type Member,
   managementOf,
   memberOf,
+  threeIn,
 } from './groups.ts'
+import { spyWithKeysOf } from './spy.ts'
 
 /** Everybody has the group on the screen, and writes as soon as whoever has joined last can read. */
 async function allAreHeard(round: string, members: readonly Member[], newcomer: Member) {
@@ -116,3 +118,33 @@ it('tells a group of each newcomer once and by name, whichever devices of its ow
   await eventually(() => expect(bob.texts()).toContain('welcome'))
   expect(welcomed()).toEqual(['Carol', 'Dave'])
 }, 180_000)
+
+it('seals nothing with a key from before it came back, though it starts again without another', async () => {
+  const net = await openNetwork()
+  const { alice, bob, carol, people } = await threeIn(net, 'group')
+  const account = people[1].did
+  const card = await cardOf(alice, 'group')
+  const spy = await spyWithKeysOf(net, carol, 'group')
+  net.faults.on({ path: '/v1/groups/members/list', account }, 'cut') // or he would find out
+  for (const member of [bob, carol]) await managementOf(alice, 'group').remove(member)
+  const unheard = net.faults.on({ push: true, account }, 'cut') // as he asks for the new key
+  await enterBy(card, bob.desk)
+  await eventually(() => expect(unheard.hits).toBeGreaterThan(0))
+  await alice.desk.stop()
+  unheard.lift()
+
+  const silence = net.faults.on({ path: '/v1/groups/get' }, 'silent')
+  const back = memberOf(await restart(net, bob.desk), alice.groupId)
+  await back.canWrite()
+  const log = vi.spyOn(console, 'log')
+  onTestFinished(() => log.mockRestore())
+  back.write('I am back')
+  const waitsOrHasLeft = /群钥未就绪|群消息已发/
+  await eventually(() => expect(log.mock.calls.join()).toMatch(waitsOrHasLeft))
+  silence.lift()
+  const again = memberOf(await restart(net, alice.desk), alice.groupId)
+  skipTime(60_000) // so soon, nobody asks twice
+  await back.desk.core().messages.syncOffline({ afterCurrent: true })
+  await again.shows('I am back')
+  expect(spy.texts()).not.toContain('I am back')
+})

@@ -1,5 +1,6 @@
 import { stepGroupKey } from '../../crypto/index.ts'
-import type { GroupKey, GroupKind } from './membership.ts'
+import { didKey } from '../../lib/index.ts'
+import type { GroupKey, GroupKind, GroupMember } from './membership.ts'
 
 /** A member who came in so brought the next key, which the others derive. */
 export const JOIN_SOURCES: readonly string[] = ['owner-add', 'invite-v2', 'apply-v2']
@@ -23,6 +24,20 @@ export const firstReadableEpoch = ({
 /** A normal group begins at epoch 0, and its first change makes 1: both stand at the same place. */
 export const chainPosition = (kind: GroupKind, epoch: number): number =>
   kind === 'normal' && epoch === 0 ? 1 : epoch
+
+/**
+ * Whether a key of a normal group is from before the account came back to it, by the roster that is
+ * here. Everybody who was removed since has such a key: it opens messages, and seals none.
+ */
+export const isOfEarlierStay = (
+  epoch: number,
+  did: string,
+  roster: readonly GroupMember[],
+): boolean =>
+  roster.some(
+    ({ memberRef, joinedEpoch }) =>
+      didKey(memberRef) === didKey(did) && chainPosition('normal', epoch) < joinedEpoch,
+  )
 
 /** The keys behind `base` up to the target, each stepped from the one before. */
 export function stepChain(

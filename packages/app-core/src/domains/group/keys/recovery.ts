@@ -1,5 +1,6 @@
 import { didKey, mapConcurrent, messageOf } from '../../../lib/index.ts'
 import type { DeviceSession } from '../../identity/device/index.ts'
+import { isOfEarlierStay } from '../key-chain.ts'
 import { groupKindOf } from '../records/index.ts'
 import type { KeyDistribution } from './distribution.ts'
 import type { KeyExchange } from './key-exchange.ts'
@@ -52,7 +53,10 @@ export function createKeyRecovery(
   /** Fails where the keys cannot be read: nothing is known to be missing then. */
   async function hasKey({ did }: DeviceSession, groupId: string, epoch?: number): Promise<boolean> {
     const held = await keyring.readGroupKeys(did, groupId)
-    return epoch === undefined ? held.length > 0 : held.some((key) => key.epoch === epoch)
+    if (epoch !== undefined) return held.some((key) => key.epoch === epoch)
+    const newest = held.at(-1)
+    if (!newest) return false
+    return !isOfEarlierStay(newest.epoch, did, groups.getGroupMembers(groupId))
   }
 
   async function requestGroupKeys(

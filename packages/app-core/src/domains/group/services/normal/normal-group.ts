@@ -1,5 +1,6 @@
 import { newGroupKey } from '../../../../crypto/index.ts'
 import { AppCoreError, normalizeDid } from '../../../../lib/index.ts'
+import { isOfEarlierStay } from '../../key-chain.ts'
 import { holdAccount } from '../account.ts'
 import { checkInviteKind } from '../invites/invite-kind.ts'
 import { MEMBER_CAP, newGroupId } from '../new-group-id.ts'
@@ -84,7 +85,13 @@ export function createNormalGroupService(ports: NormalGroupPorts) {
       const { did } = ports.authSnapshot()
       const checkAccount = holdAccount(ports, did)
       await checkInviteKind(ports, did, groupId, 'normal')
-      await gateway.joinGroup(groupId, ver)
+      const own = await gateway.joinGroup(groupId, ver)
+      const held = await ports.currentGroupKey(did, groupId)
+      checkAccount()
+      // By this row, the key is known as an old one after a restart too.
+      if (held && isOfEarlierStay(held.keyEpoch, did, [own])) {
+        ports.upsertGroupMember({ ...own, groupId })
+      }
       const group = await gateway.getGroup(groupId)
       checkAccount()
       const joinedAt = ports.serverTimeNow()

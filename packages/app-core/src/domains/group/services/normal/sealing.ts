@@ -6,7 +6,7 @@ import {
   encodeGroupBundle,
   type GroupBundle,
 } from '../../../../lib/proto/index.ts'
-import { adoptByProof } from '../../key-chain.ts'
+import { adoptByProof, isOfEarlierStay } from '../../key-chain.ts'
 import type { GroupKey } from '../../membership.ts'
 import type { GroupKeyring, GroupsStore } from '../../records/index.ts'
 import {
@@ -72,7 +72,8 @@ export function createGroupSealing(ports: GroupSealingPorts): GroupSealing {
   return {
     async sealGroupOutgoing(sender, groupId, seq, plaintext) {
       const current = await ports.currentGroupKey(sender.did, groupId)
-      if (!current) {
+      const roster = ports.getGroupMembers(groupId)
+      if (!current || isOfEarlierStay(current.keyEpoch, sender.did, roster)) {
         const detail = `[group] ${groupId} 无群钥,无法发送(需先建群/入群收钥)`
         throw new AppCoreError('ERR_GROUP_KEY_MISSING', detail)
       }
