@@ -262,7 +262,10 @@ describe('a message', () => {
     expect(await chat.texts()).toEqual(['hello', 'sorry'])
   })
 
-  it('written after its chat was deleted is shown, though the store is silent meanwhile', async () => {
+  it.each([
+    ['the store is silent meanwhile', 0],
+    ['the clock is set back meanwhile', -60_000],
+  ])('written after its chat was deleted is shown, though %s', async (_, ms) => {
     const { net, alice, bob } = await aliceAndBob()
     const { desk, chat } = bob
     const catchUp = net.faults.on({ path: '/v1/messages', account: bob.did }, 'silent')
@@ -270,6 +273,7 @@ describe('a message', () => {
     const { conversationId } = chat
     await desk.conversations.perform({ action: 'delete', session, conversationId })
     await eventually(() => expect(catchUp.hits).toBeGreaterThan(0))
+    skipTime(ms)
     await alice.chat.write('dinner?')
     await eventually(async () => expect(await listOf(desk)).toHaveLength(1))
     const back = await chatWith(desk, alice.did)

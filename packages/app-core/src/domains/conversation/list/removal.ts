@@ -32,13 +32,13 @@ export interface RemovalPorts<Db> {
 /** Takes conversations off the timeline and out of the database. */
 export function createRemoval<Db>(state: MessageState, ports: RemovalPorts<Db>) {
   const { persistable, deleteConversation } = ports
-  /** Since when, by their ids. */
-  const deleting = new Map<string, number>()
+  /** Since when, by their ids: on the account's clock, and on one that nobody sets. */
+  const deleting = new Map<string, { readonly at: number; readonly begun: number }>()
   let catchUp: CatchUp | null = null
 
   /** With what was written then. */
   const isBeingDeleted = (convId: string, writtenAt = 0): boolean =>
-    writtenAt < (deleting.get(convId) ?? 0)
+    writtenAt < (deleting.get(convId)?.at ?? 0)
 
   async function advanceCursorPastLatest(conversation: Conversation): Promise<void> {
     try {
@@ -63,7 +63,7 @@ export function createRemoval<Db>(state: MessageState, ports: RemovalPorts<Db>) 
     const owner = state.ownerDid
     const db = persistable()
     ports.stopConversationFileSends(owner, convId)
-    deleting.set(convId, state.serverTimeNow())
+    deleting.set(convId, { at: state.serverTimeNow(), begun: performance.now() })
     if (state.activeConversationId === convId) state.activeConversationId = null
     // At once, because the program may end before the catch-up does: what was deleted is gone.
     const stored = deleteStored(db, conversation)
@@ -90,7 +90,11 @@ export function createRemoval<Db>(state: MessageState, ports: RemovalPorts<Db>) 
     makeRoom(conversation: Conversation | undefined, writtenAt: number): void {
       if (!conversation) return
       const { id } = conversation
-      if (!deleting.has(id) || isBeingDeleted(id, writtenAt)) return
+      const deletion = deleting.get(id)
+      if (!deletion) return
+      // What is written once the clock was set back looks older than it is.
+      const since = state.serverTimeNow() - (performance.now() - deletion.begun)
+      if (writtenAt < Math.min(deletion.at, since)) return
       takeOff(id)
       // If the program ended before the catch-up does, both would be there at the next start.
       void deleteStored(persistable(), conversation)
