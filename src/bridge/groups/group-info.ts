@@ -65,7 +65,7 @@ export type GroupSettings =
   | {
       readonly kind: 'group'
       /** Missing until it is verified. */
-      readonly confirmJoin?: boolean
+      readonly confirmJoin: boolean | undefined
       readonly muteAll: boolean
     }
 
@@ -95,7 +95,7 @@ export type GroupInfoField = 'name' | 'confirmJoin' | 'avatar'
 /** The name is as it was typed. No avatar means that the group keeps its own. */
 export type GroupInfoDraft = { readonly name: string; readonly avatar: AvatarDraft | null } & (
   | { readonly kind: 'privacy' }
-  | { readonly kind: 'group'; readonly confirmJoin?: boolean }
+  | { readonly kind: 'group'; readonly confirmJoin: boolean | undefined }
 )
 
 export type GroupInfoEditor =

@@ -1,3 +1,4 @@
+import { isDeepStrictEqual } from 'node:util'
 import type { MyGroup } from '@quorl/app-core/domains/group'
 import { createListeners, didKey, type ErrorCode, messageOf } from '@quorl/app-core/lib'
 import type { LoadState } from '../../../bridge/index.ts'
@@ -16,10 +17,12 @@ export interface VerifiedDetails {
 export type InfoReadError = 'ERR_GROUP_INFO_LOAD' | 'ERR_GROUP_NOT_FOUND'
 
 /** A record of either kind; only those of normal groups have an `ownerDid`. */
-interface GroupMeta {
+export interface GroupMeta {
   readonly metaVersion?: number
   readonly dissolved?: boolean
+  readonly confirmJoin?: boolean
   readonly ownerDid?: string
+  readonly ownerAnon?: string
 }
 
 interface Facts {
@@ -30,12 +33,6 @@ interface Facts {
 }
 
 const ROSTER_ERROR = 'ERR_GROUP_ROSTER' satisfies ErrorCode
-
-const isSame = (a: VerifiedDetails | undefined, b: VerifiedDetails): boolean =>
-  a?.owner === b.owner &&
-  a?.version === b.version &&
-  a.confirmJoin === b.confirmJoin &&
-  a.dissolved === b.dissolved
 
 export type InfoMetadata = ReturnType<typeof createInfoMetadata>
 
@@ -131,18 +128,13 @@ export function createInfoMetadata() {
     },
 
     /** Fails where something newer is known, also from an earlier record of the same group. */
-    record(
-      membership: MyGroup,
-      meta: GroupMeta,
-      owner: string | undefined,
-      confirmJoin: boolean,
-    ): void {
+    record(membership: MyGroup, meta: GroupMeta): void {
       const { groupId, role } = membership
       const known = factsOf(membership)
       const details: VerifiedDetails = {
-        owner,
+        owner: meta.ownerDid ?? meta.ownerAnon,
         version: meta.metaVersion ?? 0,
-        confirmJoin,
+        confirmJoin: Boolean(meta.confirmJoin),
         dissolved: Boolean(meta.dissolved),
       }
       const isNormal = 'ownerDid' in meta
@@ -157,7 +149,7 @@ export function createInfoMetadata() {
       }
       const hadFailed = known.readError !== undefined
       known.readError = undefined
-      if (!hadFailed && isSame(known.details, details)) return
+      if (!hadFailed && isDeepStrictEqual(known.details, details)) return
       known.details = details
       listeners.emit()
     },

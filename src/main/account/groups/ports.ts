@@ -1,14 +1,11 @@
+import type { GroupMetaPatch } from '@quorl/app-core/domains/group/services'
 import type { GroupInfoProfile } from '../../../bridge/groups/index.ts'
 import type { SaveTurn } from '../owner/index.ts'
 
 /** What of a group's record is to change. */
-export interface GroupInfoFields {
-  readonly name?: string
+export interface GroupInfoFields extends Omit<GroupMetaPatch, 'avatarRef' | 'metaVersion'> {
   /** A reference, or an empty text for the group's default. */
   readonly avatar?: string
-  readonly confirmJoin?: boolean
-  /** Sealed for the members. */
-  readonly announcementEnc?: string
 }
 
 export interface GroupMemberAccess {

@@ -7,7 +7,7 @@ import {
 } from '@quorl/app-core/domains/group'
 import type { GroupGateway, GroupRecord, PrivacyGroupGateway } from '@quorl/app-core/gateways'
 import { singleFlight } from '@quorl/app-core/lib'
-import type { InfoMetadata } from './info-metadata.ts'
+import type { GroupMeta, InfoMetadata } from './info-metadata.ts'
 
 export interface SharedReadPorts {
   readonly gateway: Pick<GroupGateway, 'getGroup'>
@@ -31,11 +31,9 @@ export function shareGroupRead<Rest extends unknown[], T>(
 export function createSharedReads(ports: SharedReadPorts) {
   const { gateway, privacyGateway, groups, gk, info } = ports
 
-  /** `note` is called for a group that exists and that the account is in. */
-  async function read<Group extends object>(
+  async function read<Group extends GroupMeta>(
     groupId: string,
     ask: () => Promise<Group | null>,
-    note: (membership: NonNullable<ReturnType<typeof groups.getMyGroup>>, group: Group) => void,
   ): Promise<Group | null> {
     const membership = groups.getMyGroup(groupId)
     let group: Group | null
@@ -46,28 +44,19 @@ export function createSharedReads(ports: SharedReadPorts) {
       throw error
     }
     if (!group) info.readFailed(membership, 'ERR_GROUP_NOT_FOUND')
-    else if (membership) note(membership, group)
+    else if (membership) info.record(membership, group)
     return group
   }
 
   const getGroup = shareGroupRead(
     (groupId: string, ...options: Rest<GroupGateway['getGroup']>): Promise<GroupRecord | null> =>
-      read(
-        groupId,
-        () => gateway.getGroup(groupId, ...options),
-        (membership, group) =>
-          info.record(membership, group, group.ownerDid, Boolean(group.confirmJoin)),
-      ),
+      read(groupId, () => gateway.getGroup(groupId, ...options)),
   )
 
   const sweepOnce = singleFlight<void, unknown>(ports.sweepDissolved)
 
   const readPrivacyGroup = shareGroupRead(async (groupId: string) => {
-    const group = await read(
-      groupId,
-      () => privacyGateway.getPrivacyGroup(groupId),
-      (membership, found) => info.record(membership, found, found.ownerAnon, false),
-    )
+    const group = await read(groupId, () => privacyGateway.getPrivacyGroup(groupId))
     if (group?.dissolved && groups.getMyGroup(groupId)) await sweepOnce()
     return group
   })

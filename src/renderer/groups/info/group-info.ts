@@ -22,11 +22,14 @@ interface GroupInfoOptions {
   onNotice: (message: string) => void
 }
 
-/** Whatever is typed or chosen goes out at once; of the others, one at a time. */
-const DRAFTING: readonly GroupInfoCommand['action'][] = [
-  'set-name',
-  'set-confirm-join',
-  'set-avatar',
+/** Of each of these, one at a time. Whatever is typed or chosen goes out at once. */
+const SINGLE: readonly GroupInfoCommand['action'][] = [
+  'refresh',
+  'set-muted',
+  'begin-edit',
+  'cancel-edit',
+  'leave-edit',
+  'save-edit',
 ]
 /** What fails outside the editor is said beside it. */
 const OUTSIDE: readonly GroupInfoCommand['action'][] = ['refresh', 'set-muted', 'begin-edit']
@@ -82,7 +85,7 @@ export function createGroupInfo(options: GroupInfoOptions) {
   const flow = openFlow({
     open: () => open(scope),
     session: scope.session,
-    flight: ({ action }: GroupInfoCommand) => (DRAFTING.includes(action) ? undefined : action),
+    flight: ({ action }: GroupInfoCommand) => (SINGLE.includes(action) ? action : undefined),
     receive(data, before) {
       const { profile } = data
       const isOther =

@@ -13,7 +13,7 @@ export const approvalOf = ({ settings }: GroupInfoProfile): boolean | undefined 
   settings.kind === 'group' ? settings.confirmJoin : undefined
 
 /** What is saved. A picture is shown once it is there. */
-export type GroupChange = Required<Pick<GroupInfoFields, 'name' | 'confirmJoin'>> & {
+export type GroupChange = Required<Pick<GroupInfoFields, Exclude<GroupInfoField, 'avatar'>>> & {
   readonly avatar: undefined
 }
 

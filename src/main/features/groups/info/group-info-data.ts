@@ -14,6 +14,7 @@ import type { AccountData } from '../../../account/data/index.ts'
 import type {
   GroupInfoData,
   GroupInfoFields,
+  GroupMeta,
   OpenGroupInfo,
 } from '../../../account/groups/index.ts'
 import { UNCANCELLED } from '../../../account/owner/index.ts'
@@ -33,19 +34,17 @@ type Meta = GroupRecord | PrivacyGroupRecord
 
 interface Access {
   readonly role: GroupRole
-  readonly confirmJoin?: boolean
+  readonly confirmJoin: boolean | undefined
 }
 
 const isNormal = (meta: Meta): meta is GroupRecord => 'ownerDid' in meta
-const ownerOf = (meta: Meta) => (isNormal(meta) ? meta.ownerDid : meta.ownerAnon)
-const confirmJoinOf = (meta: Meta): boolean => isNormal(meta) && meta.confirmJoin === true
 
 /** Whether the record has all that was to be changed. */
 function matches(meta: Meta, fields: GroupInfoFields): boolean {
   const present: Required<GroupInfoFields> = {
     name: meta.name,
     avatar: meta.avatarRef ?? '',
-    confirmJoin: confirmJoinOf(meta),
+    confirmJoin: isNormal(meta) && meta.confirmJoin === true,
     announcementEnc: meta.announcementEnc ?? '',
   }
   return Object.entries(present).every(([field, value]) => {
@@ -137,7 +136,7 @@ export function createGroupInfoData(
         info.readFailed(membership, 'ERR_GROUP_NOT_FOUND')
         throw new DesktopSessionError('ERR_GROUP_NOT_FOUND')
       }
-      info.record(membership, meta, ownerOf(meta), confirmJoinOf(meta))
+      info.record(membership, meta)
       if (meta.dissolved) throw new DesktopSessionError('ERR_NOT_MEMBER')
       return meta
     }
@@ -213,13 +212,19 @@ export function createGroupInfoData(
       assertCurrent(member)
       const before = await verify(member)
       let confirmed = before
+      /** What the store has taken since. */
+      let written: GroupMeta = {}
 
       /** A write whose answer was lost is looked for, so that it does not pass for a failure. */
-      async function write(run: () => Promise<{ ok: true }>): Promise<{ ok: true }> {
+      async function write(
+        about: GroupMeta,
+        run: () => Promise<{ ok: true }>,
+      ): Promise<{ ok: true }> {
         assertOwner()
         commit()
         try {
           await run()
+          written = about
         } catch (error) {
           const actual = await verify(member)
           assertOwner()
@@ -232,13 +237,12 @@ export function createGroupInfoData(
       }
 
       const { avatar, ...others } = fields
-      const { name, confirmJoin } = others
       const patch = { ...others, avatarRef: avatar }
       const isChanged = !matches(before, fields)
       if (isChanged && isNormal(before)) {
         await services.editNormal({
           getGroup: async () => before,
-          updateGroup: (about) => write(() => gateway.updateGroup(about)),
+          updateGroup: (about) => write(about, () => gateway.updateGroup(about)),
         })(groupId, patch)
         const isNewPicture = avatar !== undefined && avatar !== (before.avatarRef ?? '')
         if (isNewPicture) tellGroup(groupId, '群主更新了群头像')
@@ -246,21 +250,14 @@ export function createGroupInfoData(
         await services.editPrivacy({
           getPrivacyGroup: async () => before as PrivacyGroupRecord,
           updatePrivacyGroup: (about, identity) =>
-            write(() => privacyGateway.updatePrivacyGroup(about, identity)),
+            write(about, () => privacyGateway.updatePrivacyGroup(about, identity)),
         })(accountDid, groupId, patch)
       }
 
       assertOwner()
-      messages.updateRemark(conversationId, name ?? confirmed.name)
+      messages.updateRemark(conversationId, fields.name ?? confirmed.name)
       avatars.setGroupAvatarRef(groupId, avatar ?? confirmed.avatarRef)
-      const isOneMore = isChanged && confirmed === before
-      const metaVersion = confirmed.metaVersion + Number(isOneMore)
-      info.record(
-        membership,
-        { ...confirmed, metaVersion },
-        ownerOf(confirmed),
-        confirmJoin ?? confirmJoinOf(confirmed),
-      )
+      info.record(membership, { ...confirmed, ...written })
     }
 
     return {

@@ -2,7 +2,9 @@ import { type ErrorCode, hasCode } from '@quorl/app-core/lib'
 import {
   GROUP_NAME_MAX_LENGTH,
   type GroupInfoCommand,
+  type GroupInfoDraft,
   type GroupInfoEditor,
+  type GroupInfoField,
   type GroupInfoProfile,
   type GroupInfoScope,
   type GroupInfoSnapshot,
@@ -105,12 +107,12 @@ export function createGroupInfoFlow(
   function editorFor(profile: GroupInfoProfile): GroupInfoEditor {
     const { editor } = flow.data
     if (editor.status === 'closed') return editor
-    const { draft, pendingFields } = editor
-    const confirmJoin = approvalOf(profile)
+    const { draft } = editor
     const wasKnown = draft.kind === 'group' && draft.confirmJoin !== undefined
-    if (profile.role !== 'owner' || (wasKnown && confirmJoin === undefined)) return leaveEditor()
-    if (draft.kind === 'privacy' || pendingFields.includes('confirmJoin')) return editor
-    return { ...editor, draft: { ...draft, confirmJoin } }
+    const isKnown = approvalOf(profile) !== undefined
+    if (profile.role !== 'owner' || (wasKnown && !isKnown)) return leaveEditor()
+    const { name, avatar } = draft
+    return { ...editor, draft: { ...editorOf(profile, changeOf(editor)).draft, name, avatar } }
   }
 
   function loadFailed(error: unknown): void {
@@ -243,6 +245,11 @@ export function createGroupInfoFlow(
   function performEdit(requestId: string, editor: OpenEditor, command: EditCommand) {
     const profile = owned()
     const { draft, pendingFields } = editor
+    /** What is as the group has it is saved too, after something else that is on its way there. */
+    function edited(field: GroupInfoField, next: GroupInfoDraft, isOther: boolean): void {
+      const isNew = isOther || field in saves.coming()
+      change({ editor: editedBy(editor, next, field, isNew) })
+    }
     switch (command.action) {
       case 'save-edit':
         if (!draft.name.trim()) return failure('ERR_GROUP_NAME_REQUIRED')
@@ -252,8 +259,7 @@ export function createGroupInfoFlow(
       case 'set-name': {
         const { name } = command
         if (name.length > GROUP_NAME_MAX_LENGTH) return failure('ERR_GROUP_NAME_TOO_LONG')
-        const isNew = saves.coming().name !== undefined || name.trim() !== profile.name
-        change({ editor: editedBy(editor, { ...draft, name }, 'name', isNew) })
+        edited('name', { ...draft, name }, name.trim() !== profile.name)
         return
       }
       case 'set-confirm-join': {
@@ -261,9 +267,7 @@ export function createGroupInfoFlow(
         const known = approvalOf(profile)
         if (draft.kind === 'privacy') return failure('ERR_FORBIDDEN')
         if (known === undefined) return failure('ERR_BUSY')
-        const next = { ...draft, confirmJoin: value }
-        const isNew = saves.coming().confirmJoin !== undefined || value !== known
-        change({ editor: editedBy(editor, next, 'confirmJoin', isNew) })
+        edited('confirmJoin', { ...draft, confirmJoin: value }, value !== known)
         return
       }
       case 'set-avatar': {
@@ -271,7 +275,7 @@ export function createGroupInfoFlow(
         if (!avatar) return failure('ERR_FILE_GRANT')
         const before = draft.avatar?.kind === 'local' && draft.avatar.grant
         if (before && !(avatar.kind === 'local' && avatar.grant === before)) releasePicture(editor)
-        change({ editor: editedBy(editor, { ...draft, avatar }, 'avatar', true) })
+        edited('avatar', { ...draft, avatar }, true)
         return
       }
       default:

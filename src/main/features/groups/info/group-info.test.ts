@@ -16,6 +16,7 @@ import {
   managementOf,
   memberOf,
 } from '../../../../../test/headless/groups.ts'
+import type { GroupInfoCommand, GroupInfoField } from '../../../../bridge/groups/index.ts'
 
 vi.setConfig({ testTimeout: 120_000 })
 
@@ -130,6 +131,33 @@ it.each([
     expect(alice.desk.data().groupAvatarRef(alice.groupId)).toMatch(/^avatar\//)
   },
 )
+
+type Shown = Exclude<GroupInfoField, 'avatar'>
+
+/** What changes each field, and what the group's profile says then. */
+const CHANGES: { readonly [Field in Shown]: readonly [GroupInfoCommand, object] } = {
+  name: [{ action: 'set-name', name: 'Bees' }, { name: 'Bees' }],
+  confirmJoin: [{ action: 'set-confirm-join', value: true }, { settings: { confirmJoin: true } }],
+}
+
+it('shows each changed field once it is saved, and to another device of the owner', async () => {
+  const net = await openNetwork()
+  const { desk, phone } = await signedIn(net)
+  const alice = await found(desk, 'group')
+  const also = memberOf((await signedIn(net, phone)).desk, alice.groupId)
+  await eventually(() => expect(also.membership()?.role).toBe('owner'))
+  const [form, other] = [await infoOf(alice), await infoOf(also)]
+  await form.shows({ profile: { status: 'ready' } })
+  for (const [change, value] of Object.values(CHANGES)) {
+    await form.run({ action: 'begin-edit' })
+    expect(await form.run(change)).toEqual(accepted)
+    await form.run({ action: 'save-edit' })
+    await form.shows({ editor: { status: 'closed' }, isSaving: false })
+    expect(await form.view()).toMatchObject({ profile: { value } })
+    await other.run({ action: 'refresh' })
+    await other.shows({ profile: { value } })
+  }
+})
 
 it('shows what is still being saved, which replaces nothing that is saved later', async () => {
   const { net, alice } = await start('group')
