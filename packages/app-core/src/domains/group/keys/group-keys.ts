@@ -81,6 +81,7 @@ export function createGroupKeys(ports: GroupKeyPorts) {
     repeatPrivacyKeyReq: privacyRequests.repeatPrivacyKeyReq,
     maybeSendPrivacyKeyReq: privacyRequests.maybeSendPrivacyKeyReq,
     answerPrivacyKeyReq: privacyRequests.answerPrivacyKeyReq,
+    notePrivacyKeyUpdateSeen: privacyRequests.notePrivacyKeyUpdateSeen,
     ownerRekeyPrivacyIfMissing: privacyRequests.ownerRekeyPrivacyIfMissing,
     detectPrivacyKickedOnce: checks.detectPrivacyKickedOnce,
     sweepDissolvedPrivacyGroups: checks.sweepDissolvedPrivacyGroups,

@@ -9,7 +9,7 @@ import type { createPrivacyRequests } from './privacy-requests.ts'
 
 const KEY_BYTES = 32
 
-function readUpdate({ messageContent }: Message): KeyUpdate | undefined {
+export function readKeyUpdate({ messageContent }: Message): KeyUpdate | undefined {
   try {
     return decodeKeyUpdate(messageContent)
   } catch {
@@ -156,7 +156,7 @@ export function createPrivacyClaims(
   return {
     /** 'wait' where nobody can tell yet whether its sender may give out keys. */
     async claimPrivacyKeyUpdate(message: Message, repull: boolean): Promise<'wait' | undefined> {
-      const update = readUpdate(message)
+      const update = readKeyUpdate(message)
       const groupId = bytesToHex(update?.groupId ?? new Uint8Array())
       if (!update || !groups.getMyGroup(groupId)) return
       const member = await memberOf(groupId)

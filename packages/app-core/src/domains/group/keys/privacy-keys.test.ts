@@ -1,7 +1,7 @@
-import { beforeEach, expect, it, vi } from 'vitest'
+import { beforeEach, expect, it, onTestFinished, vi } from 'vitest'
 import { genGk, newGroupKey } from '../../../crypto/index.ts'
 import { bytesToHex, hexToBytes } from '../../../lib/index.ts'
-import { MSG_TYPE } from '../../../lib/proto/index.ts'
+import { decodeKeyUpdate, MSG_TYPE } from '../../../lib/proto/index.ts'
 import { mortal } from '../../../storage/testing/life.ts'
 import { quiet as silence } from '../../message/chat/receive/testing/scenes.ts'
 import type { PrivacyGroupIdentity } from '../membership.ts'
@@ -264,6 +264,51 @@ it('has a member answer for an owner who is away, also where the clock was ahead
   await carol.sendPrivacyKeyReq(groupId)
   await vi.waitFor(() => expect(carol.keysOf(groupId)).resolves.not.toEqual({}), 30_000)
 })
+
+it.each([
+  ['nobody', 'them'],
+  ['a stranger', 'whoever has asked'],
+  ['a member', 'somebody else'],
+])(
+  'has one member answer for an owner who is away, while %s sends false keys to %s',
+  async (forger, named) => {
+    const { start, quiet, heard } = await groupPeople()
+    const [alice, bob, carol] = [start(), start(), start()]
+    const { groupId, join } = await makeGroup(alice)
+    const bobs = await join(bob)
+    await join(carol)
+    await sync(alice, groupId)
+    await quiet()
+    alice.leaveNetwork()
+    let turns = 0
+    const chance = vi.spyOn(Math, 'random').mockImplementation(() => (turns++ % 2) / 2)
+    onTestFinished(() => chance.mockRestore())
+
+    /** Until they have a key. Answers how often somebody has given them one by now. */
+    async function ask(newcomer: Device): Promise<() => number> {
+      const own = (await join(newcomer)).box.publicKey
+      const gk = forger === 'a member' ? bobs : genGk()
+      const to = named === 'somebody else' ? bobs.box.publicKey : own
+      const send = { transport: bob.transport(), gk, groupId, seq: 1, hlc: { l: 1, c: 0 }, ts: 1 }
+      const forge = () => bob.wire.publishKeyUpdate(send, { epoch: 99, key: newGroupKey() }, [to])
+      const forging = forger === 'nobody' ? undefined : setInterval(forge, 100)
+      await newcomer.sendPrivacyKeyReq(groupId)
+      await vi
+        .waitFor(() => expect(newcomer.keysOf(groupId)).resolves.not.toEqual({}), 10_000)
+        .finally(() => clearInterval(forging))
+      return () =>
+        heard
+          .filter(({ messageType }) => messageType === MSG_TYPE.PRIVACY_KEY_UPDATE)
+          .map(({ messageContent }) => decodeKeyUpdate(messageContent))
+          .filter(({ keyEpoch, entries }) => keyEpoch < 99 && `${entries[0]?.boxPub}` === `${own}`)
+          .length
+    }
+    const answersToFirst = await ask(start())
+    for (const next of [start(), start()]) await ask(next) // by then, all have had their turn
+    expect(answersToFirst()).toBe(1)
+  },
+  30_000,
+)
 
 /** Alice's group, with Bob and Carol in it, and the keys given out. */
 async function allInOneGroup() {

@@ -1,8 +1,10 @@
-import { messageOf, sleep } from '../../../lib/index.ts'
+import type { PrivacyRosterMember } from '../../../gateways/index.ts'
+import { bytesToHex, hexToBytes, messageOf, sleep } from '../../../lib/index.ts'
 import type { Message } from '../../../lib/proto/index.ts'
 import { pendingGroupWork } from '../pending-group-work.ts'
 import type { PrivacyKeyReq } from '../traffic/index.ts'
 import type { GroupKeyPorts } from './ports.ts'
+import { readKeyUpdate } from './privacy-claims.ts'
 import type { PrivacyKeys } from './privacy-keys.ts'
 import type { PrivacyMember, PrivacyMemberships } from './privacy-member.ts'
 import {
@@ -20,10 +22,17 @@ const PRIVACY_KEY_REQ_FRESH_MS = 60_000
 const PRIVACY_KEY_REQ_MEMBER_WAIT_MS = 1_000
 const PRIVACY_KEY_REQ_MEMBER_JITTER_MS = 3_000
 const MAX_ANSWERED = 512
+/** Whoever sends more within seconds wants to keep others from answering. */
+const MAX_HEARD = 64
 
 /** An account's devices share the key, and can take the same number. */
 const requestId = (groupId: string, signPub: string, sentAt: number): string =>
   `${groupId}:${signPub}:${sentAt}`
+
+/** One that others may answer first, with the key updates that have come since. */
+interface Question extends PrivacyKeyReq {
+  readonly heard: Message[]
+}
 
 /** Members of a privacy group ask the whole group for its keys, and one of those who have them answers. */
 export function createPrivacyRequests(
@@ -31,8 +40,17 @@ export function createPrivacyRequests(
   { isStill, isOwner, memberOf, nextSend, rekey }: PrivacyMemberships,
   { distributePrivacyGroupKey, forgetSealed }: PrivacyKeys,
 ) {
-  const { engine, groups, keyring, announcements, groupState, timeline, wire, keyRecoveryGate } =
-    ports
+  const {
+    engine,
+    privacyGateway,
+    groups,
+    keyring,
+    announcements,
+    groupState,
+    timeline,
+    wire,
+    keyRecoveryGate,
+  } = ports
   const { serverTimeNow } = engine
   /** Each request comes live and again by pull. The own ones are not for this device to answer. */
   const answered = new Set<string>()
@@ -40,6 +58,7 @@ export function createPrivacyRequests(
   /** When the group heard a request of this device last. */
   const askedAt = new Map<string, number>()
   const repeatOnce = pendingGroupWork<string, void>()
+  const questions = new Set<Question>()
 
   function isNew(id: string): boolean {
     if (answered.has(id)) return false
@@ -72,13 +91,43 @@ export function createPrivacyRequests(
     void sendPrivacyKeyReq(groupId)
   }
 
+  /**
+   * Anybody can send a key update. An answer names whoever has asked, and the owner or another member
+   * has signed it.
+   */
+  async function isAnswered({ gid, signPubHex, heard }: Question): Promise<boolean> {
+    const member = heard.length > 0 ? await memberOf(gid) : undefined
+    if (!member) return false
+    const { self, gk } = member
+    const ownerAnon = await ports.gk.getGroupOwnerAnon(self.did, gid)
+
+    function hasAnswer(roster: readonly PrivacyRosterMember[]): boolean {
+      const active = roster.filter(({ status }) => status === 'active')
+      const asker = active.find(({ signPub }) => signPub === signPubHex)
+      const signers = active.map(({ signPub }) => signPub).concat(ownerAnon ?? [])
+      return heard.some((message) => {
+        const names = readKeyUpdate(message)?.entries.map(({ boxPub }) => bytesToHex(boxPub))
+        if (!asker || !names?.includes(asker.boxPub)) return false
+        const prefix = bytesToHex(message.messageId?.senderDeviceId ?? new Uint8Array())
+        const signer = signers.find((signPub) => signPub.startsWith(prefix))
+        return (
+          signer && wire.claimKeyUpdate(message, gk.box, hexToBytes(signer)).status !== 'invalid'
+        )
+      })
+    }
+    if (hasAnswer(privacyGateway.cachedPrivacyRoster(gid, gk))) return true
+    return hasAnswer((await privacyGateway.getPrivacyRoster(gid, gk)).members)
+  }
+
   /** Members let the owner go first, and each other: one answer is enough. */
   async function answer({ gid, signPubHex }: PrivacyKeyReq): Promise<void> {
     if (!isOwner(gid)) {
-      const lastKeyAt = groupState.privacyKeyUpdateSeenAt.get(gid)
+      const question: Question = { gid, signPubHex, heard: [] }
+      questions.add(question)
       const jitter = Math.random() * PRIVACY_KEY_REQ_MEMBER_JITTER_MS
       await sleep(PRIVACY_KEY_REQ_MEMBER_WAIT_MS + jitter)
-      if (groupState.privacyKeyUpdateSeenAt.get(gid) !== lastKeyAt) return
+      questions.delete(question)
+      if (await isAnswered(question)) return
     }
     await distributePrivacyGroupKey(gid, signPubHex)
   }
@@ -156,6 +205,14 @@ export function createPrivacyRequests(
       repeatOnce(groupId, () => askAgain(groupId)).catch((error) =>
         console.warn('[privacy] key request not repeated:', messageOf(error)),
       )
+    },
+
+    /** For each that comes live. */
+    notePrivacyKeyUpdateSeen(message: Message): void {
+      const groupId = bytesToHex(readKeyUpdate(message)?.groupId ?? new Uint8Array())
+      for (const { gid, heard } of questions) {
+        if (gid === groupId && heard.length < MAX_HEARD) heard.push(message)
+      }
     },
 
     answerPrivacyKeyReq(message: Message, request: PrivacyKeyReq, isLive: boolean): void {

@@ -73,7 +73,7 @@ export function createGroupIngress(
     source: MessageSource,
   ): Promise<boolean> {
     if (message.messageType === MSG_TYPE.PRIVACY_KEY_UPDATE) {
-      groupState.notePrivacyKeyUpdateSeen(message)
+      keys.notePrivacyKeyUpdateSeen(message)
       await keys.claimPrivacyKeyUpdate(message, true)
       keys.repeatPrivacyKeyReq(groupId)
       return true

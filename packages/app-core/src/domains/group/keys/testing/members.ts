@@ -216,7 +216,7 @@ export async function groupPeople() {
       receive: (mail) => receiveKeyMail(self.did, keys, mail),
       async hear(message: Message): Promise<void> {
         if (message.messageType === MSG_TYPE.PRIVACY_KEY_UPDATE) {
-          groupState.notePrivacyKeyUpdateSeen(message)
+          keys.notePrivacyKeyUpdateSeen(message)
           await keys.claimPrivacyKeyUpdate(message, true)
           return
         }

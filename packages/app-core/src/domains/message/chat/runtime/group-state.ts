@@ -9,7 +9,6 @@ import {
   messageOf,
   singleFlight,
 } from '../../../../lib/index.ts'
-import { decodeKeyUpdate, type Message } from '../../../../lib/proto/index.ts'
 import type { DeviceSession } from '../../../identity/device/index.ts'
 import type { MessageDeps } from '../dependencies.ts'
 import type { ConversationClocks } from '../send/index.ts'
@@ -73,7 +72,6 @@ export function createGroupState<Member extends GroupMember>(ports: GroupStatePo
   const appliedKeyRecovery = new Map<string, Promise<void>>()
   /** By group address and reading device: its last receipt that was applied. */
   const groupReadApplied = new Map<string, number>()
-  const privacyKeyUpdateSeenAt = new Map<string, number>()
   const checkMembership = singleFlight(ports.checkPrivacyMembership)
 
   const ownHex = (): string => didKey(session()?.did ?? '')
@@ -84,7 +82,6 @@ export function createGroupState<Member extends GroupMember>(ports: GroupStatePo
     keyRecovery,
     appliedKeyRecovery,
     groupReadApplied,
-    privacyKeyUpdateSeenAt,
     /** Under it stands since when the key is missing, so that restarts do not begin the wait anew. */
     recoverSinceKey,
 
@@ -126,15 +123,6 @@ export function createGroupState<Member extends GroupMember>(ports: GroupStatePo
       if (fromMe || !groupId) return
       const address = bytesToHex(groupAddr(hexToBytes(groupId)))
       ports.advanceRecvHlc(address, l, c, serverTimeNow()).catch(logFailure)
-    },
-
-    notePrivacyKeyUpdateSeen({ messageContent }: Pick<Message, 'messageContent'>): void {
-      try {
-        const { groupId } = decodeKeyUpdate(messageContent)
-        privacyKeyUpdateSeenAt.set(bytesToHex(groupId), serverTimeNow())
-      } catch (error) {
-        console.warn('[privacy] undecodable key update:', messageOf(error))
-      }
     },
 
     async reconcilePrivacyMembership(): Promise<void> {
