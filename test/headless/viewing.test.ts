@@ -1,5 +1,6 @@
 import { existsSync, readdirSync, readFileSync, rmSync, statSync, truncateSync } from 'node:fs'
 import { basename, join } from 'node:path'
+import { mediaFrameItems, parseMedia } from '@quorl/app-core/domains/message'
 import { didKey } from '@quorl/app-core/lib'
 import { expect, it, vi } from 'vitest'
 import { temporaryDirectory } from '../../packages/persistence/src/testing/database.ts'
@@ -196,6 +197,27 @@ it('fetches a file anew whose last request was cancelled and has no answer yet',
   await bob.chat.run({ action: 'cancel-download', assetId })
   await download()
   await eventually(async () => expect(await state()).toEqual({ status: 'downloaded' }))
+})
+
+it.each([1, 2])('has %i pictures that came although they were cancelled', async (count) => {
+  const { chat, bob, make, choose } = await choosing()
+  for (let red = 0; red < count; red++) make(`${red}.png`, await photo(red))
+  await choose()
+  await chat.run({ action: 'submit-attachments' })
+  await eventually(async () => expect(await bob.chat.rows()).toHaveLength(2))
+  const downloads = async () => Object.values((await bob.chat.view()).downloads)
+  expect(await downloads()).toEqual([])
+  // As the last step of a download, which nothing ends any more.
+  const { attachmentMedia } = bob.desk.data()
+  const [, { text }] = bob.desk.core().messages.snapshot()[0].messages
+  for (const item of mediaFrameItems(parseMedia(text) ?? expect.fail('no picture has come'))) {
+    await attachmentMedia.obtain(item, 'image')
+  }
+
+  const assetId = `${(await bob.chat.rows())[1].id}/0`
+  await bob.chat.run({ action: 'download', assetId, intent: 'background' })
+  const here = Array.from({ length: count }, () => ({ status: 'downloaded' }))
+  await eventually(async () => expect(await downloads()).toEqual(here))
 })
 
 it('ends what is left of an album on its way, also after one of its pictures has failed', async () => {
