@@ -172,6 +172,28 @@ it('sends what was entered although the user leaves at once', async () => {
   expect(sent()).toEqual(['bye'])
 })
 
+it.each<[string, boolean, ErrorCode | undefined]>([
+  ['that could not be allowed in time', false, undefined],
+  ['that was refused', true, 'ERR_GROUP_MUTED'],
+])(
+  'puts an entered text %s in front of what was typed since, though the user has left',
+  async (_, isAllowed, code) => {
+    const { control, main, sent } = await open()
+    const { promise, resolve } = Promise.withResolvers<boolean>()
+    control.writing.update({ isAllowed: promise })
+    main.refuse = ({ action }) => (action === 'submit-composer' ? code : undefined)
+    void control.changeText('one')
+    void control.submit()
+    void control.changeText(' two')
+    await turn()
+    resolve(isAllowed)
+    control.close()
+    await turn()
+
+    expect([main.query.get().composer.text, sent(), main.isClosed]).toEqual(['one two', [], true])
+  },
+)
+
 it('closes a chat that opens after the user has left, and marks nothing as read', async () => {
   const { control, chat } = start()
   control.close()

@@ -130,6 +130,8 @@ export function createThread(
   const watched = new Map<string, Watched>()
   let isClosed = false
   let active: Handle | undefined
+  /** That of a chat which the user has left. Until all is answered, it still takes the draft. */
+  let left: Handle | undefined
   let observation: { close(): void } | undefined
   let lastCommand = Promise.resolve(true)
   /** Until then the handle stays: whoever is gone from it gets no answer. */
@@ -161,7 +163,8 @@ export function createThread(
   ): Promise<boolean> {
     watched.set(requestId, { action: command.action, before: view.get().page, lost })
     let answer = await handle.execute({ requestId, command })
-    if (!answer.ok && answer.error.code === 'ERR_MESSAGES_TRANSPORT' && handle === active) {
+    const isOpen = handle === active || handle === left
+    if (!answer.ok && answer.error.code === 'ERR_MESSAGES_TRANSPORT' && isOpen) {
       // Under the same id it runs once, even if only the answer was lost.
       answer = await handle.execute({ requestId, command })
     }
@@ -176,9 +179,12 @@ export function createThread(
    * Tells whether the command was accepted. Each waits for the answer to the one before it: else a
    * text that is sent again would overtake a newer one, and Enter would send the older.
    */
-  function execute(command: ChatCommand, options: ExecuteOptions = {}): Promise<boolean> {
+  function execute(
+    command: ChatCommand,
+    options: ExecuteOptions = {},
+    handle = active,
+  ): Promise<boolean> {
     const { requestId = crypto.randomUUID(), isWanted } = options
-    const handle = active
     if (!handle) return Promise.resolve(false)
     // Somebody waits for what is sent, and the user for its row.
     const shown = command.action === 'submit-composer' ? undefined : painted()
@@ -235,13 +241,21 @@ export function createThread(
     if (isClosed) release()
   }
 
+  async function closeLast(handle: Handle): Promise<void> {
+    if (isClosed) left = handle
+    await allAnswered
+    await allAnswered // by now also what has brought a refused text back
+    left = undefined
+    handle.close()
+  }
+
   /** The handle goes last, so that it still takes what was typed a moment ago. */
   function release(): void {
     const handle = active
     if (!handle) return
     active = undefined
     observation?.close()
-    void allAnswered.then(() => handle.close())
+    void closeLast(handle)
     if (view.get().visible) void api.setVisibleConversation(null, session)
   }
 
@@ -281,7 +295,7 @@ export function createThread(
     const next = { text, mentions }
     showTyping({ draft: next, requestId })
     if (!view.get().page) return
-    isTextTaken = execute(setText(next), { requestId })
+    isTextTaken = execute(setText(next), { requestId }, active ?? left)
     if (!(await isTextTaken)) settle(requestId)
   }
 
@@ -355,7 +369,7 @@ export function createThread(
       }
       // Empty at once: a second Enter finds nothing to send, and the next keys begin a new message.
       showTyping({ draft: { text: '' }, requestId })
-      if (!(await submitted) && active) await putBefore(sent)
+      if (!(await submitted) && (active ?? left)) await putBefore(sent)
     },
 
     async retry(messageId: string): Promise<void> {
