@@ -490,6 +490,22 @@ it.each([
   },
 )
 
+it('sends a text only once its writer may, who had not heard of a mute when they wrote it', async () => {
+  const net = await openNetwork()
+  const { alice, bob } = await twoIn(net, 'group')
+  bob.write('before')
+  await alice.shows('before')
+  skipTime(4_000) // the group's store is asked once for what is written in a row
+  const { mute } = managementOf(alice, 'group')
+  await mute(true)
+  expect(bob.permission()).toEqual({ allowed: true })
+  bob.write('late')
+  await eventually(() => expect(bob.permission()).toMatchObject({ reason: 'muted' }))
+  expect(bob.rows().at(-1)?.status).toBe('sending')
+  await mute(false)
+  await alice.shows('before', 'late')
+})
+
 it('asks again for the key of a privacy group that nobody had heard it ask for', async () => {
   const net = await openNetwork()
   const people = await allSignedIn(net, 3)

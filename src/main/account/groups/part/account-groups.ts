@@ -207,6 +207,11 @@ export function createAccountGroups(
     }
   }
 
+  function isMuted(groupId: string): boolean {
+    const permission = groups.facts.sendPermission(groupId)
+    return !permission.allowed && permission.reason === 'muted'
+  }
+
   const sender =
     (send: TextSender): TextSender =>
     (groupId, text, options) =>
@@ -216,8 +221,15 @@ export function createAccountGroups(
           !permission.allowed && ['loading', 'unavailable'].includes(permission.reason)
         if (isUnknown) await groups.facts.refresh(groupId)
         if (isStopped || work.interruptedSend()) throw new DesktopSessionError('ERR_STALE_SESSION')
+        // The next attempt knows whether that has ended.
+        if (isMuted(groupId)) readInBackground(groups.facts.refresh(groupId))
         groups.requireSend(groupId)
-        return send(groupId, text, options)
+        function isWanted(): boolean {
+          // By now the group's store has been asked, and may have told of a mute.
+          if (isMuted(groupId)) groups.requireSend(groupId)
+          return options.isWanted?.() ?? true
+        }
+        return send(groupId, text, { ...options, isWanted })
       })
   const sendNormal = sender(traffic.sendGroup)
   const sendPrivacy = sender(traffic.sendPrivacyGroup)

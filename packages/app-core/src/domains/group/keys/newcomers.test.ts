@@ -21,6 +21,7 @@ function memberAt(storeEpoch: number) {
       connected: () => true,
     },
     gateway: { getGroup },
+    groups: { setMuteAllUntil() {} },
     keyring: { readGroupKeys: async () => [{ epoch: 1 }] },
   }
   const debts = { read: async () => ({ removed: new Map() }) }

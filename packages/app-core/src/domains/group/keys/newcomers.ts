@@ -40,7 +40,7 @@ interface Newest {
  * writes with the next key, so they ask the store.
  */
 export function createNewcomerWatch(
-  { engine, gateway, privacyGateway, keyring, traffic }: GroupKeyPorts,
+  { engine, gateway, privacyGateway, groups, keyring, traffic }: GroupKeyPorts,
   debts: KeyDebtBook,
   { followLastJoin, replaceKey, settleDebts }: KeyDistribution,
   { isOwner, memberOf, rekey }: PrivacyMemberships,
@@ -76,7 +76,10 @@ export function createNewcomerWatch(
   async function readNewest(groupId: string, kind: GroupKind): Promise<Newest | undefined> {
     if (kind === 'normal') {
       const group = await gateway.getGroup(groupId)
-      return group ? { epoch: group.keyEpoch, ownerDid: group.ownerDid } : undefined
+      if (!group) return
+      // The text then knows of a mute before it leaves. An owner may be changing that just now.
+      if (!isOwner(groupId)) groups.setMuteAllUntil(groupId, group.muteAllUntil)
+      return { epoch: group.keyEpoch, ownerDid: group.ownerDid }
     }
     const member = await memberOf(groupId)
     if (!member) return
