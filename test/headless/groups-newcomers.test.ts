@@ -14,6 +14,7 @@ import {
   managementOf,
   memberOf,
   threeIn,
+  twoIn,
 } from './groups.ts'
 import { spyWithKeysOf } from './spy.ts'
 
@@ -118,6 +119,29 @@ it('tells a group of each newcomer once and by name, whichever devices of its ow
   await eventually(() => expect(bob.texts()).toContain('welcome'))
   expect(welcomed()).toEqual(['Carol', 'Dave'])
 }, 180_000)
+
+it.each(['group', 'privacy'] as const)(
+  'has an owner who is back make the key that nobody has since a visitor left a group of the kind "%s"',
+  async (kind) => {
+    const net = await openNetwork()
+    const { alice, bob } = await twoIn(net, kind)
+    const card = await cardOf(alice, kind)
+    const visitor = await signedIn(net)
+    for (const { desk } of [alice, bob]) await desk.stop()
+    await managementOf(await enterBy(card, visitor.desk), kind).leave()
+
+    const { groupId } = alice
+    const { groups, privacyGroups } = net.state
+    const back = [await restart(net, alice.desk), await restart(net, bob.desk)]
+    for (const desk of back) {
+      const { keys } = groupsOf(desk).services
+      await eventually(async () => {
+        const newest = await keys.currentGroupKey(desk.data().accountDid, groupId)
+        expect(newest?.keyEpoch).toBe((groups.get(groupId) ?? privacyGroups.get(groupId))?.epoch)
+      })
+    }
+  },
+)
 
 it('seals nothing with a key from before it came back, though it starts again without another', async () => {
   const net = await openNetwork()

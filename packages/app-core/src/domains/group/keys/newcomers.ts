@@ -104,7 +104,22 @@ export function createNewcomerWatch(
       .every(({ status, joinedEpoch }) => status !== 'active' || joinedEpoch <= reached)
   }
 
-  /** Asks the store, and learns which keys are missing here once the joins are followed. */
+  /** The keys that are missing here up to the newest one, once the joins are followed. */
+  async function findGap(
+    self: DeviceSession,
+    groupId: string,
+    kind: GroupKind,
+    { epoch }: Newest,
+  ): Promise<string | undefined> {
+    const isFollowed = await followJoins(self, groupId, kind)
+    const reached = (await newestPlace(self, groupId, kind)) ?? 0
+    // An epoch that nobody's joining began is that of a removal: its key is on the way, or this device
+    // has yet to make it, before it seals anything.
+    const isReached = reached >= epoch || (await debts.read(self.did, groupId)).removed.size > 0
+    return isFollowed && isReached ? undefined : `${reached}-${epoch}`
+  }
+
+  /** Asks the store, and learns which keys are missing. */
   async function look(
     self: DeviceSession,
     groupId: string,
@@ -136,13 +151,7 @@ export function createNewcomerWatch(
         return note(gap)
       }
     }
-    const isFollowed = await followJoins(self, groupId, kind)
-    const reached = (await newestPlace(self, groupId, kind)) ?? 0
-    // An epoch that nobody's joining began is that of a removal: its key is on the way, or this device
-    // has yet to make it, before it seals anything.
-    const isReached =
-      reached >= newest.epoch || (await debts.read(self.did, groupId)).removed.size > 0
-    note(isFollowed && isReached ? undefined : `${reached}-${newest.epoch}`)
+    note(await findGap(self, groupId, kind, newest))
   }
 
   /** For a removal by another own device that has gone before it could make the key. */
@@ -206,6 +215,25 @@ export function createNewcomerWatch(
       // Without a connection no text leaves, and nobody could have sent a key.
       if (!engine.sameAccount(self) || !engine.connected()) return
       learn(place, lessonOf(knownOf(place), text(), engine.serverTimeNow()))
+    },
+
+    /**
+     * For an owner who was away. Somebody may have come and gone meanwhile: then the group is at an epoch
+     * whose key nobody has, and for which each member's next text would wait.
+     */
+    async makeMissingKey(groupId: string, kind: GroupKind): Promise<void> {
+      const self = isOwner(groupId) ? engine.session() : null
+      if (!self) return
+      const findMissing = async (): Promise<string | undefined> => {
+        const held = await newestPlace(self, groupId, kind)
+        const newest = held === undefined ? undefined : await readNewest(groupId, kind)
+        if (newest && newest.epoch > (held ?? 0)) return findGap(self, groupId, kind, newest)
+      }
+      const missing = await findMissing()
+      if (!missing) return
+      await sleep(KEY_COMES_MS) // from another own device
+      if (!engine.sameAccount(self) || (await findMissing()) !== missing) return
+      await makeUp(self, groupId, kind)
     },
 
     /** Somebody was heard to come to the group. */

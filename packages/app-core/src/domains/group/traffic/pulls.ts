@@ -278,6 +278,7 @@ export function createGroupPulls(ports: GroupTrafficPorts, parts: ReceivingParts
       inBackground('预先补群钥失败', groupId, keys.recoverMissingGroupKey(groupId))
     }
     if (!(await pullGroup(groupId)) || !sameAccount(self)) return
+    if (kind) inBackground('missing key not made', groupId, keys.makeMissingKey(groupId, kind))
     if (kind === 'normal') {
       inBackground('group state not read', groupId, services.refreshGroupState(groupId, self.did))
     }
