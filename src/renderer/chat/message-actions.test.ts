@@ -150,6 +150,25 @@ describe('the menu of a message', () => {
     expect(await focused()).toBe('搜索')
   })
 
+  const target = { messageId: '1', author: '你', summary: 'text 1', available: true }
+  const editing = { messageId: '1', status: 'editing', originalText: 'text 1' } as const
+  it.each<[string, ThreadSnapshot['composer']]>([
+    ['回复', { mode: 'reply', text: 'draft', target }],
+    ['编辑', { mode: 'edit', text: 'draft', savedDraft: '', ...editing }],
+  ])(
+    'leads to the composer by %s, also where that has the message already',
+    async (entry, composer) => {
+      const { page, bubble, choose, focused, input } = await open([message('1')])
+      await page.evaluate((composer) => program.chat.thread().change({ composer }), composer)
+      await expect.poll(focused).toBe('输入消息')
+      await bubble('1').click({ button: 'right' })
+      await choose(entry)
+      await expect.poll(focused).toBe('输入消息')
+      await page.keyboard.type('!')
+      expect(await input.inputValue()).toBe('draft!')
+    },
+  )
+
   it('says of what is not there yet that it will come', async () => {
     const { page, bubble, choose } = await open([message('1')])
     await bubble('1').click({ button: 'right' })

@@ -214,6 +214,8 @@ export function createThread(
       settle(requestId)
       const { done, failed } = outcomes[action] ?? {}
       if (operation.status !== 'failed') {
+        // Not before: what is typed until the text is there would take its place.
+        if (action === 'begin-edit' || action === 'begin-reply') requestFocus()
         tell(done?.(page, before))
         continue
       }
