@@ -92,6 +92,29 @@ it('gives back a long text that was refused as the user left it', async () => {
   await expect.poll(held).toEqual(before)
 })
 
+it.each([10, 500])(
+  'shows where %i pasted lines end, and gives back what they replaced',
+  async (count) => {
+    const { page, input, after } = await open()
+    await openChat(page, fakeHistory(3))
+    const rest = '\nrest'.repeat(10)
+    await input.fill(`my draft${rest}`)
+    const text = ' <b>one</b>  &amp; more\n'.repeat(count)
+    await input.evaluate((area: HTMLTextAreaElement, text) => {
+      area.setSelectionRange(3, 8)
+      area.scrollTop = 0
+      const clipboardData = new DataTransfer()
+      clipboardData.setData('text/plain', text)
+      area.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true }))
+    }, text)
+    const top = () => input.evaluate((area) => area.scrollTop)
+    const shown = await top()
+    expect(await after('!')).toEqual([`my ${text}!${rest}`])
+    expect(await top()).toBe(shown) // the engine scrolls to what is typed out of sight
+    expect(await after('Control+z', 'Control+z')).toEqual([`my ${text}${rest}`, `my draft${rest}`])
+  },
+)
+
 it('lets a word be finished that was begun before the draft was there', async () => {
   const { page, input, keyboard } = await open()
   const chats = await holdChats(page, '我说')

@@ -9,6 +9,9 @@ const MOST_WORDINGS = 1000
 /** The engine takes a second for a thousand lines, and four times as long for twice as many. */
 const MOST_LINES = 200
 
+/** As markup, it takes any number of lines at once. */
+const asMarkup = (text: string): string => text.replaceAll('&', '&amp;').replaceAll('<', '&lt;')
+
 interface Place extends TextRange {
   /** How far it is scrolled. */
   readonly top?: number
@@ -25,6 +28,22 @@ const heldBy = (area: HTMLTextAreaElement): Held => ({
   end: area.selectionEnd,
   isFocused: document.activeElement === area,
 })
+
+/** The engine does so for what is typed, but not for what is inserted. */
+function showCaret(area: HTMLTextAreaElement): void {
+  const { value, selectionEnd, scrollTop, clientHeight } = area
+  let bottom = area.scrollHeight
+  if (selectionEnd < value.length) {
+    // Nothing tells where the caret is, but a text area that ends there is as high.
+    const above = area.cloneNode() as HTMLTextAreaElement
+    above.value = value.slice(0, selectionEnd)
+    area.after(above)
+    bottom = above.scrollHeight
+    above.remove()
+  }
+  const isShown = bottom > scrollTop && bottom <= scrollTop + clientHeight
+  if (!isShown) area.scrollTop = bottom - clientHeight
+}
 
 const isSame = (a?: Held, b?: Held): boolean =>
   a?.text === b?.text && a?.start === b?.start && a?.end === b?.end && a?.isFocused === b?.isFocused
@@ -166,11 +185,12 @@ export function createComposerField({ draft, changeText }: Pick<Thread, 'draft' 
     area.setSelectionRange(start, end)
     if (typed.split('\n', MOST_LINES + 1).length <= MOST_LINES) {
       document.execCommand('insertText', false, typed) // nothing else can be undone
-      return
+    } else {
+      document.execCommand('insertHTML', false, asMarkup(typed))
+      const last = start + typed.length
+      area.setSelectionRange(last, last) // it stops before a line break at the end
     }
-    area.setRangeText(typed, start, end, 'end')
-    hear()
-    renew()
+    showCaret(area)
   }
 
   return {
