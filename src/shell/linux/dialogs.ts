@@ -19,8 +19,10 @@ export function createDialogs(name: string, parent: () => string | undefined): D
     const window = parent()
     const attach = window ? ['--modal', `--attach=${window}`] : []
     const named = [`--title=${title}`, ...attach, ...args]
+    // Who asks for a file goes with this program, however it ends. An error may say why, and stays.
+    const bond = args.includes('--error') ? [] : ['setpriv', '--pdeathsig', 'TERM']
     // With a language that is not installed, it would refuse all but plain ASCII.
-    const { code, output } = await run('env', ['CHARSET=UTF-8', 'zenity', ...named])
+    const { code, output } = await run('env', ['CHARSET=UTF-8', ...bond, 'zenity', ...named])
     if (code === CANCELLED) return undefined
     if (code !== 0) throw new ShellError('ERR_SHELL_PROGRAM', `zenity ended with ${code}`)
     // Who confirms before anything is chosen is told of an empty path.

@@ -269,6 +269,30 @@ onDesktop('asks for files in dialogs of the desktop', async (desktop) => {
   expect([picked, chosen, cancelled]).toEqual([[file], true, true])
 })
 
+onDesktop('asks for no file once it has ended, but lets a message be read', async (desktop) => {
+  const shows = (...titles: string[]) =>
+    eventually(async () => {
+      const windows = await desktop.sh('wmctrl -lx | grep zenity || true')
+      expect(windows.match(/(file|Quorl)$/gm) ?? []).toEqual(titles)
+    })
+  for (const signal of ['SIGTERM', 'SIGKILL'] as const) {
+    const program = await desktop.start()
+    await program.run(({ shell }) => {
+      shell.dialogs.error('message', '').catch(() => {})
+    })
+    await shows('Quorl')
+    await program.run(({ shell }) => {
+      shell.dialogs.save({ title: 'file', path: 'a.txt' }).catch(() => {})
+    })
+    await shows('Quorl', 'file')
+    program.child.kill(signal)
+    await program.exited
+    await shows('Quorl')
+    await desktop.sh('wmctrl -x -c zenity')
+    await shows()
+  }
+})
+
 onDesktop("opens the program's own links, files and nothing that isn't there", async (desktop) => {
   const program = await desktop.start()
   const link = 'kestroapp://apple-callback?state=12345678'
