@@ -167,6 +167,16 @@ it('does once what somebody asks for with a double click', async () => {
   ])
 })
 
+it('closes by keyboard also after presses on the title bar', async () => {
+  const { page, change, asked } = await open()
+  await change({ viewer: { status: 'thumbnail', assetId: 'a/0' } })
+  await page.getByRole('dialog', { name: '韩梅梅' }).waitFor()
+  await page.locator('.title-bar').click()
+  await page.getByRole('button', { name: '最大化窗口' }).click()
+  await page.keyboard.press('Escape')
+  expect(await asked(1)).toEqual([{ action: 'close-viewer' }])
+})
+
 it('steps and closes by keyboard, and leads back to the picture', async () => {
   const { page, change, asked } = await open()
   await page.locator('[data-asset-id="a/0"]').focus()

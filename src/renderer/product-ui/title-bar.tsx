@@ -22,6 +22,7 @@ export interface TitleBarProps {
   labels: ShellLabels
 }
 
+/** Whoever moves or resizes the window goes on where they were. */
 const keepFocus = (event: MouseEvent) => event.preventDefault()
 
 /** The window's own frame. It changes when the window says that it has, not when it is asked to. */
@@ -42,7 +43,8 @@ export function TitleBar({ state, actions, controlsAvailable, labels }: TitleBar
       </button>
     )
     return (
-      <header className="title-bar" dir="ltr" data-platform={platform}>
+      // biome-ignore lint/a11y/noStaticElementInteractions: it hears the presses on all that is in it
+      <header className="title-bar" dir="ltr" data-platform={platform} onMouseDown={keepFocus}>
         <div className="title-bar-brand">
           <Picture {...shellAsset('logo')} />
           <AppText>Quorl</AppText>
@@ -68,7 +70,7 @@ export function TitleBar({ state, actions, controlsAvailable, labels }: TitleBar
       {/* Nothing outside a modal dialog takes a press, but this one leaves the bar in view. */}
       {front?.dataset.insetBackdrop === 'true' &&
         createPortal(
-          <div className="title-bar-in-front" aria-hidden onMouseDown={keepFocus}>
+          <div className="title-bar-in-front" aria-hidden>
             {barFor(-1)}
           </div>,
           front,
