@@ -1,6 +1,6 @@
 import sharp from 'sharp'
 import { expect, it } from 'vitest'
-import { photoSize, smallJpeg } from './index.ts'
+import { avatarPreviewPng, photoPreview, photoSize, smallJpeg, tilePicture } from './index.ts'
 
 const plain = (width: number, height: number, alpha = 1) =>
   sharp({ create: { width, height, channels: 4, background: { r: 0, g: 0, b: 0, alpha } } })
@@ -23,4 +23,19 @@ it('refuses by the header what would fill the memory, and what is no photo', asy
   for (const bytes of [bomb, drawing, gif, gif.subarray(0, 2)]) {
     await expect(photoSize(bytes)).rejects.toThrow('ERR_PREVIEW_FAILED')
   }
+})
+
+it('draws a photo of 72 megapixels small, unless it has to unfold it whole for that', async () => {
+  const photo = await plain(9000, 8000).jpeg().toBuffer()
+  expect(await photoSize(photo)).toEqual({ width: 9000, height: 8000 })
+  expect(await sharp(await tilePicture(photo)).metadata()).toMatchObject({ width: 520 })
+
+  const unfolded = await plain(9, 9).jpeg({ progressive: true }).toBuffer()
+  const frame = unfolded.indexOf(Buffer.from([0xff, 0xc2]))
+  unfolded.writeUInt32BE(8000 * 2 ** 16 + 9000, frame + 5)
+  await expect(photoSize(unfolded)).rejects.toThrow('ERR_PREVIEW_FAILED')
+
+  // No page can show it whole, and no earlier version shows it as somebody's avatar.
+  await expect(photoPreview(photo)).rejects.toThrow('ERR_PREVIEW_FAILED')
+  await expect(avatarPreviewPng(photo, undefined)).rejects.toThrow('pixel limit')
 })

@@ -1,9 +1,11 @@
 import { createSerialQueue } from '@quorl/app-core/lib'
 import { CodeError } from '@quorl/platform-desktop/lib'
 import type { Sharp } from 'sharp'
-import { PREVIEW_SIDE } from './page-decoder.ts'
+import { MOST_PIXELS, PREVIEW_SIDE } from './page-decoder.ts'
 import { type ImageSize, isJpeg, isPng, isWebP, ofStranger, openPicture } from './pictures.ts'
 
+/** Phones make photos of 200 megapixels. */
+const MOST_PHOTO_PIXELS = 250_000_000
 /** Twice the side of a picture in a chat, for dense screens. */
 const TILE_SIDE = 520
 /** More than a screen has. */
@@ -18,7 +20,7 @@ const oneByOne = createSerialQueue()
 async function openPhoto(bytes: Uint8Array) {
   if (!isPng(bytes) && !isJpeg(bytes) && !isWebP(bytes)) throw new CodeError('ERR_PREVIEW_FAILED')
   try {
-    return await openPicture(bytes)
+    return await openPicture(bytes, MOST_PHOTO_PIXELS)
   } catch (cause) {
     throw new CodeError('ERR_PREVIEW_FAILED', { cause })
   }
@@ -70,9 +72,10 @@ export interface ImageProbe extends ImageSize {
   readonly thumbnail: Uint8Array
 }
 
-/** Proves that the whole picture can be shown, besides making a small one. */
+/** Proves that a page can show the whole picture, besides making a small one. */
 export async function photoPreview(bytes: Uint8Array): Promise<ImageProbe> {
   const { width, height, picture } = await openPhoto(bytes)
+  if (width * height > MOST_PIXELS) throw new CodeError('ERR_PREVIEW_FAILED')
   // A long drawing keeps its width, but not without end.
   const size = [PREVIEW_SIDE, 8 * PREVIEW_SIDE] as const
   const small = picture.resize(...size, { fit: 'inside', withoutEnlargement: true }).png()
