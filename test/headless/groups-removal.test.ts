@@ -5,6 +5,8 @@ import { type Desk, startDesk } from './desk.ts'
 import { startDoomable } from './doomable.ts'
 import {
   agree,
+  cardOf,
+  enterBy,
   found,
   groupsOf,
   join,
@@ -14,6 +16,7 @@ import {
   managementOf,
   memberOf,
   threeIn,
+  twoIn,
 } from './groups.ts'
 import { createMachine } from './machine.ts'
 import { spyWithKeysOf } from './spy.ts'
@@ -232,3 +235,32 @@ it.each(['group', 'privacy'] as const)(
     expect(spy.texts()).not.toContain('he is gone')
   },
 )
+
+/** Bob's program has ended when the last words come that he may read, and Alice removes him. */
+async function removedWhileAway(net: ServiceNetwork, kind: Kind) {
+  const { alice, bob } = await twoIn(net, kind)
+  alice.write('hello')
+  await bob.shows('hello')
+  const card = await cardOf(alice, kind)
+  const account = bob.desk.data().accountDid
+  const signPub = groupsOf(bob.desk).facts.mySignPub(bob.groupId) ?? ''
+  await bob.desk.stop()
+  alice.write('last words')
+  await hasLeft(alice, 'last words')
+  const { removeMember, removeAnonymousMember } = groupsOf(alice.desk)
+  if (kind === 'privacy') await removeAnonymousMember(alice.groupId, signPub)
+  else await removeMember(alice.groupId, account)
+  return { alice, bob, card, account }
+}
+
+it('has all that was said in a privacy group when it comes back at once after a removal', async () => {
+  const net = await openNetwork()
+  const { alice, bob, card, account } = await removedWhileAway(net, 'privacy')
+  net.faults.on({ path: '/v1/messages', account }, { delay: 500 })
+  const back = await enterBy(card, await restart(net, bob.desk))
+  await agree(alice, back)
+  alice.write('welcome')
+  await back.shows('hello', 'last words', 'welcome')
+  const again = memberOf(await restart(net, back.desk), back.groupId)
+  await again.shows('hello', 'last words', 'welcome')
+})

@@ -8,6 +8,7 @@ import {
   messageOf,
   type PrivacyInvite,
   parsePrivacyInvite,
+  sleep,
 } from '../../../../lib/index.ts'
 import type { PrivacyGroupIdentity } from '../../membership.ts'
 import { pendingGroupWork } from '../../pending-group-work.ts'
@@ -30,6 +31,9 @@ const WELCOME = '隐私群已创建 · 成员身份互相隐藏'
 
 const FIRST_EPOCH = 1
 const FIRST_INVITE = 1
+/** Whoever joins again waits that long for what was said before. */
+const LAST_WORDS_MS = 5_000
+const LOOK_MS = 100
 
 /**
  * Whoever the link names as the owner is believed from then on, so the invite must be theirs. The
@@ -48,7 +52,7 @@ function isSigned({ gid, ver, expiry, ownerSig, ownerAnon }: PrivacyInvite): boo
 export function createPrivacyEntry(
   ports: PrivacyGroupPorts,
   { amIStillMember }: PrivacyMembershipReads,
-  { cleanupLocalPrivacyGroup }: PrivacyExits,
+  { cleanupLocalPrivacyGroup, forgetPrivacyStay }: PrivacyExits,
 ) {
   const { gateway } = ports
   const joiningFlights = pendingGroupWork<string, EnteredGroup>()
@@ -141,6 +145,35 @@ export function createPrivacyEntry(
     }
   }
 
+  /** What is yet to come from before a removal opens only with the keys of that stay. */
+  async function awaitLastWords(groupId: string, checkAccount: () => void): Promise<void> {
+    const begunAt = performance.now()
+    const isRead = () => ports.isRead(groupId, () => {})
+    while (!isRead() && performance.now() - begunAt < LAST_WORDS_MS) {
+      await sleep(LOOK_MS)
+      checkAccount()
+    }
+  }
+
+  /**
+   * The account is out, which nobody has told this device. What was said goes only if the user has left
+   * on another one. False where that has brought the account back meanwhile.
+   */
+  async function endStay(
+    selfDid: string,
+    groupId: string,
+    gk: PrivacyGroupIdentity,
+    checkAccount: () => void,
+  ): Promise<boolean> {
+    const row = ports.getMyGroup(groupId)
+    const { status } = await gateway.checkPrivacyMember(groupId, gk.sign.publicKey)
+    checkAccount()
+    if (status !== 'left') await awaitLastWords(groupId, checkAccount)
+    if (ports.getMyGroup(groupId) !== row) return false
+    await (status === 'left' ? cleanupLocalPrivacyGroup : forgetPrivacyStay)(selfDid, groupId)
+    return true
+  }
+
   async function join(selfDid: string, invite: PrivacyInvite): Promise<EnteredGroup> {
     const { gid: groupId } = invite
     const checkAccount = holdAccount(ports, selfDid)
@@ -151,8 +184,8 @@ export function createPrivacyEntry(
       checkAccount()
       if (isStill) return enterAgain(selfDid, invite, gk, checkAccount)
       // Where only a join has failed, what was said during an earlier stay is kept.
-      const forget = ports.getMyGroup(groupId) ? cleanupLocalPrivacyGroup : ports.clearGroupKeyRing
-      await forget(selfDid, groupId)
+      if (!ports.getMyGroup(groupId)) await ports.clearGroupKeyRing(selfDid, groupId)
+      else if (!(await endStay(selfDid, groupId, gk, checkAccount))) return join(selfDid, invite)
     }
     return enter(selfDid, invite, checkAccount)
   }

@@ -17,20 +17,7 @@ export function createPrivacyExits(
 ) {
   const { gateway, privacyLeaves } = ports
 
-  /** The group goes from this device with all that was said in it. Never fails. */
-  async function cleanupLocalPrivacyGroup(selfDid: string, groupId: string): Promise<void> {
-    removeGroupConversation(ports, groupId) // first, because `whenWritten` tells of the membership
-    ports.removeMyGroup(groupId)
-    ports.clearMySignPub(selfDid, groupId)
-    // Where the program dies before that, the next start finds out by the identity that it has left.
-    await ports.whenWritten()
-    const steps: [string, () => Promise<unknown>][] = [
-      ['gk', () => ports.clearGk(selfDid, groupId)],
-      ['key ring', () => ports.clearGroupKeyRing(selfDid, groupId)],
-      ['key derivation marker', () => ports.kvRemove(privacyKeyStepKey(selfDid, groupId))],
-      ['announcement', () => ports.clearAnnouncement(selfDid, groupId)],
-      ['group note', () => ports.clearGroupNote(selfDid, groupId)],
-    ]
+  async function clearAll(steps: readonly [string, () => Promise<unknown>][]): Promise<void> {
     for (const [what, clear] of steps) {
       try {
         await clear()
@@ -39,6 +26,29 @@ export function createPrivacyExits(
         console.warn(`[privacyGroup] ${failure}`, messageOf(error))
       }
     }
+  }
+
+  /** The conversation stays, and with it what was said. Never fails. */
+  async function forgetPrivacyStay(selfDid: string, groupId: string): Promise<void> {
+    ports.removeMyGroup(groupId)
+    ports.clearMySignPub(selfDid, groupId)
+    // Where the program dies before that, the next start finds out by the identity that it has left.
+    await ports.whenWritten()
+    await clearAll([
+      ['gk', () => ports.clearGk(selfDid, groupId)],
+      ['key ring', () => ports.clearGroupKeyRing(selfDid, groupId)],
+      ['key derivation marker', () => ports.kvRemove(privacyKeyStepKey(selfDid, groupId))],
+    ])
+  }
+
+  /** The group goes from this device with all that was said in it. Never fails. */
+  async function cleanupLocalPrivacyGroup(selfDid: string, groupId: string): Promise<void> {
+    removeGroupConversation(ports, groupId) // first, because `whenWritten` tells of the membership
+    await forgetPrivacyStay(selfDid, groupId)
+    await clearAll([
+      ['announcement', () => ports.clearAnnouncement(selfDid, groupId)],
+      ['group note', () => ports.clearGroupNote(selfDid, groupId)],
+    ])
   }
 
   /** Tells the account's other devices which privacy groups it has left. */
@@ -75,6 +85,7 @@ export function createPrivacyExits(
 
   return {
     cleanupLocalPrivacyGroup,
+    forgetPrivacyStay,
 
     /** Those that wait. Never fails: they are sent another time. */
     flushPrivacyLeaves,

@@ -186,6 +186,26 @@ it.each(['noticed', 'not yet noticed'])(
   },
 )
 
+it.each([
+  ['was removed', ['before']],
+  ['has left on another device', []],
+] as const)('joins again, unaware that it %s, and still has %j', async (end, said) => {
+  const { alice, bob, other, groupId, link } = await joinedOnTwoDevices()
+  other.appendSystemMessage(other.conversationIdForGroup(groupId) ?? '', 'before')
+  const owner = await alice.loadGk(alice.did, groupId)
+  const first = await bob.loadGk(bob.did, groupId)
+  if (!owner || !first) throw new Error('no identity')
+  if (end === 'was removed') {
+    await alice.gateway.removePrivacyMember(groupId, first.sign.publicKey, owner)
+  } else await bob.privacy.leavePrivacyGroupFlow(bob.did, groupId)
+
+  await other.privacy.joinPrivacyByInvite(bob.did, link)
+  expect(other.chatOf(groupId)?.notices).toEqual([...said, expect.any(String)])
+  const second = await signPubOf(other, groupId)
+  expect(second).not.toBe(bytesToHex(first.sign.publicKey))
+  expect(other.getMySignPubHex(bob.did, groupId)).toBe(second)
+})
+
 it('stays who it is although the index still has the identity of an earlier stay', async () => {
   const { bob, groupId, link } = await quietGroup()
   await bob.privacy.joinPrivacyByInvite(bob.did, link)
