@@ -60,7 +60,9 @@ onDesktop('lets the page move its window, and gives the program F10', async (des
   ]
   await drag(onButton, [70, 70], [x, y, width, height])
   await drag(onTitle, [40, 30], [x + 40, y + 30, width, height])
+  await page.focus('input')
   await drag(onEdge, [100, 0], [x + 140, y + 30, width - 100, height])
+  expect(await page.evaluate('document.activeElement.matches("input")')).toBe(true)
 
   const isOpen = (open: boolean) =>
     eventually(async () => {

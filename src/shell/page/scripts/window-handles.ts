@@ -61,6 +61,8 @@ export function addWindowHandles(frontLayer: () => Element): void {
         isPressed = false
         if (event.isTrusted && event.button === 0) follow(handle, event, edge)
       })
+      // Whoever resizes the window goes on where they were.
+      handle.addEventListener('mousedown', (event) => event.preventDefault())
       root.append(handle)
     }
     document.documentElement.append(holder)
