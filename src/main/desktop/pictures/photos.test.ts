@@ -30,10 +30,14 @@ it('draws a photo of 72 megapixels small, unless it has to unfold it whole for t
   expect(await photoSize(photo)).toEqual({ width: 9000, height: 8000 })
   expect(await sharp(await tilePicture(photo)).metadata()).toMatchObject({ width: 520 })
 
-  const unfolded = await plain(9, 9).jpeg({ progressive: true }).toBuffer()
-  const frame = unfolded.indexOf(Buffer.from([0xff, 0xc2]))
-  unfolded.writeUInt32BE(8000 * 2 ** 16 + 9000, frame + 5)
-  await expect(photoSize(unfolded)).rejects.toThrow('ERR_PREVIEW_FAILED')
+  const progressive = await plain(9, 9).jpeg({ progressive: true }).toBuffer()
+  progressive.writeUInt32BE(8000 * 2 ** 16 + 9000, progressive.indexOf('ffc2', 'hex') + 5)
+  const scan = photo.indexOf('ffda', 'hex')
+  const firstColour = Buffer.from('ffda0008010100003f00', 'hex')
+  const colourByColour = Buffer.concat([photo.subarray(0, scan), firstColour, photo.subarray(scan)])
+  for (const unfolded of [progressive, colourByColour]) {
+    await expect(photoSize(unfolded)).rejects.toThrow('ERR_PREVIEW_FAILED')
+  }
 
   // No page can show it whole, and no earlier version shows it as somebody's avatar.
   await expect(photoPreview(photo)).rejects.toThrow('ERR_PREVIEW_FAILED')

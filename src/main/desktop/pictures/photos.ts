@@ -3,8 +3,9 @@ import { CodeError } from '@quorl/platform-desktop/lib'
 import type { Sharp } from 'sharp'
 import { MOST_PIXELS, PREVIEW_SIDE } from './page-decoder.ts'
 import { type ImageSize, isJpeg, isPng, isWebP, ofStranger, openPicture } from './pictures.ts'
+import { hasSingleScan } from './scans.ts'
 
-/** Phones make photos of 200 megapixels. */
+/** Phones make photos of 200 megapixels, which can be drawn small without being unfolded whole. */
 const MOST_PHOTO_PIXELS = 250_000_000
 /** Twice the side of a picture in a chat, for dense screens. */
 const TILE_SIDE = 520
@@ -19,8 +20,9 @@ const oneByOne = createSerialQueue()
 
 async function openPhoto(bytes: Uint8Array) {
   if (!isPng(bytes) && !isJpeg(bytes) && !isWebP(bytes)) throw new CodeError('ERR_PREVIEW_FAILED')
+  const mostPixels = isJpeg(bytes) && hasSingleScan(bytes) ? MOST_PHOTO_PIXELS : MOST_PIXELS
   try {
-    return await openPicture(bytes, MOST_PHOTO_PIXELS)
+    return await openPicture(bytes, mostPixels)
   } catch (cause) {
     throw new CodeError('ERR_PREVIEW_FAILED', { cause })
   }

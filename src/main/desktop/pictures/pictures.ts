@@ -40,21 +40,17 @@ async function openNative(bytes: Uint8Array): Promise<NativePicture | undefined>
 /** Decoding keeps one of the process's few workers busy, which its files and keys need too. */
 export const ofStranger = createSlots(2)
 
-/**
- * Reads no more than the size. A JPEG of a single scan may have `mostInStrips` pixels: it can be drawn
- * small without being unfolded whole.
- */
+/** Reads no more than the size. */
 export async function openPicture(
   bytes: Uint8Array,
-  mostInStrips = MOST_PIXELS,
+  mostPixels = MOST_PIXELS,
 ): Promise<NativePicture> {
   assertBrief(bytes)
   const { default: sharp } = await import('sharp')
   sharp.cache(false) // each picture is opened once
   const file = isPng(bytes) ? withoutPackedTexts(bytes) : bytes
-  const picture = sharp(file, { failOn: 'error', limitInputPixels: mostInStrips }).autoOrient()
-  const { autoOrient: size, isProgressive } = await picture.metadata()
-  const mostPixels = isJpeg(bytes) && !isProgressive ? mostInStrips : MOST_PIXELS
+  const picture = sharp(file, { failOn: 'error', limitInputPixels: mostPixels }).autoOrient()
+  const { autoOrient: size } = await picture.metadata()
   if (size.width * size.height > mostPixels) throw new CodeError('ERR_AVATAR_IMAGE')
   return { ...size, picture }
 }

@@ -32,3 +32,20 @@ export function isEndlessJpeg(jpeg: Uint8Array): boolean {
   }
   return false
 }
+
+/**
+ * Whether a JPEG comes in a single scan, as cameras write it. Any other is unfolded whole by whoever
+ * draws it, however small. The library does not tell of those that have a second picture behind them.
+ */
+export function hasSingleScan(jpeg: Uint8Array): boolean {
+  const bytes = Buffer.from(jpeg.buffer, jpeg.byteOffset, jpeg.length)
+  let colours: number | undefined
+  for (let at = 2; at + 9 < bytes.length && bytes[at] === 0xff; ) {
+    const marker = bytes[at + 1]
+    if (marker === 0xff || isBare(marker)) return false
+    if (marker === SOF0) colours = bytes[at + 9]
+    if (marker === SOS) return bytes[at + 4] === colours
+    at += 2 + bytes.readUInt16BE(at + 2)
+  }
+  return false
+}
