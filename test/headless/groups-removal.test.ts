@@ -264,3 +264,28 @@ it('has all that was said in a privacy group when it comes back at once after a 
   const again = memberOf(await restart(net, back.desk), back.groupId)
   await again.shows('hello', 'last words', 'welcome')
 })
+
+it.each(['group', 'privacy'] as const)(
+  'lets nobody write to a group of the kind "%s" that has removed them, though they still read it',
+  async (kind) => {
+    const net = await openNetwork()
+    const { alice, bob, card, account } = await removedWhileAway(net, kind)
+    const outage = net.faults.on({ path: '/v1/messages', account }, 'cut')
+    const back = memberOf(await restart(net, bob.desk), bob.groupId)
+    await eventually(() =>
+      expect(back.permission()).toEqual({ allowed: false, reason: 'not-member' }),
+    )
+    expect(back.membership()).toBeDefined()
+
+    if (kind === 'privacy') await enterBy(card, back.desk)
+    else await groupsOf(alice.desk).addMembers(alice.groupId, [account])
+    await eventually(async () => {
+      await back.refresh() // as an open chat does
+      expect(back.permission()).toEqual({ allowed: true })
+    })
+    outage.lift()
+    back.write('I am back')
+    await alice.shows('hello', 'last words', 'I am back')
+    if (kind === 'group') await back.shows('hello', 'last words', 'I am back')
+  },
+)

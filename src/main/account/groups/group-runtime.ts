@@ -169,7 +169,7 @@ export function createDesktopGroupRuntime(ports: GroupRuntimePorts) {
     if (isClosed || !owner()) return refused('unavailable')
     if (!groups.isMyGroupsReady()) return refused('loading')
     if (groups.isGroupDissolved(groupId)) return refused('dissolved')
-    if (!groups.getMyGroup(groupId)) return refused('not-member')
+    if (!groups.getMyGroup(groupId) || groups.isGroupEnding(groupId)) return refused('not-member')
     const kind = groupKind(groupId)
     const lacksIdentity = kind === 'privacy' && !gk.getMySignPubHex(owner(), groupId)
     if (groups.isGroupRecovering(groupId) || lacksIdentity) return refused('key-recovering')

@@ -52,7 +52,8 @@ export interface GroupReading {
   /**
    * Whether all is here that the group's store had for this device when it connected; with
    * `isToTheLast`, all that it has now. Until then, what opens it must stay. The last `lookAgain` is
-   * called once it is here, however often that takes: much may have changed meanwhile.
+   * called once it is here, however often that takes: much may have changed meanwhile. The account
+   * cannot write there unless the store takes it for a member again.
    */
   isRead(groupId: string, lookAgain: () => void, isToTheLast?: boolean): boolean
 }

@@ -138,8 +138,10 @@ export function createPrivacyMembershipChecks(
     if (!row || row.role === 'owner' || !(await isStill(member))) return
     if ((await ports.gk.getGroupOwnerAnon(self.did, groupId)) === signPub) return
     const isActive = await isMember(member).catch(() => undefined)
-    if (isActive !== false || !(await isStill(member)) || groups.getMyGroup(groupId) !== row) return
-    dropOnceRead(member, '对账:本机已不在隐私群')
+    if (isActive === undefined || !(await isStill(member))) return
+    if (groups.getMyGroup(groupId) !== row) return
+    if (isActive) groups.setGroupEnding(groupId, false)
+    else dropOnceRead(member, '对账:本机已不在隐私群')
   }
 
   return {

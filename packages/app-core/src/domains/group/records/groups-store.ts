@@ -61,6 +61,8 @@ export function createGroupsStore<Db>({ repository, serverTimeNow }: GroupsStore
   const mutedUntil = new Map<string, number>()
   const recovering = new Set<string>()
   const dissolved = new Set<string>()
+  /** By record, so that it ends with another stay. */
+  const ending = new WeakSet<MyGroup>()
   /** The records and rosters that the database has, or is about to have. */
   let written = new WeakSet<object>()
   /** The roster that each list of the store became. */
@@ -213,6 +215,19 @@ export function createGroupsStore<Db>({ repository, serverTimeNow }: GroupsStore
     /** While the group's key is missing and asked for. */
     setGroupRecovering: (groupId: string, isOn: boolean) => setFlag(recovering, groupId, isOn),
     isGroupRecovering: (groupId: string): boolean => recovering.has(groupId),
+
+    /** While the account is out of a group that stays until its last words are read. */
+    setGroupEnding(groupId: string, isOn: boolean): void {
+      const group = getMyGroup(groupId)
+      if (!group || ending.has(group) === isOn) return
+      if (isOn) ending.add(group)
+      else ending.delete(group)
+      listeners.emit()
+    },
+    isGroupEnding(groupId: string): boolean {
+      const group = getMyGroup(groupId)
+      return group !== undefined && ending.has(group)
+    },
 
     /** The account was a member when the group ended. To be set before the group is removed. */
     setGroupDissolved: (groupId: string, isOn: boolean) => setFlag(dissolved, groupId, isOn),

@@ -299,6 +299,7 @@ export function createGroupPulls(ports: GroupTrafficPorts, parts: ReceivingParts
     /** As `GroupReading` has it. */
     isRead(groupId: string, lookAgain: () => void, isToTheLast = false): boolean {
       if ((isToTheLast ? readToTheLast : read).has(groupId)) return true
+      groups.setGroupEnding(groupId, true)
       const before = endings.get(groupId)
       if (before && (before.isToTheLast || !isToTheLast)) {
         before.lookAgain = lookAgain

@@ -42,6 +42,7 @@ export interface NormalGroupPorts
       | 'upsertGroupMember'
       | 'upsertMyGroup'
       | 'setGroupDissolved'
+      | 'setGroupEnding'
     >,
     Pick<ReturnType<typeof createAnnouncedJoinState>, 'baselineAnnouncedJoins'>,
     Pick<ReturnType<typeof createGroupAvatars>, 'setGroupAvatarRef'>,

@@ -160,6 +160,7 @@ export function createGroupRefresh(
       inBackground('announce', () => ports.applyAnnouncement(ownDid, groupId, group))
       if (roster.length > 0) {
         if (!own) return dropGroup(view, ownDid)
+        ports.setGroupEnding(groupId, false)
         takeMembership(groupId, group, roster, ownDid, own)
         result = { verdict: 'member', name: group.name || undefined }
       }
