@@ -174,23 +174,26 @@ it('sends what was entered although the user leaves at once', async () => {
 
 it.each<[string, boolean, ErrorCode | undefined]>([
   ['that could not be allowed in time', false, undefined],
-  ['that was refused', true, 'ERR_GROUP_MUTED'],
+  ['that were refused', true, 'ERR_GROUP_MUTED'],
 ])(
-  'puts an entered text %s in front of what was typed since, though the user has left',
+  'puts entered texts %s in front of what was typed since, though the user has left',
   async (_, isAllowed, code) => {
     const { control, main, sent } = await open()
     const { promise, resolve } = Promise.withResolvers<boolean>()
     control.writing.update({ isAllowed: promise })
     main.refuse = ({ action }) => (action === 'submit-composer' ? code : undefined)
-    void control.changeText('one')
-    void control.submit()
-    void control.changeText(' two')
+    for (const text of ['one', ' two']) {
+      void control.changeText(text)
+      void control.submit()
+    }
+    void control.changeText(' three')
     await turn()
     resolve(isAllowed)
     control.close()
     await turn()
 
-    expect([main.query.get().composer.text, sent(), main.isClosed]).toEqual(['one two', [], true])
+    const { text } = main.query.get().composer
+    expect([text, sent(), main.isClosed]).toEqual(['one two three', [], true])
   },
 )
 

@@ -139,6 +139,10 @@ export function createThread(
   /** Whether the main process has taken the text that was typed last. */
   let isTextTaken = Promise.resolve(true)
   let isSavingEdit = false
+  /** How many entered texts have no answer yet. */
+  let unanswered = 0
+  /** Those among them that were refused. */
+  let turnedDown: Draft[] = []
   /** Where loading went on by itself last, so that a failure isn't tried for ever. */
   let filledFrom: string | undefined
 
@@ -371,7 +375,12 @@ export function createThread(
       }
       // Empty at once: a second Enter finds nothing to send, and the next keys begin a new message.
       showTyping({ draft: { text: '' }, requestId })
-      if (!(await submitted) && (active ?? left)) await putBefore(sent)
+      unanswered++
+      if (!(await submitted)) turnedDown.push(sent)
+      if (--unanswered > 0 || turnedDown.length === 0) return
+      const back = turnedDown.reduce(joined) // together, and so in their order
+      turnedDown = []
+      if (active ?? left) await putBefore(back)
     },
 
     async retry(messageId: string): Promise<void> {
