@@ -1,5 +1,5 @@
 import type { ServiceNetwork } from '@quorl/dev-network'
-import { expect, it } from 'vitest'
+import { expect, it, onTestFinished, vi } from 'vitest'
 import { allSignedIn, eventually, openNetwork, restart, signedIn } from './chats.ts'
 import { type Desk, startDesk } from './desk.ts'
 import { startDoomable } from './doomable.ts'
@@ -287,5 +287,28 @@ it.each(['group', 'privacy'] as const)(
     back.write('I am back')
     await alice.shows('hello', 'last words', 'I am back')
     if (kind === 'group') await back.shows('hello', 'last words', 'I am back')
+  },
+)
+
+it.each(['group', 'privacy'] as const)(
+  'sends nothing to a group of the kind "%s" that has removed its writer, though no store tells so again',
+  async (kind) => {
+    const net = await openNetwork()
+    const { bob, account } = await removedWhileAway(net, kind)
+    net.faults.on({ path: '/v1/messages', account }, 'cut')
+    const back = memberOf(await restart(net, bob.desk), bob.groupId)
+    await eventually(() => expect(back.permission()).toMatchObject({ reason: 'not-member' }))
+    const store = kind === 'group' ? '/v1/groups' : '/v1/privacy-groups'
+    for (const call of ['get', 'members/check', 'members/list', 'roster']) {
+      net.faults.on({ path: `${store}/${call}` }, 'cut')
+    }
+
+    const again = memberOf(await restart(net, back.desk), bob.groupId)
+    await again.canWrite()
+    const log = vi.spyOn(console, 'log')
+    onTestFinished(() => log.mockRestore())
+    again.write('can you hear me?')
+    await eventually(() => expect(log.mock.calls.join()).toMatch(/群钥未就绪|群消息已发/))
+    expect(again.rows().at(-1)?.status).toBe('sending')
   },
 )

@@ -32,6 +32,7 @@ export const PREFERENCES = [
   'group-visible-from.v1.',
   'group.announcedJoin.v1.',
   'group.keyDebts.v1.',
+  'group.ownRemoval.v1.',
   'my-profile.',
   'privacy-key-step.',
   'stranger-banner.',

@@ -58,6 +58,21 @@ it('leaves nothing of an account that has lived here, and all of the others', as
   }
   await readCommon()
   const { messages } = desk.core()
+
+  const club = await found(peer, 'group')
+  const former = await joinGroup(club, desk, 'group')
+  club.write('hello')
+  await former.shows('hello')
+  await messages.syncOffline({ afterCurrent: true })
+  const outage = net.faults.on({ path: '/v1/messages', account: alice.did }, 'cut')
+  await messages.reconnect()
+  await eventually(() => expect(outage.hits).toBeGreaterThan(0))
+  await managementOf(club, 'group').remove(former)
+  await eventually(async () => {
+    await former.refresh()
+    expect(keysOn(desk).join()).toContain('group.ownRemoval.v1.')
+  })
+  outage.lift()
   messages.sendMessage(messages.addConversation(peerDid), 'hello')
   await desk.data().myProfile.setNickname('Alice')
 

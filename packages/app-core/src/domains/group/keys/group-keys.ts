@@ -35,7 +35,7 @@ export function createGroupKeys(ports: GroupKeyPorts) {
   const privacyRequests = createPrivacyRequests(ports, memberships, privacyKeys)
   const claims = createPrivacyClaims(ports, memberships, privacyKeys, privacyRequests)
   const checks = createPrivacyMembershipChecks(ports, debts, memberships, privacyKeys)
-  const { shutOutRemoved } = createRemovalGuard(
+  const { shutOutRemoved, noteOwnRemoval } = createRemovalGuard(
     ports,
     debts,
     distribution,
@@ -53,6 +53,7 @@ export function createGroupKeys(ports: GroupKeyPorts) {
 
   return {
     shutOutRemoved,
+    noteOwnRemoval,
     ...newcomers,
 
     // Normal groups: what their owners call, then what comes from others, then what is missing.

@@ -1,4 +1,5 @@
-import { AppCoreError, hexToBytes, messageOf } from '../../../lib/index.ts'
+import { AppCoreError, didKey, hexToBytes, messageOf } from '../../../lib/index.ts'
+import type { DeviceSession } from '../../identity/device/index.ts'
 import type { GroupKind } from '../membership.ts'
 import type { KeyDistribution } from './distribution.ts'
 import type { KeyDebtBook, NotedMember } from './key-debts.ts'
@@ -6,9 +7,12 @@ import type { GroupKeyPorts } from './ports.ts'
 import type { PrivacyKeys } from './privacy-keys.ts'
 import type { PrivacyMemberships } from './privacy-member.ts'
 
-/** Keeps what an owner writes from those whom they have removed. */
+const outKey = ({ did }: DeviceSession, groupId: string): string =>
+  `group.ownRemoval.v1.${didKey(did)}.${groupId}`
+
+/** Keeps what an owner writes from those whom they have removed. Whoever is out seals nothing. */
 export function createRemovalGuard(
-  { engine, gateway, privacyGateway }: GroupKeyPorts,
+  { engine, gateway, privacyGateway, keyring }: GroupKeyPorts,
   debts: KeyDebtBook,
   { replaceKey, settleDebts }: KeyDistribution,
   { memberOf, rekey }: PrivacyMemberships,
@@ -20,6 +24,20 @@ export function createRemovalGuard(
         ? await privacyGateway.checkPrivacyMember(groupId, hexToBytes(member))
         : await gateway.checkGroupMember(groupId, `did:vq:${member}`)
     return status === 'active'
+  }
+
+  const newestEpoch = async ({ did }: DeviceSession, groupId: string): Promise<number> =>
+    (await keyring.readGroupKeys(did, groupId)).at(-1)?.epoch ?? 0
+
+  /** Fails where the account was found to be out, unless it has come back since. */
+  async function checkOwn(self: DeviceSession, groupId: string, kind: GroupKind): Promise<void> {
+    const noted = await engine.chatKv().get(outKey(self, groupId))
+    if (typeof noted !== 'number') return
+    if ((await newestEpoch(self, groupId)) <= noted) {
+      const own = kind === 'privacy' ? (await memberOf(groupId))?.signPub : didKey(self.did)
+      if (!own || !(await isMember(groupId, kind, own))) throw new Error('the account is out')
+    }
+    await engine.chatKv().remove(outKey(self, groupId))
   }
 
   /** Who is out, and has the newest key. */
@@ -40,6 +58,16 @@ export function createRemovalGuard(
 
   return {
     /**
+     * The group stays here until it is read to its end. After a restart, its store may be silent about
+     * the removal.
+     */
+    async noteOwnRemoval(groupId: string): Promise<void> {
+      const self = engine.session()
+      if (!self) return
+      await engine.chatKv().set(outKey(self, groupId), await newestEpoch(self, groupId))
+    },
+
+    /**
      * To be called before something is sealed for the group: a removal that was cut short is made up
      * for. Fails while that cannot be done.
      */
@@ -47,6 +75,7 @@ export function createRemovalGuard(
       const self = engine.session()
       if (!self) return
       try {
+        await checkOwn(self, groupId, kind)
         const gone = await findGone(self.did, groupId, kind)
         if (gone.length === 0) return
         if (kind === 'privacy') return await replacePrivacyKey(groupId, gone)

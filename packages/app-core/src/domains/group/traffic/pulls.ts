@@ -300,6 +300,7 @@ export function createGroupPulls(ports: GroupTrafficPorts, parts: ReceivingParts
     isRead(groupId: string, lookAgain: () => void, isToTheLast = false): boolean {
       if ((isToTheLast ? readToTheLast : read).has(groupId)) return true
       groups.setGroupEnding(groupId, true)
+      inBackground('own removal not noted', groupId, keys.noteOwnRemoval(groupId))
       const before = endings.get(groupId)
       if (before && (before.isToTheLast || !isToTheLast)) {
         before.lookAgain = lookAgain
