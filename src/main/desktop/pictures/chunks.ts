@@ -3,12 +3,14 @@ const MOST_CHUNKS = 10_000
 
 /**
  * Whether a WebP has chunks without end. Readers look for each frame from the first one on: a small
- * file of many keeps them busy for minutes.
+ * file of many keeps them busy for minutes. What follows its end, as the zeros of a padded file, is not
+ * read.
  */
 export function isEndlessWebP(webp: Uint8Array): boolean {
   const bytes = Buffer.from(webp.buffer, webp.byteOffset, webp.length)
+  const end = Math.min(8 + bytes.readUInt32LE(4), bytes.length)
   let chunks = 0
-  for (let at = 12; at + 8 <= bytes.length; ) {
+  for (let at = 12; at + 8 <= end; ) {
     if (++chunks > MOST_CHUNKS) return true
     const size = bytes.readUInt32LE(at + 4)
     at += 8 + size + (size % 2)

@@ -80,9 +80,15 @@ it('leaves the texts in a picture packed, which would fill the memory', async ()
 
 it('opens no picture that moves without end', async () => {
   const page = { destroyed: false, runHidden: async () => ({ width: 1, height: 1 }) } as never
-  const moving = (frames: number) =>
-    Buffer.from(`RIFF\0\0\0\0WEBP${'ANMF\0\0\0\0'.repeat(frames)}`, 'latin1')
-  expect(await measureAvatar(moving(5000), page)).toEqual({ width: 1, height: 1 })
+  const moving = (frames: number) => {
+    const picture = Buffer.from(`RIFF\0\0\0\0WEBP${'ANMF\0\0\0\0'.repeat(frames)}`, 'latin1')
+    picture.writeUInt32LE(picture.length - 8, 4)
+    return picture
+  }
+  const padded = Buffer.concat([moving(5000), Buffer.alloc(200_000)])
+  for (const picture of [moving(5000), padded]) {
+    expect(await measureAvatar(picture, page)).toEqual({ width: 1, height: 1 })
+  }
   for (const open of [measureAvatar, avatarForPage, squareAvatarPng]) {
     await expect(open(moving(20_000), page)).rejects.toThrow('ERR_AVATAR_IMAGE')
   }
