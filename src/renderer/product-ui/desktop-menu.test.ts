@@ -97,11 +97,19 @@ it.each<[string, () => Promise<unknown>, string[]]>([
   await expect.poll(heard).toEqual(reasons)
 })
 
-it('closes alone when Escape is pressed in a dialog', async () => {
+it.each<[string, () => Promise<unknown>]>([
+  ['Escape is pressed', () => page.keyboard.press('Escape')],
+  ['the window is moved', () => page.mouse.click(900, 1)],
+])('closes alone when %s in a dialog', async (_, act) => {
   await open('ask')
   const dialog = page.getByRole('dialog', { name: 'Dialog' })
   await dialog.getByRole('button', { name: 'plain' }).click()
-  expect(await walk('Escape')).toEqual(['Copy', 'plain'])
+  expect(await walk()).toEqual(['Copy'])
+  // As the title bar does, and the edges of the window.
+  await page.evaluate(() => addEventListener('mousedown', (event) => event.preventDefault()))
+  await act()
+  await page.getByRole('menu').waitFor({ state: 'detached' })
+  expect(await walk()).toEqual(['plain'])
   expect(await dialog.isVisible()).toBe(true)
   await page.keyboard.press('Escape')
   await dialog.waitFor({ state: 'detached' })

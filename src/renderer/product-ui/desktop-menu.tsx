@@ -114,6 +114,10 @@ export function DesktopMenu<Id extends string>({
   const hasPanel = panel !== undefined
   const language = languageOf(locale)
 
+  const returnFocus = () => {
+    if (opener.current?.isConnected) focus(opener.current)
+  }
+
   const place = useEffectEvent(() => {
     if (!menu.current) return
     const viewport = { width: innerWidth, height: innerHeight }
@@ -126,7 +130,11 @@ export function DesktopMenu<Id extends string>({
   const isInside = useEffectEvent((target: Node) =>
     [menu.current, anchorElement].some((element) => element?.contains(target)),
   )
-  const leave = useEffectEvent(onClose)
+  const leave = useEffectEvent((how: 'outside' | 'scroll') => {
+    // The press may take it elsewhere. One that moves the window does not.
+    if (how === 'outside') returnFocus()
+    onClose(how)
+  })
 
   useLayoutEffect(() => {
     const element = menu.current
@@ -164,10 +172,6 @@ export function DesktopMenu<Id extends string>({
     const first = FIRST.map((selector) => menu.current?.querySelector(selector)).find(Boolean)
     focus(first ?? menu.current)
   }, [autoFocus, hasPanel])
-
-  const returnFocus = () => {
-    if (opener.current?.isConnected) focus(opener.current)
-  }
 
   function choose({ target }: MouseEvent): void {
     const button = (target as Element).closest<HTMLElement>('[data-popup-action]')
