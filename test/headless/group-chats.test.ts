@@ -279,7 +279,7 @@ it('leads to a shared link whose message has left since the list was read', asyn
   await hers.write('https://a.example')
   const { ask, links, view } = await openLinks(hers)
   fault.lift()
-  await eventually(() => expect(alice.rows().at(-1)?.status).toBe('sent'))
+  await eventually(() => expect(alice.status()).toBe('sent'))
 
   await ask({ action: 'locate', key: links[0].key })
   const { message } = await hers.find('https://a.example')

@@ -113,7 +113,7 @@ it.each(KINDS)(
       await alice.edit(before, text)
     }
     alice.write('next')
-    await eventually(() => expect(alice.rows().at(-1)?.status).toBe('sent'))
+    await eventually(() => expect(alice.status()).toBe('sent'))
 
     const silent = net.faults.on({ path: '/v1/messages', account }, 'cut')
     const again = memberOf(await restart(net, bob.desk), bob.groupId)

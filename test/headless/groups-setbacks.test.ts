@@ -63,7 +63,7 @@ it.each(KINDS)(
         alice.write(texts[0])
         await until(() => expect(bob.texts()).toContain(texts[0]))
         bob.write(texts[1])
-        await until(() => expect(bob.rows().at(-1)?.status).toBe('sent'))
+        await until(() => expect(bob.status()).toBe('sent'))
         await program.desk.data().messages.flushWrites()
       })
 
@@ -292,13 +292,13 @@ it.each(KINDS)(
     const { alice, bob } = await threeIn(net, kind)
     alice.write('hello')
     await bob.shows('hello')
-    await eventually(() => expect(alice.rows().at(-1)?.status).toBe('sent'))
+    await eventually(() => expect(alice.status()).toBe('sent'))
 
     const fault = net.faults.on({ push: true, group: bob.groupId }, 'cut')
     bob.look()
     await eventually(() => expect(fault.hits).toBeGreaterThan(0))
     fault.lift()
-    await eventually(() => expect(alice.rows().at(-1)?.status).toBe('read'))
+    await eventually(() => expect(alice.status()).toBe('read'))
   },
 )
 
@@ -313,7 +313,7 @@ it.each(KINDS)(
     expect(fault.hits).toBeGreaterThan(0)
     await bob.desk.core().messages.syncOffline({ afterCurrent: true })
     await bob.shows('hello')
-    expect(bob.rows().at(-1)?.status).toBe('sent')
+    expect(bob.status()).toBe('sent')
   },
 )
 
@@ -338,7 +338,7 @@ it.each(KINDS)(
     const { alice, bob } = await twoIn(net, kind)
     bob.write('one')
     await alice.shows('one')
-    await eventually(() => expect(bob.rows().at(-1)?.status).toBe('sent'))
+    await eventually(() => expect(bob.status()).toBe('sent'))
 
     const fault = net.faults.on({ push: true, group: bob.groupId, times: 1 }, 'silent')
     // The second waits for the first.
@@ -358,11 +358,11 @@ it.each(KINDS)(
     const unheard = loseNextAnswer(net, alice)
     alice.write('from Alice')
     await bob.shows('from Alice')
-    await eventually(() => expect(alice.rows().at(-1)?.status).toBe('sent')) // the second time
+    await eventually(() => expect(alice.status()).toBe('sent')) // the second time
     unheard.lift()
     bob.write('from Bob')
     await alice.shows('from Alice', 'from Bob')
-    await eventually(() => expect(bob.rows().at(-1)?.status).toBe('sent'))
+    await eventually(() => expect(bob.status()).toBe('sent'))
     alice.write('stays')
     await bob.shows('from Alice', 'from Bob', 'stays')
     const delay = net.faults.on({ push: true, group: bob.groupId, times: 1 }, { delay: 500 })
@@ -390,7 +390,7 @@ it.each(KINDS)(
     const { removeConversation, snapshot } = bob.desk.core().messages
     removeConversation(bob.conversation()?.id ?? '')
     await eventually(() => expect(snapshot().flatMap(({ messages }) => messages)).toEqual([]))
-    await eventually(() => expect(alice.rows().at(-1)?.status).toBe('sent'))
+    await eventually(() => expect(alice.status()).toBe('sent'))
     alice.write('stays')
     await bob.shows('stays')
   },
@@ -434,7 +434,7 @@ it.each([
     const { alice, bob } = await twoIn(net, kind)
     await bob.desk.stop()
     alice.write('We move elsewhere')
-    await eventually(() => expect(alice.rows().at(-1)?.status).toBe('sent'))
+    await eventually(() => expect(alice.status()).toBe('sent'))
     await managementOf(alice, kind).dissolve()
 
     const outage = net.faults.on({ path: '/v1/messages' }, 'cut')
@@ -501,7 +501,7 @@ it('sends a text only once its writer may, who had not heard of a mute when they
   expect(bob.permission()).toEqual({ allowed: true })
   bob.write('late')
   await eventually(() => expect(bob.permission()).toMatchObject({ reason: 'muted' }))
-  expect(bob.rows().at(-1)?.status).toBe('sending')
+  expect(bob.status()).toBe('sending')
   await mute(false)
   await alice.shows('before', 'late')
 })

@@ -92,7 +92,7 @@ it.each([
         randomBytes(32),
       )
       carol.write('bait')
-      await eventually(() => expect(carol.rows().at(-1)?.status).toBe('sent'))
+      await eventually(() => expect(carol.status()).toBe('sent'))
     }
     await splitter.giveKeys(epoch, honest)
     await talk()

@@ -14,14 +14,14 @@ it.each(KINDS)('lets three people live with a group of the kind "%s"', async (ki
 
   bob.write('helo')
   for (const member of all) await member.shows('welcome', 'helo')
-  await eventually(() => expect(bob.rows().at(-1)?.status).toBe('sent'))
+  await eventually(() => expect(bob.status()).toBe('sent'))
   await bob.edit('helo', 'hello')
   await carol.react('welcome', '👍')
   for (const member of all) await member.shows('welcome', 'hello')
   const reactions = () => alice.rows().find(({ text }) => text === 'welcome')?.reactions
   await eventually(() => expect(Object.values(reactions() ?? {})).toEqual([['👍']]))
   carol.look()
-  await eventually(() => expect(bob.rows().at(-1)?.status).toBe('read'))
+  await eventually(() => expect(bob.status()).toBe('read'))
 
   await manage.rename('Best friends')
   if (kind === 'group') await eventually(() => expect(carol.name()).toBe('Best friends'))

@@ -48,6 +48,8 @@ export function memberOf(desk: Desk, groupId: string) {
     rows,
     texts,
     idOf,
+    /** Of the newest text. A notice may come after it at any time. */
+    status: () => rows().findLast(({ system }) => !system)?.status,
     name: () => conversation()?.name,
     notices: () => rows().flatMap(({ system, text }) => (system ? [text] : [])),
     membership: () => groupsOf(desk).services.groups.getMyGroup(groupId),

@@ -62,14 +62,14 @@ async function hear(scene: Scene, owner: Member, did?: string): Promise<void> {
   await model.mute(who, groupId, did ?? EVERYBODY, false, change)
   const desk = peer.desk()
   if (!desk) return
-  const { refresh, conversation, permission, rows } = memberOf(desk, groupId)
+  const { refresh, conversation, permission, status } = memberOf(desk, groupId)
   await refresh()
   const chat = conversation()
   if (!chat || !permission().allowed) return
   await write({ ...scene, who: peer, desk, chat })
   if (chance.upTo(2) === 0) return
   // Once it has left, it counts, whatever the owner does next.
-  await eventually(() => expect(rows().at(-1)?.status).not.toBe('sending'))
+  await eventually(() => expect(status()).not.toBe('sending'))
   await silence(scene, owner, did)
 }
 
