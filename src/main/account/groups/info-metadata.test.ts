@@ -41,10 +41,8 @@ it('knows what an owner has decided from an earlier record of the same stay, and
   const info = createInfoMetadata()
   info.record(stay(), meta(1, true))
   expect(info.details(stay())).toBeUndefined()
-  expect([info.ownerApproval(stay(), OWNER), info.ownerApproval(stay(6), OWNER)]).toEqual([
-    true,
-    undefined,
-  ])
+  expect(info.earlierDetails(stay(), OWNER)).toMatchObject({ version: 1, confirmJoin: true })
+  expect(info.earlierDetails(stay(6), OWNER)).toBeUndefined()
   info.setAdmitted(stay(), false)
-  expect(info.ownerApproval(stay(), OWNER)).toBeUndefined()
+  expect(info.earlierDetails(stay(), OWNER)).toBeUndefined()
 })

@@ -70,14 +70,14 @@ export function createInfoMetadata() {
       return details
     },
 
-    /** Whether joining needs the owner's consent, as verified for an earlier record of this stay. */
-    ownerApproval(membership: MyGroup, did: string): boolean | undefined {
+    /** What was verified of the account's own group for an earlier record of this stay. */
+    earlierDetails(membership: MyGroup, did: string): VerifiedDetails | undefined {
       const earlier = owned.get(membership.groupId)
       if (earlier?.joinedAt !== membership.joinedAt) return
       const { details, readError, isAdmitted } = factsOf(earlier)
       if (isAdmitted === false || readError === 'ERR_GROUP_NOT_FOUND') return
       const isOwner = details?.owner && didKey(details.owner) === didKey(did)
-      if (isOwner && !details.dissolved) return details.confirmJoin
+      if (isOwner && !details.dissolved) return details
     },
 
     privacyInviteRole(membership: MyGroup, signPub?: string): MyGroup['role'] {

@@ -165,8 +165,8 @@ export function createGroupInfoData(
         const isOwner = noted === 'owner' && isOwnerBy(details.owner, found)
         return { role: isOwner ? 'owner' : 'member', confirmJoin: details.confirmJoin }
       }
-      const confirmJoin = noted === 'owner' ? info.ownerApproval(membership, accountDid) : undefined
-      return { role: noted, confirmJoin }
+      const earlier = noted === 'owner' ? info.earlierDetails(membership, accountDid) : undefined
+      return { role: noted, confirmJoin: earlier?.confirmJoin }
     }
 
     function memberCount({ groupId, kind, membership }: InfoScope): LoadState<number> {

@@ -157,6 +157,10 @@ it('shows each changed field once it is saved, and to another device of the owne
     await other.run({ action: 'refresh' })
     await other.shows({ profile: { value } })
   }
+  await managementOf(alice, 'group').announce('hello') // which writes the whole record again
+  await other.run({ action: 'refresh' })
+  await other.shows({ profile: { value: { announcement: 'hello' } } })
+  for (const [, value] of Object.values(CHANGES)) await other.shows({ profile: { value } })
 })
 
 it('shows what is still being saved, which replaces nothing that is saved later', async () => {
