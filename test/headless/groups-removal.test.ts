@@ -107,7 +107,7 @@ it('has given the others the new key when a removal ends, for an owner who quits
   await alice.desk.stop()
 
   carol.write('he is gone')
-  await eventually(() => expect(carol.rows().at(-1)).toMatchObject({ status: 'sent' }))
+  await eventually(() => expect(carol.status()).toBe('sent'))
   expect(hisKeys).not.toContain((await keysOf(carol)).at(-1))
   expect(devices.hits).toBeGreaterThan(0)
 })
@@ -309,6 +309,6 @@ it.each(['group', 'privacy'] as const)(
     onTestFinished(() => log.mockRestore())
     again.write('can you hear me?')
     await eventually(() => expect(log.mock.calls.join()).toMatch(/群钥未就绪|群消息已发/))
-    expect(again.rows().at(-1)?.status).toBe('sending')
+    expect(again.status()).toBe('sending')
   },
 )
