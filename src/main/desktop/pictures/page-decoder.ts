@@ -59,7 +59,9 @@ async function decode(
     const canvas = document.createElement('canvas')
     canvas.width = Math.max(1, Math.round(w * scale))
     canvas.height = Math.max(1, Math.round(h * scale))
-    canvas.getContext('2d')?.drawImage(image, x, y, w, h, 0, 0, canvas.width, canvas.height)
+    // Drawn by the graphics card, an endless picture would hold up all windows, and outlive its page.
+    const context = canvas.getContext('2d', { willReadFrequently: true })
+    context?.drawImage(image, x, y, w, h, 0, 0, canvas.width, canvas.height)
     const [, png = ''] = canvas.toDataURL('image/png').split(',')
     return { width, height, ...(png.length <= mostLetters && { png }) }
   } finally {
