@@ -194,6 +194,8 @@ it.each(SEEDS)('loses nothing on the random day %i', { timeout: 400_000 }, async
 
   line.mend()
   await weather.clear()
+  // Whoever is signing out just now is not started again, and would die while all wait for them.
+  await Promise.all(all.map(({ spare }) => spare()))
   /** As the store knows it. Members of a privacy group are known by their keys, its owner has no row. */
   function isMember(groupId: string, did: string): boolean {
     const group = net.state.groups.get(groupId) ?? net.state.privacyGroups.get(groupId)
@@ -205,7 +207,6 @@ it.each(SEEDS)('loses nothing on the random day %i', { timeout: 400_000 }, async
   }
 
   async function endQuietly(): Promise<void> {
-    await Promise.all(all.map(({ spare }) => spare()))
     await Promise.all(moves)
     await Promise.all(all.map((who) => who.desk() ?? who.comeBack()))
     await catchUp(all)
