@@ -1,3 +1,4 @@
+import { runInThisContext } from 'node:vm'
 import { expect, it, onTestFinished, vi } from 'vitest'
 import { installDesktopLog } from '../desktop/log/index.ts'
 import { publicCode } from './failures.ts'
@@ -28,6 +29,7 @@ it.each([
   ['Error', reworded(new Error(SECRETS), false)],
   ['Error', withCode('ENOENT')],
   ['RangeError', withCode('ERR_OUT_OF_RANGE', new RangeError('secret'))],
+  ['Error', runInThisContext('new Error()', '/home/secret person/failures.test.ts')],
 ])('says where an unexpected %s comes from, and none of its words', (name, error) => {
   const { traces, all } = toldOf(error)
   const at = expect.stringContaining('failures.test.ts:')

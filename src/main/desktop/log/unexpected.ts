@@ -38,7 +38,8 @@ export function callsOf(error: unknown): readonly string[] {
 export function tellUnexpected(error: unknown): void {
   const name = error instanceof Error ? Object.getPrototypeOf(error).constructor.name : typeof error
   const calls = callsOf(error).slice(0, MOST_CALLS)
-  const at = calls.map((call) => call.replace(/[^ (]*\//g, '')).join(' < ') // without folders
+  // Without folders, whose names may have spaces.
+  const at = calls.map((call) => call.replace(/[^ (]*\/(.*\/)?/, '')).join(' < ')
   const place = `${name} ${at}`
   const now = performance.now()
   if (now - (told.get(place) ?? -TOLD_AGAIN_MS) < TOLD_AGAIN_MS) return
