@@ -93,20 +93,24 @@ it('gives back a long text that was refused as the user left it', async () => {
 })
 
 it.each([10, 500])(
-  'shows where %i pasted lines end, and gives back what they replaced',
+  'takes %i pasted lines at once, shows where they end, and gives back what they replaced',
   async (count) => {
     const { page, input, after } = await open()
     await openChat(page, fakeHistory(3))
     const rest = '\nrest'.repeat(10)
     await input.fill(`my draft${rest}`)
     const text = ' <b>one</b>  &amp; more\n'.repeat(count)
-    await input.evaluate((area: HTMLTextAreaElement, text) => {
+    const inputs = await input.evaluate((area: HTMLTextAreaElement, text) => {
+      let inputs = 0
+      area.addEventListener('input', () => inputs++)
       area.setSelectionRange(3, 8)
       area.scrollTop = 0
       const clipboardData = new DataTransfer()
       clipboardData.setData('text/plain', text)
       area.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true }))
+      return inputs
     }, text)
+    expect(inputs).toBe(1)
     const top = () => input.evaluate((area) => area.scrollTop)
     const shown = await top()
     expect(await after('!')).toEqual([`my ${text}!${rest}`])

@@ -6,10 +6,7 @@ import type { Draft, Thread } from './thread.ts'
 /** Nobody can undo more steps than that. */
 const MOST_WORDINGS = 1000
 
-/** The engine takes a second for a thousand lines, and four times as long for twice as many. */
-const MOST_LINES = 200
-
-/** As markup, it takes any number of lines at once. */
+/** As markup, the engine takes all lines at once. Else each is an input of its own, which Enter waits for. */
 const asMarkup = (text: string): string => text.replaceAll('&', '&amp;').replaceAll('<', '&lt;')
 
 interface Place extends TextRange {
@@ -183,9 +180,9 @@ export function createComposerField({ draft, changeText }: Pick<Thread, 'draft' 
     const typed = text.replace(/\r\n?/g, '\n')
     focus()
     area.setSelectionRange(start, end)
-    if (typed.split('\n', MOST_LINES + 1).length <= MOST_LINES) {
-      document.execCommand('insertText', false, typed) // nothing else can be undone
-    } else {
+    // Nothing but commands can be undone.
+    if (!typed.includes('\n')) document.execCommand('insertText', false, typed)
+    else {
       document.execCommand('insertHTML', false, asMarkup(typed))
       const last = start + typed.length
       area.setSelectionRange(last, last) // it stops before a line break at the end
