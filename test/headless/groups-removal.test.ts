@@ -279,10 +279,7 @@ it.each(['group', 'privacy'] as const)(
 
     if (kind === 'privacy') await enterBy(card, back.desk)
     else await groupsOf(alice.desk).addMembers(alice.groupId, [account])
-    await eventually(async () => {
-      await back.refresh() // as an open chat does
-      expect(back.permission()).toEqual({ allowed: true })
-    })
+    await back.canWrite() // although nobody looks at the chat
     outage.lift()
     back.write('I am back')
     await alice.shows('hello', 'last words', 'I am back')

@@ -120,6 +120,13 @@ export function createGroupKeyDist(
     }
   }
 
+  /** Whoever was removed and let in again may write, though their last words are still to be read. */
+  async function endRemoval({ did }: DeviceSession, groupId: string): Promise<void> {
+    if (!groups.isGroupEnding(groupId)) return
+    const own = await gateway.checkGroupMember(groupId, did).catch(() => undefined)
+    if (own?.isMember) groups.setGroupEnding(groupId, false)
+  }
+
   /** The group is one of the account's from now on, if it was not, and its key is no longer missing. */
   function enterGroup(self: DeviceSession, group: GroupRecord, keyEpoch: number): void {
     const { groupId, name, ownerDid } = group
@@ -214,6 +221,7 @@ export function createGroupKeyDist(
       }
       if (!engine.sameAccount(self)) return
       if (isOther) applied.delete(recordKey)
+      await endRemoval(self, groupId)
       await readAnnouncement(self, group, frame)
       if (!engine.sameAccount(self)) return
       void services.confirmInviteApplication(self.did, groupId, group.name).catch(() => {})
