@@ -184,9 +184,14 @@ export function createPrivacyEntry(
       checkAccount()
       if (isStill) return enterAgain(selfDid, invite, gk, checkAccount)
       // Where only a join has failed, what was said during an earlier stay is kept.
-      if (!ports.getMyGroup(groupId)) await ports.clearGroupKeyRing(selfDid, groupId)
-      else if (!(await endStay(selfDid, groupId, gk, checkAccount))) return join(selfDid, invite)
+      const isEntered = ports.getMyGroup(groupId) !== undefined
+      if (isEntered && !(await endStay(selfDid, groupId, gk, checkAccount))) {
+        return join(selfDid, invite)
+      }
     }
+    // A program that died as it forgot an earlier stay may have its keys, but no identity any more.
+    await ports.clearGroupKeyRing(selfDid, groupId)
+    checkAccount()
     return enter(selfDid, invite, checkAccount)
   }
 

@@ -121,6 +121,28 @@ it('keeps what was said before a removal although the first try to come back fai
   expect(bob.chatOf(groupId)?.notices).toHaveLength(2)
 })
 
+it.each(['by the link', 'on another device'])(
+  'comes back %s without a key of its earlier stay, though it died as it forgot that',
+  async (way) => {
+    const { start, alice, bob, groupId, link } = await quietGroup()
+    await bob.privacy.joinPrivacyByInvite(bob.did, link)
+    const first = await bob.loadGk(bob.did, groupId)
+    const owner = await alice.loadGk(alice.did, groupId)
+    if (!first || !owner) throw new Error('no identity')
+    await bob.putGroupKey(bob.did, groupId, 2, new Uint8Array(32))
+    await alice.gateway.removePrivacyMember(groupId, first.sign.publicKey, owner)
+    bob.removeMyGroup(groupId)
+    await bob.clearGk(bob.did, groupId)
+
+    const other = way === 'by the link' ? bob : start(bob.account)
+    await other.shareAccountKey()
+    await other.privacy.joinPrivacyByInvite(bob.did, link)
+    await bob.restore.syncGroupsFromIndex(bob.did)
+    expect(await signPubOf(bob, groupId)).toBe(await signPubOf(other, groupId))
+    expect(await bob.readGroupKeys(bob.did, groupId)).toEqual([])
+  },
+)
+
 it('refuses links that name a false owner, and those into a group of the other kind', async () => {
   const { bob, groupId, link } = await quietGroup()
   const invite = parsePrivacyInvite(link)

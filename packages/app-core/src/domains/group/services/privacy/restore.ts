@@ -33,7 +33,7 @@ export function createPrivacyRestore(
     if (!isWanted()) return
     if (!isKnown) {
       // Those of an earlier stay can be read by whoever was removed with this account.
-      if (known) await ports.clearGroupKeyRing(selfDid, groupId)
+      await ports.clearGroupKeyRing(selfDid, groupId)
       await ports.putGk(selfDid, groupId, gk)
       await ports.loadGk(selfDid, groupId) // for those who cannot wait for it
     }
