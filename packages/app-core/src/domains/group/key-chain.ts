@@ -36,7 +36,7 @@ export const isOfEarlierStay = (
 ): boolean =>
   roster.some(
     ({ memberRef, joinedEpoch }) =>
-      didKey(memberRef) === didKey(did) && chainPosition('normal', epoch) < joinedEpoch,
+      chainPosition('normal', epoch) < joinedEpoch && didKey(memberRef) === didKey(did),
   )
 
 /** The keys behind `base` up to the target, each stepped from the one before. */
