@@ -183,6 +183,13 @@ export function createKeyDistribution(
 
   return {
     settleDebts,
+
+    /** Soon, however rarely it is tried by now for somebody who has no device yet. */
+    settleSoon(groupId: string): void {
+      later.note(groupId, false)
+      later.note(groupId, engine.connected())
+    },
+
     replaceKey,
     /** For when the account goes. */
     forgetLaterDebts: later.forget,

@@ -1,4 +1,11 @@
-import { bytesToHex, didKey, groupAddr, hexToBytes, messageOf } from '../../../lib/index.ts'
+import {
+  bytesToHex,
+  didKey,
+  groupAddr,
+  hasCode,
+  hexToBytes,
+  messageOf,
+} from '../../../lib/index.ts'
 import { MSG_TYPE } from '../../../lib/proto/index.ts'
 import type { DeviceSession } from '../../identity/device/index.ts'
 import { groupSenderOf } from '../engine.ts'
@@ -14,6 +21,7 @@ import { isSameAccount, joinEpochsOf, type KeyServing, membershipOf } from './se
 interface Served {
   readonly sent: number
   readonly joinedEpoch?: number
+  readonly lacksDevice?: boolean
 }
 
 const NOTHING: Served = { sent: 0 }
@@ -25,7 +33,7 @@ export type KeyExchange = ReturnType<typeof createKeyExchange>
 export function createKeyExchange(
   ports: GroupKeyPorts,
   { planFor, give, logFailure }: KeyServing,
-  { oweGroupKeys, settleDebts, notePaid }: KeyDistribution,
+  { oweGroupKeys, settleDebts, settleSoon, notePaid }: KeyDistribution,
   { announceJoin }: Pick<JoinNotices, 'announceJoin'>,
 ) {
   const { engine, gateway, groups, keyring, announcedJoins, announcements } = ports
@@ -88,7 +96,8 @@ export function createKeyExchange(
       if (isOwner(groupId) && onlyEpoch === undefined) {
         await oweGroupKeys(groupId, [did]).catch((failure) => logFailure(groupId, failure))
       }
-      return { sent: 0, joinedEpoch: known?.joinedEpoch }
+      const lacksDevice = hasCode(error, 'ERR_NO_DEVICES')
+      return { sent: 0, joinedEpoch: known?.joinedEpoch, lacksDevice }
     }
   }
 
@@ -101,8 +110,11 @@ export function createKeyExchange(
       onlyEpoch?: number,
     ): Promise<{ sent: number }> {
       const self = engine.session()
-      const { sent, joinedEpoch } = await answer(groupId, did, known, onlyEpoch)
-      if (self && joinedEpoch !== undefined && isOwner(groupId)) {
+      const { sent, joinedEpoch, lacksDevice } = await answer(groupId, did, known, onlyEpoch)
+      if (!self || !isOwner(groupId)) return { sent }
+      // Whoever has not heard of the group asks for nothing.
+      if (sent === 0 && !lacksDevice) settleSoon(groupId)
+      if (joinedEpoch !== undefined) {
         await announcedJoins.markAnnouncedJoin(self.did, groupId, did, joinedEpoch)
       }
       return { sent }

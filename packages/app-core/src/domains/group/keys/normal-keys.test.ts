@@ -146,16 +146,22 @@ it('gives a key to whoever comes after somebody who never got one', async () => 
   expect(await reaches(bob, groupId, alice)).toBe(true)
 })
 
+const soon = () => vi.advanceTimersByTime(5_000)
+const atNextSync = (alice: Device, groupId: string) => alice.recoverMissingGroupKey(groupId)
+
 it.each([
-  ['soon', () => vi.advanceTimersByTime(5_000)],
-  ['at the next sync', (alice: Device, groupId: string) => alice.recoverMissingGroupKey(groupId)],
-])('sends %s what did not get through, and only once', async (_, pass) => {
+  ['was there from the beginning', 'soon', soon],
+  ['was there from the beginning', 'at the next sync', atNextSync],
+  ['was added', 'soon', soon],
+])('sends to whoever %s what did not get through, %s and only once', async (came, _, pass) => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
   onTestFinished(() => void vi.useRealTimers())
   const { start, quiet, unreachable, sent } = await groupPeople()
   const [alice, bob, carol] = [start(), start(), start()]
   unreachable.add(didKey(bob.did))
-  const groupId = await makeGroup(alice, bob, carol)
+  const isAdded = came === 'was added'
+  const groupId = await makeGroup(alice, carol, ...(isAdded ? [] : [bob]))
+  if (isAdded) await add(alice, groupId, bob.did)
   await quiet()
   expect(bob.getMyGroup(groupId)).toBeUndefined()
 
@@ -168,6 +174,25 @@ it.each([
   const before = sent.length
   await alice.recoverMissingGroupKey(groupId)
   expect(sent.length).toBe(before)
+})
+
+it('leaves whoever is added without a device for the next sync', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  onTestFinished(() => void vi.useRealTimers())
+  const { start, quiet, withoutDevices } = await groupPeople()
+  const [alice, bob] = [start(), start()]
+  withoutDevices.add(didKey(bob.did))
+  const tries = vi.spyOn(withoutDevices, 'has')
+  const groupId = await makeGroup(alice)
+  await add(alice, groupId, bob.did)
+  vi.advanceTimersByTime(5_000)
+  await atNextSync(alice, groupId)
+  expect(tries).toHaveBeenCalledTimes(2)
+
+  withoutDevices.clear()
+  await atNextSync(alice, groupId)
+  await quiet()
+  expect(await newest(bob, groupId)).toBe(await newest(alice, groupId))
 })
 
 it.each<[string, (alice: Device, bob: Device) => Promise<string>]>([

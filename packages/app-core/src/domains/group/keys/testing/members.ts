@@ -3,7 +3,7 @@ import { gatewaysOver } from '../../../../gateways/testing/gateways.ts'
 import { testNetwork } from '../../../../gateways/testing/network.ts'
 import type { SignedIn } from '../../../../gateways/testing/signed-in.ts'
 import { signIn } from '../../../../gateways/testing/signed-in.ts'
-import { bytesToHex, didKey, groupTopic } from '../../../../lib/index.ts'
+import { AppCoreError, bytesToHex, didKey, groupTopic } from '../../../../lib/index.ts'
 import { decodeMessage, type Message, MSG_TYPE } from '../../../../lib/proto/index.ts'
 import { createDisk } from '../../../../storage/testing/disk.ts'
 import { immortal, type Life } from '../../../../storage/testing/life.ts'
@@ -77,6 +77,7 @@ export async function groupPeople() {
   const { begin, forget, quiet } = createWay<Listener>()
   /** Accounts that nothing can be sent to. */
   const unreachable = new Set<string>()
+  const withoutDevices = new Set<string>()
   /** Accounts whose prekeys the store has, but that nobody can read. */
   const withoutPrekeys = new Set<string>()
   /** Accounts whose store answers once this has happened. */
@@ -107,6 +108,7 @@ export async function groupPeople() {
     ): Promise<number> {
       await silentUntil.get(didKey(to))
       if (unreachable.has(didKey(to))) throw new Error('unreachable')
+      if (withoutDevices.has(didKey(to))) throw new AppCoreError('ERR_NO_DEVICES', '')
       if (withoutPrekeys.has(didKey(to))) return -1
       const mail = { from: self.did, to, messageType, body }
       await life.write(`mail to ${to}`, async () => {
@@ -264,6 +266,7 @@ export async function groupPeople() {
     quiet,
     clock,
     unreachable,
+    withoutDevices,
     withoutPrekeys,
     silentUntil,
     sent,
