@@ -18,6 +18,9 @@ export interface TestPorts extends Pick<ProgramOptions, 'web'> {
 async function startDesktop(program: string, { engineSwitches, web }: TestPorts): Promise<void> {
   const { argv, platform } = process
   assertPlatform(platform)
+  if (process.getuid?.() === 0) {
+    throw new Error('As root, its page would have no sandbox: start the program as another user.')
+  }
   if (argv.some((argument) => SANDBOX_SWITCH.test(argument))) {
     throw new Error('ERR_DESKTOP_SANDBOX_DISABLED')
   }
