@@ -83,7 +83,10 @@ export function createKeyDistribution(
     const held = await keyring.readGroupKeys(self.did, groupId)
     const members = await gateway.listMembers(groupId)
     checkAccount(self)
-    const active = members.filter(({ status }) => status === 'active')
+    const active = members.filter(
+      ({ status, memberRef, joinedEpoch }) =>
+        status === 'active' && !debts.isGone(groupId, didKey(memberRef), joinedEpoch),
+    )
     return {
       held,
       reach: Math.max(...held.map(({ epoch }) => chainPosition('normal', epoch))),
@@ -258,6 +261,7 @@ export function createKeyDistribution(
       const self = engine.session()
       if (!self) return
       const removed = didKey(removedDid)
+      debts.noteGone(groupId, removed, newEpoch)
       const findNotes = async () =>
         [...(await debts.read(self.did, groupId)).removed].filter(([did]) => did === removed)
       if ((await findNotes()).length === 0) await debts.noteRemoval(self.did, groupId, removed)

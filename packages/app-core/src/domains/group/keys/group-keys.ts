@@ -26,7 +26,7 @@ export function createGroupKeys(ports: GroupKeyPorts) {
   const serving = createKeyServing(ports)
   const distribution = createKeyDistribution(ports, debts, serving)
   const notices = createJoinNotices(ports, serving)
-  const exchange = createKeyExchange(ports, serving, distribution, notices)
+  const exchange = createKeyExchange(ports, debts, serving, distribution, notices)
   const acceptance = createGroupKeyDist(ports, requests, exchange, distribution)
 
   const memberships = createPrivacyMemberships(ports, debts)

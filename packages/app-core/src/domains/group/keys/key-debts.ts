@@ -46,6 +46,8 @@ export type KeyDebtBook = ReturnType<typeof createKeyDebts>
  */
 export function createKeyDebts({ chatKv, serverTimeNow }: KeyDebtPorts) {
   const inTurn = createKeyedQueue()
+  /** By group and member: when they were removed, and the epoch that began with it. */
+  const gone = new Map<string, { readonly epoch: number; readonly at: number }>()
   let lastStamp = 0
 
   const stamp = (): number => {
@@ -110,6 +112,16 @@ export function createKeyDebts({ chatKv, serverTimeNow }: KeyDebtPorts) {
 
     noteRemoval: (did: string, groupId: string, member: string): Promise<void> =>
       change(did, groupId, ({ removed }) => ({ removed: added(removed, [member]) })),
+
+    /** The store has removed them, and answered this epoch. */
+    noteGone: (groupId: string, member: string, epoch: number): void =>
+      void gone.set(`${groupId}/${member}`, { epoch, at: serverTimeNow() }),
+
+    /** A store may list them as before for a while. Whoever has come back since has a later epoch. */
+    isGone(groupId: string, member: string, joinedEpoch: number): boolean {
+      const { epoch, at } = gone.get(`${groupId}/${member}`) ?? { epoch: 0, at: 0 }
+      return joinedEpoch < epoch && Math.abs(serverTimeNow() - at) < CHANGE_LASTS_MS
+    },
 
     /** These are done with; what has been noted anew meanwhile stays, and so does `stillOwed`. */
     settle: (

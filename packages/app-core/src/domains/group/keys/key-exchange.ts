@@ -14,6 +14,7 @@ import { groupKindOf } from '../records/index.ts'
 import { decodeKeyReqFrame, encodeKeyReqFrame, publishArrival } from '../traffic/index.ts'
 import type { KeyDistribution } from './distribution.ts'
 import type { JoinNotices } from './join-notices.ts'
+import type { KeyDebtBook } from './key-debts.ts'
 import type { GroupKeyPorts } from './ports.ts'
 import { isSameAccount, joinEpochsOf, type KeyServing, membershipOf } from './serving.ts'
 
@@ -32,6 +33,7 @@ export type KeyExchange = ReturnType<typeof createKeyExchange>
 /** Members of a normal group ask each other for its keys, and answer. */
 export function createKeyExchange(
   ports: GroupKeyPorts,
+  { isGone }: Pick<KeyDebtBook, 'isGone'>,
   { planFor, give, logFailure }: KeyServing,
   { oweGroupKeys, settleDebts, settleSoon, notePaid }: KeyDistribution,
   { announceJoin }: Pick<JoinNotices, 'announceJoin'>,
@@ -50,6 +52,7 @@ export function createKeyExchange(
     const held = await keyring.readGroupKeys(self.did, groupId)
     if (held.length === 0) return NOTHING
     const row = known ? undefined : await gateway.getMembership(groupId, did)
+    if (row && isGone(groupId, didKey(did), row.joinedEpoch)) return NOTHING
     const member = known ?? (row ? membershipOf(row) : undefined)
     if (!member || !engine.sameAccount(self)) return NOTHING
 

@@ -1,11 +1,11 @@
 import { beforeEach, expect, it, onTestFinished, vi } from 'vitest'
 import { newGroupKey } from '../../../crypto/index.ts'
-import { bytesToHex, didKey } from '../../../lib/index.ts'
+import { asList, asRecord, bytesToHex, didKey, hexToBytes } from '../../../lib/index.ts'
 import { MSG_TYPE } from '../../../lib/proto/index.ts'
 import { mortal } from '../../../storage/testing/life.ts'
 import { quiet as silence } from '../../message/chat/receive/testing/scenes.ts'
 import { stepChain } from '../key-chain.ts'
-import { decodeKeyDistFrame, encodeKeyDistFrame } from '../traffic/index.ts'
+import { decodeKeyDistFrame, encodeKeyDistFrame, encodeKeyReqFrame } from '../traffic/index.ts'
 import { type Device, groupPeople, partMoments, reachesIn } from './testing/members.ts'
 
 beforeEach(silence)
@@ -62,6 +62,57 @@ it('shuts out whoever was removed, also as the first change, and lets the next o
   expect(await reaches(bob, groupId, alice)).toBe(false)
   expect(await newest(dave, groupId)).toBe(await newest(alice, groupId))
   expect(await reaches(carol, groupId, alice)).toBe(true)
+})
+
+it('keeps a new key from whoever was removed, though the store still lists them', async () => {
+  const { net, start, quiet } = await groupPeople()
+  const [alice, bob, carol] = [start(), start(), start()]
+  const groupId = await makeGroup(alice, bob, carol)
+  await quiet()
+  for (const what of ['list', 'get']) {
+    const path = `/v1/groups/members/${what}`
+    let known: Record<string, unknown> | undefined
+    net.faults.on({ path }, { reply: (reply) => (known ??= reply) })
+  }
+  await alice.listMembers(groupId)
+  await alice.getMembership(groupId, bob.did)
+
+  await remove(alice, groupId, bob.did)
+  await alice.onGroupKeyReq(hexToBytes(didKey(bob.did)), encodeKeyReqFrame(groupId))
+  await quiet()
+  const haveNewest = () => Promise.all([bob, carol].map((each) => reaches(each, groupId, alice)))
+  expect(await haveNewest()).toEqual([false, true])
+  await add(alice, groupId, bob.did)
+  await quiet()
+  expect(await haveNewest()).toEqual([true, true])
+})
+
+it.each([
+  ['at once', 0, 'joinedEpoch'],
+  ['after a while, where the store names no epochs', 601_000, ''],
+])('gives a new key to whoever another own device has let in again, %s', async (_, wait, field) => {
+  const { net, start, quiet, clock } = await groupPeople()
+  const [alice, bob, carol, dave] = [start(), start(), start(), start()]
+  const second = start(alice.account, undefined, undefined, 'ee'.repeat(16))
+  const groupId = await makeGroup(alice, bob, carol, dave)
+  await quiet()
+  const reply = ({ members, ...more }: Record<string, unknown>) => ({
+    ...more,
+    members: asList(members).map((member) => ({
+      ...asRecord(member),
+      joinedEpoch: asRecord(member)[field],
+    })),
+  })
+  net.faults.on({ path: '/v1/groups/members/list' }, { reply })
+  await remove(alice, groupId, bob.did)
+  await quiet()
+  await add(second, groupId, bob.did)
+  await quiet()
+
+  clock.ahead += wait
+  await remove(alice, groupId, carol.did)
+  await quiet()
+  expect(await newest(bob, groupId)).toBe(await newest(alice, groupId))
 })
 
 it.each(['before', 'after'] as const)(

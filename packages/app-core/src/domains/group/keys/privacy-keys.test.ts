@@ -157,6 +157,26 @@ it('gives a new key to those who stay although nobody heard that a removal had c
   await vi.waitFor(async () => expect(await haveNewest()).toEqual([false, true]), 30_000)
 })
 
+it('keeps a new key from whoever was removed, though the store still lists them', async () => {
+  const { start, quiet, net } = await groupPeople()
+  const [alice, bob, carol] = [start(), start(), start()]
+  const { groupId, ownerGk, join } = await makeGroup(alice)
+  const target = bytesToHex((await join(bob)).sign.publicKey)
+  await join(carol)
+  await sync(alice, groupId)
+  await quiet()
+  let known: Record<string, unknown> | undefined
+  const path = '/v1/privacy-groups/roster'
+  net.faults.on({ path }, { reply: (reply) => (known ??= reply) })
+  await alice.getPrivacyRoster(groupId, ownerGk)
+
+  await alice.kickAndRotatePrivacyGroup(groupId, target)
+  await alice.distributePrivacyGroupKey(groupId, target)
+  await quiet()
+  const haveNewest = await Promise.all([bob, carol].map((each) => reaches(each, groupId, alice)))
+  expect(haveNewest).toEqual([false, true])
+})
+
 it('gives a key to whoever comes after somebody who never got one', async () => {
   const { start, quiet, heard } = await groupPeople()
   const [alice, bob, carol, dave] = [start(), start(), start(), start()]

@@ -60,6 +60,7 @@ export function createPrivacyKeys(
     const boxPub = bytesToHex(gk.box.publicKey)
     const active = roster
       .filter(({ status }) => status === 'active')
+      .filter((row) => !debts.isGone(groupId, row.signPub, row.joinedEpoch))
       .map((row) => (row.signPub === signPub ? { ...row, boxPub } : row))
     if (!isOwner(groupId) || active.some((row) => row.signPub === signPub)) return active
     return [

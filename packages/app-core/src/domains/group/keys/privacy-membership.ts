@@ -185,7 +185,8 @@ export function createPrivacyMembershipChecks(
       // If the program dies after the store's answer, the next sync still gives out a new key.
       await debts.noteRemoval(self.did, groupId, target)
       try {
-        await privacyGateway.removePrivacyMember(groupId, hexToBytes(target), gk)
+        const answer = await privacyGateway.removePrivacyMember(groupId, hexToBytes(target), gk)
+        debts.noteGone(groupId, target, answer.updatedEpoch)
       } catch (error) {
         // The store may have done it all the same, and then the others need a new key.
         distributePrivacyGroupKey(groupId).catch(() => {})
