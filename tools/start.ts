@@ -15,11 +15,19 @@ import {
   openOnUsualPorts,
   servicesFileIn,
 } from './local-network/local-network.ts'
-import { standIn } from './local-network/stand-in.ts'
+import { type Outcome, standIn } from './local-network/stand-in.ts'
 
 const LOG = '.dev/program.log'
 const PICTURE = '.dev/chat.png'
 const BROWSER_DIR = '.dev/browser'
+
+const NEWS: Record<Outcome, string> = {
+  answered: 'A stand-in has written for you, and Ada has answered.',
+  'not answered': 'A stand-in has written for you, but Ada does not answer.',
+  'not greeted':
+    'Ada has not written: she greets an account once. To begin anew, delete .dev first.',
+  returned: 'The stand-in leaves your chats alone.',
+}
 
 // Unlike a signal's own way, `exit` closes the virtual desktop and removes its files.
 let stop: () => void = () => process.exit(1)
@@ -72,9 +80,9 @@ function leadIntoChat(isSignedIn: boolean): void {
     console.log('3. Ada writes to you then, and answers. Ctrl+C here ends it all.')
   }
   if (!launcher.isVirtual) return
-  void standIn(launcher, NETWORK_DIR, { isSignedIn }).then((picture) => {
+  void standIn(launcher, NETWORK_DIR, { isSignedIn }).then(({ outcome, picture }) => {
     writeFileSync(PICTURE, picture)
-    console.log(`A stand-in has written for you, and Ada has answered: see ${PICTURE}`)
+    console.log(`${NEWS[outcome]} The window is in ${PICTURE}.`)
   })
 }
 

@@ -11,7 +11,7 @@ import { standIn } from '../../tools/local-network/stand-in.ts'
 import { entryOf, eventually, openChat, signedIn } from '../headless/chats.ts'
 import { photo } from '../headless/chosen-files.ts'
 import { groupsOf, memberOf } from '../headless/groups.ts'
-import { openDesk } from './desk.ts'
+import { type Desk, openDesk } from './desk.ts'
 import { PATIENCE } from './screen.ts'
 
 const PHONE = join(import.meta.dirname, '../../dev-network/src/phone/main.ts')
@@ -24,20 +24,18 @@ async function openNetwork() {
   return { dir, network }
 }
 
+function scanWithPhone({ desktop }: Desk, dir: string) {
+  const where = ['--services', servicesFileIn(dir), '--display', desktop.env.DISPLAY ?? '']
+  return promisify(execFile)(process.execPath, [PHONE, ...where])
+}
+
 it('leads a newcomer from the welcome page into a chat with an answer', async () => {
   const { dir, network } = await openNetwork()
   // Where each module of the code takes up no whole number of pixels.
   const desk = await openDesk(network.net, onTestFinished, 1.25)
   const newcomer = await desk.start()
 
-  const phone = [
-    PHONE,
-    '--services',
-    servicesFileIn(dir),
-    '--display',
-    desk.desktop.env.DISPLAY ?? '',
-  ]
-  await Promise.all([standIn(desk.desktop, dir), promisify(execFile)(process.execPath, phone)])
+  await Promise.all([standIn(desk.desktop, dir), scanWithPhone(desk, dir)])
 
   // On a busy machine the stand-in's first keys may come before the chat is open.
   await expect.poll(newcomer.lines, PATIENCE).toEqual(
@@ -47,6 +45,23 @@ it('leads a newcomer from the welcome page into a chat with an answer', async ()
     ]),
   )
   expect((await newcomer.lines())[0]).toEqual([expect.stringContaining('I am Ada'), 'theirs'])
+
+  const own = async () => (await newcomer.lines()).filter(([, state]) => state !== 'theirs').length
+  const written = await own()
+  await standIn(desk.desktop, dir, { isSignedIn: true })
+  expect(await own()).toBe(written)
+}, 180_000)
+
+it('stops at a new computer of somebody who was greeted before', async () => {
+  const { dir, network } = await openNetwork()
+  const { desk: known } = await signedIn(network.net)
+  await eventually(() => entryOf(known))
+  const desk = await openDesk(network.net, onTestFinished)
+  await desk.start()
+
+  const leading = standIn(desk.desktop, dir, { patienceMs: 2000 })
+  await scanWithPhone(desk, dir)
+  expect((await leading).outcome).toBe('not greeted')
 }, 180_000)
 
 it('invites newcomers to a group, and answers each message with one of its kind', async () => {

@@ -1,10 +1,10 @@
 import { fork } from 'node:child_process'
 import { once } from 'node:events'
-import { existsSync, openSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { appendFileSync, existsSync, openSync, readFileSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { type NetworkOptions, startServiceNetwork } from '@quorl/dev-network'
 import { createPerson, didOf, PEOPLE, type ResidentName } from './people.ts'
-import type { FromResident, ToResident } from './resident.ts'
+import type { ContactEvent, FromResident, ToResident } from './resident.ts'
 
 /** Git ignores it. Deleting it gives a new network, with new accounts. */
 export const NETWORK_DIR = join(import.meta.dirname, '../../.dev/network')
@@ -20,8 +20,10 @@ export const loginsIn = (dir: string) => ({
   authorityFile: join(dir, 'authority.pem'),
 })
 
-/** It names the last of the first contact's texts that has arrived, for whichever process asks. */
-export const arrivalFileIn = (dir: string): string => join(dir, 'last-arrival')
+export type NetworkEvent = ContactEvent | 'signed-in'
+
+/** It names who has come in and which of the first contact's texts have arrived, for any process. */
+export const eventsFileIn = (dir: string): string => join(dir, 'events')
 
 /** The name of its relay, which a network keeps for life. */
 export function networkNameIn(dir: string): string {
@@ -47,6 +49,7 @@ export async function openLocalNetwork(options: NetworkOptions & { readonly dir:
   const [ada, charles] = [await findResident('ada'), await findResident('charles')]
   const env = routed && { NODE_EXTRA_CA_CERTS: join(dir, 'authority.pem') }
   let isClosing = false
+  const note = (event: NetworkEvent) => appendFileSync(eventsFileIn(dir), `${event}\n`)
 
   async function findResident(who: ResidentName) {
     const profile = join(dir, who)
@@ -75,7 +78,7 @@ export async function openLocalNetwork(options: NetworkOptions & { readonly dir:
     child.on('message', (message: FromResident) => {
       if ('signInCode' in message) account && net.phone.endorse(account, message.signInCode)
       else if (message.event === 'ready') setReady()
-      else writeFileSync(arrivalFileIn(dir), message.event)
+      else note(message.event)
     })
 
     return {
@@ -92,7 +95,9 @@ export async function openLocalNetwork(options: NetworkOptions & { readonly dir:
 
   const residents = [live(ada, charles), live(charles, ada)]
   net.phone.onSignIn((did) => {
-    if (net.state.phones.has(did)) void residents[0].greet(did)
+    if (!net.state.phones.has(did)) return
+    note('signed-in')
+    void residents[0].greet(did)
   })
 
   return {

@@ -4,8 +4,7 @@ import { setTimeout as wait } from 'node:timers/promises'
 import sharp from 'sharp'
 import { captureScreen } from '../../dev-network/src/phone/screen.ts'
 import type { Launcher } from '../desktop/launch.ts'
-import { arrivalFileIn } from './local-network.ts'
-import type { ContactEvent } from './resident.ts'
+import { eventsFileIn, type NetworkEvent } from './local-network.ts'
 
 /** In the window as it opens. */
 const GET_STARTED = { x: 640, y: 672 }
@@ -14,46 +13,68 @@ const FIRST_CONVERSATION = { x: 220, y: 130 }
 const COMPOSER = { x: 800, y: 766 }
 
 const LOOK_MS = 1_000
+/** Until the page has the chats of an account that is signed in, also on a busy machine. */
+const RETURN_MS = 5_000
+/** How long it waits for the first contact. */
+const PATIENCE_MS = 60_000
+
+export type Outcome = 'answered' | 'not answered' | 'not greeted' | 'returned'
 
 /**
  * Does with mouse and keyboard what a newcomer would, on a display that nobody sees: keeps a sign-in
- * code on the screen until the first contact of the network in `dir` has greeted, and then writes
- * to her. Answers a picture of the chat.
+ * code on the screen until somebody has come in, and writes to the first contact of the network in
+ * `dir` once she has greeted. Where she does not, or somebody `isSignedIn` already, there may be chats
+ * of their own, and it touches nothing. Answers what has come of it, with a picture.
  */
-export async function standIn(launcher: Launcher, dir: string, { isSignedIn = false } = {}) {
+export async function standIn(
+  launcher: Launcher,
+  dir: string,
+  { isSignedIn = false, patienceMs = PATIENCE_MS } = {},
+) {
   const hands = (...args: string[]) => once(launcher.run('xdotool', { args }), 'exit')
   function click({ x, y }: typeof GET_STARTED): Promise<unknown> {
     const place = [x, y].map((length) => `${Math.round(length * launcher.scale)}`)
     return hands('getactivewindow', 'mousemove', '--window', '%1', ...place, 'click', '1')
   }
 
-  /** Like a person, it tries again when nothing comes of it: the page may not be there yet. */
-  async function repeatUntil(event: ContactEvent, act: () => Promise<void>): Promise<void> {
-    writeFileSync(arrivalFileIn(dir), '')
-    do {
-      await act()
-      await wait(LOOK_MS)
-    } while (readFileSync(arrivalFileIn(dir), 'utf8') !== event)
+  // Where these buttons are, none of the other pages on the way has anything to press.
+  async function askForCode(): Promise<void> {
+    await click(GET_STARTED)
+    await click(REFRESH_CODE)
   }
 
-  if (!isSignedIn) {
-    // Where these buttons are, none of the other pages on the way has anything to press.
-    await repeatUntil('greeted', async () => {
-      await click(GET_STARTED)
-      await click(REFRESH_CODE)
-    })
-  }
-  await repeatUntil('answered', async () => {
+  async function write(): Promise<void> {
     await click(FIRST_CONVERSATION)
     await wait(LOOK_MS)
     await click(COMPOSER)
     await hands('type', 'Hello, Ada!\n')
     await wait(LOOK_MS)
-  })
-  await wait(LOOK_MS) // it has arrived, and is yet to be drawn
+  }
 
+  /** Like a person, it tries again when nothing comes of it: the page may not be there yet. */
+  async function repeatUntil(event: NetworkEvent, act: () => unknown, limitMs = patienceMs) {
+    const end = performance.now() + limitMs
+    while (performance.now() < end) {
+      await act()
+      await wait(LOOK_MS)
+      if (readFileSync(eventsFileIn(dir), 'utf8').includes(event)) return true
+    }
+    return false
+  }
+
+  async function lead(): Promise<Outcome> {
+    if (isSignedIn) return wait(RETURN_MS, 'returned')
+    writeFileSync(eventsFileIn(dir), '')
+    await repeatUntil('signed-in', askForCode, Number.POSITIVE_INFINITY)
+    if (!(await repeatUntil('greeted', () => {}))) return 'not greeted'
+    if (!(await repeatUntil('answered', write))) return 'not answered'
+    return wait(LOOK_MS, 'answered') // it has arrived, and is yet to be drawn
+  }
+
+  const outcome = await lead()
   const { width, height, rgb } = await captureScreen(launcher.env.DISPLAY ?? '')
-  return sharp(rgb, { raw: { width, height, channels: 3 } })
+  const picture = await sharp(rgb, { raw: { width, height, channels: 3 } })
     .png()
     .toBuffer()
+  return { outcome, picture }
 }
