@@ -21,13 +21,6 @@ const COMMANDS = [
   'reconnect',
   'syncOffline',
   'pullPeerNow',
-  'pullGroupNow',
-  'pullForPush',
-  'refreshRealtime',
-  'refreshRealtimeIfLost',
-  'onMessageAccountChanged',
-  'stopMessaging',
-  'ingestPushedCall',
   'settleReceipts',
   'sendMessage',
   'sendGroupMessage',
@@ -35,7 +28,6 @@ const COMMANDS = [
   'sendMediaMessage',
   'sendAlbumMessage',
   'resend',
-  'retryUndecryptable',
   'deleteMessageLocal',
   'deleteMessagesLocal',
   'setActiveConversation',
@@ -50,6 +42,33 @@ const COMMANDS = [
   'applyIncomingEditByPeer',
   'applyIncomingGroupEdit',
   'sendReaction',
+  'appendIncomingMessage',
+  'appendSyncedSent',
+  'appendUndecryptable',
+  'markSentDelivered',
+  'markSentRead',
+  'markGroupSentRead',
+  'loadChatForDid',
+  'loadOlderMessages',
+  'isPersistReady',
+  'addConversation',
+  'updateRemark',
+  'removeConversation',
+  'setConversationMuted',
+  'resumeOutbox',
+  'stopOutbox',
+] as const
+
+/** No application binds these yet: each fails, and the compiler refuses whoever calls it. */
+const UNBOUND = [
+  'pullGroupNow',
+  'pullForPush',
+  'refreshRealtime',
+  'refreshRealtimeIfLost',
+  'onMessageAccountChanged',
+  'stopMessaging',
+  'ingestPushedCall',
+  'retryUndecryptable',
   'resolveFileUri',
   'shareFile',
   'resolveImageUri',
@@ -61,23 +80,10 @@ const COMMANDS = [
   'resolveAlbumVideoCover',
   'pruneAlbumCovers',
   'resolveVideoCover',
-  'appendIncomingMessage',
-  'appendSyncedSent',
-  'appendUndecryptable',
   'appendIncomingGroupMessage',
-  'markSentDelivered',
-  'markSentRead',
-  'markGroupSentRead',
-  'loadChatForDid',
   'prepareChatStorageForHeadless',
-  'loadOlderMessages',
-  'isPersistReady',
-  'addConversation',
-  'updateRemark',
-  'removeConversation',
   'removeGroupConversationIfEmpty',
   'addGroupConversation',
-  'setConversationMuted',
   'migrateLegacyPrefs',
   'conversationIdForGroup',
   'conversationSessionId',
@@ -85,12 +91,8 @@ const COMMANDS = [
   'appendSystemMessage',
   'appendMeetingRecord',
   'appendLocalGroupSystemMessage',
-  'resumeOutbox',
-  'stopOutbox',
   'flushOutboxForGroup',
 ] as const
-
-type Name = (typeof COMMANDS)[number]
 
 type Provided = ConversationTimeline &
   IncomingMessages &
@@ -107,16 +109,15 @@ type Provided = ConversationTimeline &
     stopOutbox(): void
   }
 
-/** Those without a type here are known to whoever binds them. */
-export type MessageCommands = Readonly<
-  Pick<Provided, Name & keyof Provided> &
-    Record<Exclude<Name, keyof Provided>, (...args: unknown[]) => unknown>
->
+export type MessageCommands = Readonly<Pick<Provided, (typeof COMMANDS)[number]>>
 
 /** Each call finds the function that is bound by then; without one it fails. */
 const commandsOf = (state: MessageState): MessageCommands =>
   Object.fromEntries(
-    COMMANDS.map((name) => [name, (...args: unknown[]) => state.requireCommand(name)(...args)]),
+    [...COMMANDS, ...UNBOUND].map((name) => [
+      name,
+      (...args: unknown[]) => state.requireCommand(name)(...args),
+    ]),
   ) as unknown as MessageCommands
 
 export type MessageApi = ReturnType<typeof createMessageApi>

@@ -2,6 +2,7 @@ import type { MessageCommands } from '@quorl/app-core/api'
 import type { MessageState } from '@quorl/app-core/domains/message'
 import type { RelayService } from '@quorl/app-core/domains/message/chat/runtime'
 import type { ConversationData } from '../data/index.ts'
+import type { AddedCommands } from './part.ts'
 import type { PipelineLifecycle } from './pipeline-lifecycle.ts'
 import type { TextMessages } from './text-messages.ts'
 
@@ -11,13 +12,13 @@ export interface CommandProviders {
   readonly lifecycle: PipelineLifecycle
   readonly runtime: RelayService
   /** Of the account's parts. */
-  readonly added: Partial<MessageCommands>
+  readonly added: AddedCommands
 }
 
 const pick = <T, Name extends keyof T & keyof MessageCommands>(from: T, ...names: Name[]) =>
   Object.fromEntries(names.map((name) => [name, from[name]])) as Pick<T, Name>
 
-/** What `core.messages` can do on the desktop. Any other command fails as not assembled. */
+/** What `core.messages` can do on the desktop. */
 export function bindCommands(state: MessageState, providers: CommandProviders): void {
   const { storage, texts, lifecycle, runtime, added } = providers
   state.bindCommands({
@@ -39,5 +40,5 @@ export function bindCommands(state: MessageState, providers: CommandProviders): 
     resumeOutbox: texts.outbox.resume,
     stopOutbox: texts.outbox.stop,
     ...added,
-  })
+  } satisfies MessageCommands)
 }

@@ -47,10 +47,14 @@ export interface AccountPart extends PartSteps {
   readonly commands?: Partial<MessageCommands>
 }
 
+/** What is bound for texts sends no files, so a part has to. */
+export type AddedCommands = Partial<MessageCommands> &
+  Pick<MessageCommands, 'sendAlbumMessage' | 'sendMediaMessage'>
+
 export interface AccountParts {
   readonly parts: readonly AccountPart[]
   /** Everything that they are asked has an answer. */
   readonly engine: EngineAnswers
   readonly timeline: TimelineAnswers
-  readonly commands: Partial<MessageCommands>
+  readonly commands: AddedCommands
 }
