@@ -37,11 +37,18 @@ it.each([
   expect(all).not.toContain('secret')
 })
 
+it('names a code of the program that the page does not hear, once for each place', () => {
+  const { traces, all } = toldOf(...Array.from({ length: 9 }, () => withCode('ERR_HIDDEN')))
+  const at = expect.stringContaining('failures.test.ts:')
+  expect(traces).toEqual([['proc.hidden', { code: 'ERR_HIDDEN', at }]])
+  expect(all).not.toContain('secret')
+})
+
 it.each([
   ['that is no error', 1, ['secret']],
   ['that several hear of', 1, Array(2).fill(new Error('secret'))],
   ['that comes again and again', 1, Array.from({ length: 9 }, () => new Error('secret'))],
-  ['that has a code of the program', 0, [withCode('ERR_HIDDEN')]],
+  ['that the page hears of', 0, [withCode('ERR_OTHER')]],
   ['whose place is not known', 1, [reworded(new Error(SECRETS), true)]],
 ])('tells little of a failure %s', (_, count, errors) => {
   const { traces, all } = toldOf(...errors)

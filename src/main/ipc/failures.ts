@@ -1,5 +1,5 @@
 import type { BridgeResult, ErrorCode, Failure } from '../../bridge/index.ts'
-import { tellUnexpected } from '../desktop/log/index.ts'
+import { tellHidden, tellUnexpected } from '../desktop/log/index.ts'
 
 export const DONE: BridgeResult = { ok: true, value: undefined }
 
@@ -16,8 +16,8 @@ const hasOwnCode = (error: unknown): boolean =>
   !(error instanceof TypeError || error instanceof RangeError)
 
 /**
- * The code under which the page hears of a failure: its own if that is public. What the program has no
- * code for leaves a trace in the log.
+ * The code under which the page hears of a failure: its own if that is public. What the page does not
+ * hear leaves a trace in the log.
  */
 export function publicCode(
   error: unknown,
@@ -25,6 +25,8 @@ export function publicCode(
   other: ErrorCode,
 ): ErrorCode {
   const code = error instanceof Error && 'code' in error ? (error.code as ErrorCode) : other
+  const told = isPublic(code) ? code : other
   if (!hasOwnCode(error)) tellUnexpected(error)
-  return isPublic(code) ? code : other
+  else if (code !== told) tellHidden(error, code)
+  return told
 }

@@ -9,4 +9,4 @@ export {
 } from './installed.ts'
 export { type PlayerRecord, parsePlayerLog } from './player-log.ts'
 export { isAccessDenied, isDiskFull, tellCause } from './tell-cause.ts'
-export { callsOf, tellUnexpected } from './unexpected.ts'
+export { callsOf, tellHidden, tellUnexpected } from './unexpected.ts'

@@ -1,3 +1,4 @@
+import type { ErrorCode } from '@quorl/app-core/lib'
 import { desktopTrace } from './installed.ts'
 
 const MOST_CALLS = 5
@@ -31,19 +32,29 @@ export function callsOf(error: unknown): readonly string[] {
   return known.get(error) ?? []
 }
 
-/**
- * For what the program has no code for. It tells neither the text nor a name or code that an error was
- * given, which may be somebody else's. What fails with each key is told once an hour.
- */
-export function tellUnexpected(error: unknown): void {
-  const name = error instanceof Error ? Object.getPrototypeOf(error).constructor.name : typeof error
+/** What fails with each key is told once an hour. */
+function tellPlace(kind: 'hidden' | 'unexpected', error: unknown, what: Record<string, string>) {
   const calls = callsOf(error).slice(0, MOST_CALLS)
   // Without folders, whose names may have spaces.
   const at = calls.map((call) => call.replace(/[^ (]*\/(.*\/)?/, '')).join(' < ')
-  const place = `${name} ${at}`
+  const fields = { ...what, at }
+  const place = JSON.stringify([kind, fields])
   const now = performance.now()
   if (now - (told.get(place) ?? -TOLD_AGAIN_MS) < TOLD_AGAIN_MS) return
   told.set(place, now)
-  desktopTrace('proc.unexpected', { name, at })
-  console.error('[desktop] unexpected_failure', { name, at })
+  desktopTrace(`proc.${kind}`, fields)
+  console.error(`[desktop] ${kind}_failure`, fields)
 }
+
+/**
+ * For what the program has no code for. It tells neither the text nor a name or code that an error was
+ * given, which may be somebody else's.
+ */
+export function tellUnexpected(error: unknown): void {
+  const name = error instanceof Error ? Object.getPrototypeOf(error).constructor.name : typeof error
+  tellPlace('unexpected', error, { name })
+}
+
+/** For a code of the program that no page is told. */
+export const tellHidden = (error: unknown, code: ErrorCode): void =>
+  tellPlace('hidden', error, { code })
