@@ -61,7 +61,10 @@ export function createGroupKeys(ports: GroupKeyPorts) {
     noteMemberRemoval: distribution.noteMemberRemoval,
     distributeGroupKey: distribution.distributeGroupKey,
     rotateGroupKeyAfterKick: distribution.rotateGroupKeyAfterKick,
-    forgetLaterDebts: distribution.forgetLaterDebts,
+    forgetLaterDebts(): void {
+      distribution.forgetLaterDebts()
+      privacyKeys.forgetLaterKeys()
+    },
     serveGroupKey: exchange.serveGroupKey,
     onGroupKeyReq: exchange.onGroupKeyReq,
     noteOwnNotice: notices.noteOwnNotice,

@@ -1,3 +1,4 @@
+import type { Fault } from '@quorl/dev-network'
 import { beforeEach, expect, it, onTestFinished, vi } from 'vitest'
 import { genGk, newGroupKey } from '../../../crypto/index.ts'
 import { bytesToHex, hexToBytes } from '../../../lib/index.ts'
@@ -141,7 +142,21 @@ it.each(['before', 'after'] as const)(
   },
 )
 
-it('gives a new key to those who stay although nobody heard that a removal had come through', async () => {
+type Faults = Awaited<ReturnType<typeof groupPeople>>['net']['faults']
+
+it.each<[string, (faults: Faults, path: string) => Fault]>([
+  [
+    'nobody heard that it had come through',
+    (faults, path) => faults.on({ path }, 'cut-after-applying'),
+  ],
+  [
+    'the store was away right after it',
+    (faults, path) => {
+      faults.on({ path, times: 1 }, { delay: 0 })
+      return faults.on({ path }, 'cut')
+    },
+  ],
+])('gives a new key to those who stay after a removal although %s', async (_, fail) => {
   const { start, quiet, net } = await groupPeople()
   const [alice, bob, carol] = [start(), start(), start()]
   const { groupId, join } = await makeGroup(alice)
@@ -149,10 +164,9 @@ it('gives a new key to those who stay although nobody heard that a removal had c
   await join(carol)
   await sync(alice, groupId)
   await quiet()
-  const path = '/v1/privacy-groups/members/update'
-  const lost = net.faults.on({ path }, 'cut-after-applying')
+  const fault = fail(net.faults, '/v1/privacy-groups/members/update')
   const removal = alice.kickAndRotatePrivacyGroup(groupId, target)
-  await expect(removal.finally(lost.lift)).rejects.toThrow()
+  await expect(removal.finally(fault.lift)).rejects.toThrow()
   const haveNewest = () => Promise.all([bob, carol].map((each) => reaches(each, groupId, alice)))
   await vi.waitFor(async () => expect(await haveNewest()).toEqual([false, true]), 30_000)
 })

@@ -1,5 +1,6 @@
 import type { PrivacyRosterMember } from '../../../gateways/index.ts'
-import { bytesToHex, didKey, hexToBytes } from '../../../lib/index.ts'
+import { bytesToHex, createLaterTries, didKey, hexToBytes } from '../../../lib/index.ts'
+import type { DeviceSession } from '../../identity/device/index.ts'
 import type { GroupKey } from '../membership.ts'
 import { pendingGroupWork } from '../pending-group-work.ts'
 import { frameAnnouncementKey } from '../traffic/index.ts'
@@ -213,6 +214,25 @@ export function createPrivacyKeys(
     return hasPublished
   }
 
+  /** Until the others have a new key, whoever was removed reads what they write. */
+  const later = createLaterTries((groupId) => distributePrivacyGroupKey(groupId))
+
+  async function lookAfterAll(
+    self: DeviceSession,
+    groupId: string,
+    forceAll: boolean,
+  ): Promise<boolean> {
+    let isLeft = true
+    try {
+      const hasPublished = await sendPrivacyKeys(groupId, { forceAll })
+      const { removed } = await debts.read(self.did, groupId)
+      isLeft = [...removed].some((note) => !debts.isOver(note)) // the store may be slow
+      return hasPublished
+    } finally {
+      if (engine.sameAccount(self)) later.note(groupId, isLeft && engine.connected())
+    }
+  }
+
   /** Without a requester, an owner looks after all who wait for a key. */
   async function distributePrivacyGroupKey(
     groupId: string,
@@ -225,7 +245,10 @@ export function createPrivacyKeys(
     await distributeOnce(key, async () => {
       const last = requester ? repliedAt.get(key) : undefined
       if (last !== undefined && Math.abs(engine.serverTimeNow() - last) < REPLY_SPACING_MS) return
-      const hasPublished = await sendPrivacyKeys(groupId, { requester, forceAll })
+      const hasPublished =
+        !requester && isOwner(groupId)
+          ? await lookAfterAll(self, groupId, forceAll)
+          : await sendPrivacyKeys(groupId, { requester, forceAll })
       if (!hasPublished || !engine.sameAccount(self)) return
       makeRoom(repliedAt, MAX_REPLIES_NOTED)
       repliedAt.set(key, engine.serverTimeNow())
@@ -234,6 +257,8 @@ export function createPrivacyKeys(
 
   return {
     distributePrivacyGroupKey,
+    /** For when the account goes. */
+    forgetLaterKeys: later.forget,
 
     /**
      * Reaches the key that somebody else was given: what is sealed with an earlier one, they can never
