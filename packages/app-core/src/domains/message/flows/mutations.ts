@@ -271,7 +271,10 @@ export function createMessageMutations(state: MessageState, ports: MutationPorts
       applyReactionLocal(conversation.id, rowId, reactorId, emoji, op, reactedAt)
     },
 
-    /** True when the text changed here, whether or not anybody can be told. */
+    /**
+     * True when the text changed here, whether or not anybody can be told. Windows edit and react
+     * through `createChatActions` instead.
+     */
     editMessage(convId: string, rowId: string, written: string): boolean {
       const text = written.trim()
       const conversation = conversationOf(state, convId)
