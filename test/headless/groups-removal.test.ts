@@ -112,17 +112,25 @@ it('has given the others the new key when a removal ends, for an owner who quits
   expect(devices.hits).toBeGreaterThan(0)
 })
 
-it.each(['group', 'privacy'] as const)(
-  'has whoever was away write nothing that a removed member can read, in a group of the kind "%s"',
-  async (kind) => {
+it.each([
+  ['group', 'a text'],
+  ['group', 'an edit'],
+  ['privacy', 'a text'],
+  ['privacy', 'an edit'],
+] as const)(
+  'has whoever was away write nothing that a removed member can read: kind "%s", %s',
+  async (kind, what) => {
     const net = await openNetwork()
     const { alice, bob, carol, people } = await threeIn(net, kind)
+    carol.write('he is here')
+    await bob.shows('he is here')
+    await eventually(() => expect(carol.status()).toBe('sent'))
     await carol.desk.stop()
     // He goes on listening: nobody tells him.
     net.faults.on({ path: '/v1/groups/get', account: people[1].did }, 'cut')
     await managementOf(alice, kind).remove(bob)
 
-    // The text is written before the new key is here.
+    // It is written before the new key is here.
     net.faults.on({ path: '/v1/messages', account: people[2].did }, { delay: 2000 })
     const back = memberOf(await restart(net, carol.desk), alice.groupId)
     await back.canWrite()

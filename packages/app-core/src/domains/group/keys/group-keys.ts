@@ -1,3 +1,4 @@
+import type { GroupKind } from '../membership.ts'
 import { createGroupKeyDist } from './acceptance.ts'
 import { createKeyDistribution } from './distribution.ts'
 import { createJoinNotices } from './join-notices.ts'
@@ -42,7 +43,7 @@ export function createGroupKeys(ports: GroupKeyPorts) {
     memberships,
     privacyKeys,
   )
-  const newcomers = createNewcomerWatch(
+  const { awaitNewcomers, awaitNewcomersBriefly, ...newcomers } = createNewcomerWatch(
     ports,
     debts,
     distribution,
@@ -52,9 +53,17 @@ export function createGroupKeys(ports: GroupKeyPorts) {
   )
 
   return {
-    shutOutRemoved,
     noteOwnRemoval,
     ...newcomers,
+
+    /**
+     * To be called before anything is sealed for the group: newcomers can then read it, and whoever was
+     * removed cannot. Fails while the key for that cannot be made. `isBrief` where somebody waits for it.
+     */
+    async awaitSafeKey(groupId: string, kind: GroupKind, isBrief = false): Promise<void> {
+      await (isBrief ? awaitNewcomersBriefly : awaitNewcomers)(groupId, kind)
+      await shutOutRemoved(groupId, kind) // last: somebody may be removed during a long wait
+    },
 
     // Normal groups: what their owners call, then what comes from others, then what is missing.
     oweGroupKeys: distribution.oweGroupKeys,

@@ -32,18 +32,19 @@ function memberAt(storeEpoch: number) {
   const parts = [ports, debts, distribution, memberships, {}, {}] as unknown
   const watch = createNewcomerWatch(...(parts as Parameters<typeof createNewcomerWatch>))
 
-  /** How long a text waits that is written so long after the last one. */
-  async function write(pause: number): Promise<number> {
+  /** How long something waits that is written so long after the last one. */
+  const after = (wait: (typeof watch)['awaitNewcomers']) => async (pause: number) => {
     await vi.advanceTimersByTimeAsync(pause)
     const writtenAt = Date.now()
     let left: number | undefined
-    void watch.awaitNewcomers(GROUP, 'normal').then(() => {
+    void wait(GROUP, 'normal').then(() => {
       left = Date.now()
     })
     while (left === undefined) await vi.advanceTimersByTimeAsync(100)
     return left - writtenAt
   }
-  return { getGroup, isOwner, replaceKey, watch, write }
+  const [write, react] = [after(watch.awaitNewcomers), after(watch.awaitNewcomersBriefly)]
+  return { getGroup, isOwner, replaceKey, watch, write, react }
 }
 
 it('asks the store once for what is written in a row, and again when somebody has come', async () => {
@@ -117,4 +118,28 @@ it('waits only once for such a key where the store is slow', async () => {
   })
   const waits = [await write(0), await write(0), await write(3_000)]
   expect(waits.map((wait) => wait > 7_000)).toEqual([true, false, false])
+})
+
+it('asks for a reaction only where somebody may have come or gone since the last answer', async () => {
+  const { getGroup, watch, react } = memberAt(1)
+  for (let reaction = 0; reaction < 10; reaction++) await react(60_000)
+  expect(getGroup).toHaveBeenCalledTimes(1)
+  watch.noteArrival(GROUP)
+  for (let reaction = 0; reaction < 10; reaction++) await react(60_000)
+  expect(getGroup).toHaveBeenCalledTimes(2)
+})
+
+it.each([
+  ['a key is missing that nobody can give', async () => ({ keyEpoch: 2 })],
+  ['the store is silent', silent],
+])('has a reaction wait for 5 seconds, and the next ones hardly, where %s', async (_, answer) => {
+  const { getGroup, react } = memberAt(1)
+  getGroup.mockImplementation(answer)
+  const waits = [await react(0), await react(10_000), await react(10_000)]
+  expect(waits.map((wait) => Math.round(wait / 1000))).toEqual([
+    5,
+    expect.any(Number),
+    expect.any(Number),
+  ])
+  expect(Math.max(...waits.slice(1))).toBeLessThan(1_200)
 })

@@ -191,30 +191,46 @@ export function createNewcomerWatch(
     }
   }
 
+  const placeOf = ({ did }: DeviceSession, groupId: string): string => `${didKey(did)}/${groupId}`
+
+  /**
+   * To be called before a text is sealed. Where the store answers, that costs a request now and then.
+   * Only the first text waits for long, and the first after a key or a member has come. Never fails.
+   */
+  async function awaitNewcomers(groupId: string, kind: GroupKind): Promise<void> {
+    const self = engine.session()
+    if (!self) return
+    const place = placeOf(self, groupId)
+    learn(place, {})
+    const { news } = knownOf(place)
+    const begunAt = performance.now()
+    const text = () => ({ news, waitedMs: performance.now() - Math.max(begunAt, lostAt) })
+    const isOverdue = () => text().waitedMs > KEY_COMES_MS
+    const next = () => nextStep(knownOf(place), text(), engine.serverTimeNow())
+
+    for (let step = next(); step !== 'go on' && engine.sameAccount(self); step = next()) {
+      const question = () => ask(self, groupId, kind, place, isOverdue)
+      if (step === 'wait') await sleep(RETRY_MS)
+      else await settledWithin(RETRY_MS, askOnce(`${place}/${knownOf(place).news}`, question))
+    }
+    // Without a connection no text leaves, and nobody could have sent a key.
+    if (!engine.sameAccount(self) || !engine.connected()) return
+    learn(place, lessonOf(knownOf(place), text(), engine.serverTimeNow()))
+  }
+
   return {
+    awaitNewcomers,
+
     /**
-     * To be called before a text is sealed. Where the store answers, that costs a request now and then.
-     * Only the first text waits for long, and the first after a key or a member has come. Never fails.
+     * The same for what shows here only once it has left: it asks no store that has answered since
+     * somebody may have come or gone unheard, and waits no longer than a key takes that is on its way.
      */
-    async awaitNewcomers(groupId: string, kind: GroupKind): Promise<void> {
+    async awaitNewcomersBriefly(groupId: string, kind: GroupKind): Promise<void> {
       const self = engine.session()
       if (!self) return
-      const place = `${didKey(self.did)}/${groupId}`
-      learn(place, {})
-      const { news } = knownOf(place)
-      const begunAt = performance.now()
-      const text = () => ({ news, waitedMs: performance.now() - Math.max(begunAt, lostAt) })
-      const isOverdue = () => text().waitedMs > KEY_COMES_MS
-      const next = () => nextStep(knownOf(place), text(), engine.serverTimeNow())
-
-      for (let step = next(); step !== 'go on' && engine.sameAccount(self); step = next()) {
-        const question = () => ask(self, groupId, kind, place, isOverdue)
-        if (step === 'wait') await sleep(RETRY_MS)
-        else await settledWithin(RETRY_MS, askOnce(`${place}/${knownOf(place).news}`, question))
-      }
-      // Without a connection no text leaves, and nobody could have sent a key.
-      if (!engine.sameAccount(self) || !engine.connected()) return
-      learn(place, lessonOf(knownOf(place), text(), engine.serverTimeNow()))
+      const known = knownOf(placeOf(self, groupId))
+      if (known.answer?.news === known.news && !isHopeful(known)) return
+      await settledWithin(KEY_COMES_MS, awaitNewcomers(groupId, kind))
     },
 
     /**

@@ -22,7 +22,7 @@ import {
   toEnvPreview,
 } from '../../message/chat/wire/index.ts'
 import { groupSenderOf } from '../engine.ts'
-import type { GroupKey, PrivacyGroupIdentity } from '../membership.ts'
+import type { GroupKey } from '../membership.ts'
 import { groupKindOf } from '../records/index.ts'
 import type { GroupSend } from './normal-transport.ts'
 import type { GroupTrafficPorts, MeetingTexts } from './ports.ts'
@@ -36,6 +36,13 @@ interface Running {
 }
 
 const { ACCOUNT_SYNC_SCOPE_MY_GROUPS } = AccountSyncScope
+
+interface SealOptions extends TextSendOptions {
+  /** Whoever has made it waits: it shows here only once it has left. */
+  readonly isBrief?: boolean
+}
+
+const CHANGE: SealOptions = { isBrief: true }
 
 const DEVICE_DIGITS = 32
 
@@ -58,6 +65,13 @@ export function createGroupSenders(ports: GroupTrafficPorts, refreshGroupSubs: (
     throw new Error(`relay-service 未启动${what}`)
   }
 
+  /** Nothing sends an edit or a reaction later, so that whoever makes it hears of it at once. */
+  function connected(): Running {
+    const now = started()
+    if (now.transport.state === 'connected') return now
+    throw new AppCoreError('ERR_WAKU_NOT_CONNECTED', 'nothing was sealed')
+  }
+
   /** Fails when another account has come in between, or another connection. */
   function checkCurrent({ self, transport }: Running): void {
     if (engine.sameAccount(self) && engine.transport() === transport) return
@@ -76,42 +90,58 @@ export function createGroupSenders(ports: GroupTrafficPorts, refreshGroupSubs: (
     return { seq, hlc, ts }
   }
 
-  async function normalSend(
+  async function takePlace(
     now: Running,
     groupId: string,
-    options?: TextSendOptions,
+    senderHex: string,
+    options: TextSendOptions,
+  ): Promise<SendPlace> {
+    checkCurrent(now) // a number is taken for good
+    const place = await placeOf(groupId, senderHex, options)
+    checkCurrent(now)
+    return place
+  }
+
+  /** For notices, which hold no secret: that of a removal goes out while the next key is made. */
+  async function noticeSend(
+    now: Running,
+    groupId: string,
+    options: TextSendOptions,
   ): Promise<GroupSend> {
     const { self, transport } = now
-    const place = await placeOf(groupId, self.deviceId, options)
-    checkCurrent(now)
+    const place = await takePlace(now, groupId, self.deviceId, options)
     return { transport, sender: groupSenderOf(self), groupId, ...place }
   }
 
-  async function identityFor(
-    { self }: Running,
+  async function normalSend(
+    now: Running,
     groupId: string,
-    what: string,
-  ): Promise<{ gk: PrivacyGroupIdentity; key: GroupKey }> {
-    const gk = await ports.gk.getGk(self.did, groupId)
-    if (!gk) throw new Error(`本地无该隐私群匿名身份(gk),无法${what}`)
-    await keys.shutOutRemoved(groupId, 'privacy')
-    const current = await keyring.currentGroupKey(self.did, groupId)
-    if (!current) {
-      keys.maybeSendPrivacyKeyReq(groupId) // nothing else does while nobody writes there
-      throw new AppCoreError('ERR_GROUP_KEY_MISSING', '隐私群钥未就绪(等群主封钥)')
-    }
-    return { gk, key: { epoch: current.keyEpoch, key: current.key } }
+    options: SealOptions = {},
+  ): Promise<GroupSend> {
+    await keys.awaitSafeKey(groupId, 'normal', options.isBrief)
+    assertWanted(options)
+    return noticeSend(now, groupId, options)
   }
 
   async function privacySend(
     now: Running,
     groupId: string,
-    gk: PrivacyGroupIdentity,
-    options?: TextSendOptions,
-  ): Promise<PrivacySend> {
-    const place = await placeOf(groupId, bytesToHex(gk.sign.publicKey), options)
-    checkCurrent(now)
-    return { transport: now.transport, gk, groupId, ...place }
+    what: string,
+    options: SealOptions,
+  ): Promise<{ send: PrivacySend; key: GroupKey }> {
+    const { self, transport } = now
+    await keys.awaitSafeKey(groupId, 'privacy', options.isBrief)
+    const gk = await ports.gk.getGk(self.did, groupId)
+    if (!gk) throw new Error(`本地无该隐私群匿名身份(gk),无法${what}`)
+    const current = await keyring.currentGroupKey(self.did, groupId)
+    if (!current) {
+      keys.maybeSendPrivacyKeyReq(groupId) // nothing else does while nobody writes there
+      throw new AppCoreError('ERR_GROUP_KEY_MISSING', '隐私群钥未就绪(等群主封钥)')
+    }
+    assertWanted(options)
+    const place = await takePlace(now, groupId, bytesToHex(gk.sign.publicKey), options)
+    const key = { epoch: current.keyEpoch, key: current.key }
+    return { send: { transport, gk, groupId, ...place }, key }
   }
 
   /** Once it has its number, a text must not get another: it may have arrived. */
@@ -132,14 +162,13 @@ export function createGroupSenders(ports: GroupTrafficPorts, refreshGroupSubs: (
 
   async function publishInGroup(
     now: Running,
-    groupId: string,
+    send: GroupSend,
     text: string,
-    options: TextSendOptions = {},
+    options: TextSendOptions,
   ): Promise<SentMessage> {
-    const send = await normalSend(now, groupId, options)
     const mentionAll = parseMention(text)?.all ?? false
     await publishText(now, send, options, () => wire.publishGroupMessage(send, text, mentionAll))
-    console.log(`[relay-service] ✓ 群消息已发 group=${groupId.slice(0, 8)} seq=${send.seq}`)
+    console.log(`[relay-service] ✓ 群消息已发 group=${send.groupId.slice(0, 8)} seq=${send.seq}`)
     refreshGroupSubs()
     return { seq: send.seq, deviceHex: now.self.deviceId }
   }
@@ -150,10 +179,7 @@ export function createGroupSenders(ports: GroupTrafficPorts, refreshGroupSubs: (
     options: TextSendOptions = {},
   ): Promise<SentMessage> {
     const now = started()
-    await keys.awaitNewcomers(groupId, 'normal')
-    await keys.shutOutRemoved(groupId, 'normal')
-    assertWanted(options)
-    return publishInGroup(now, groupId, text, options)
+    return publishInGroup(now, await normalSend(now, groupId, options), text, options)
   }
 
   async function sendPrivacyGroup(
@@ -162,14 +188,11 @@ export function createGroupSenders(ports: GroupTrafficPorts, refreshGroupSubs: (
     options: TextSendOptions = {},
   ): Promise<SentMessage> {
     const now = started()
-    await keys.awaitNewcomers(groupId, 'privacy')
-    const { gk, key } = await identityFor(now, groupId, '发送')
-    assertWanted(options)
-    const send = await privacySend(now, groupId, gk, options)
+    const { send, key } = await privacySend(now, groupId, '发送', options)
     await publishText(now, send, options, () => wire.publishPrivacyGroupMessage(send, key, text))
     console.log(`[relay-service] ✓ 隐私群消息已发 group=${groupId.slice(0, 8)} seq=${send.seq}`)
     refreshGroupSubs()
-    return { seq: send.seq, deviceHex: bytesToHex(gk.sign.publicKey) }
+    return { seq: send.seq, deviceHex: bytesToHex(send.gk.sign.publicKey) }
   }
 
   /** Where members are known by their keys, the start of one stands for the device. */
@@ -224,12 +247,11 @@ export function createGroupSenders(ports: GroupTrafficPorts, refreshGroupSubs: (
       emoji: string,
       op: 'add' | 'remove',
     ): Promise<void> {
-      const now = started()
+      const now = connected()
       const anchor = anchorOf(groupId, targetId)
       if (!anchor) return
-      await keys.shutOutRemoved(groupId, 'normal')
       const envelope = reactionEnvelope(anchor, targetId, did16(now.self.did), emoji, op)
-      await wire.publishGroupReaction(await normalSend(now, groupId), envelope, anchor)
+      await wire.publishGroupReaction(await normalSend(now, groupId, CHANGE), envelope, anchor)
       refreshGroupSubs()
     },
 
@@ -240,12 +262,12 @@ export function createGroupSenders(ports: GroupTrafficPorts, refreshGroupSubs: (
       anchorHlc?: HlcValue,
       preview?: LinkPreview,
     ): Promise<void> {
-      const now = started()
+      const now = connected()
       const anchor = anchorOf(groupId, targetId)
       if (!anchor) return
-      await keys.shutOutRemoved(groupId, 'normal')
       const envelope = editEnvelope(anchor, newText, preview)
-      await wire.publishGroupEdit(await normalSend(now, groupId), envelope, anchor, anchorHlc)
+      const send = await normalSend(now, groupId, CHANGE)
+      await wire.publishGroupEdit(send, envelope, anchor, anchorHlc)
       refreshGroupSubs()
     },
 
@@ -255,12 +277,11 @@ export function createGroupSenders(ports: GroupTrafficPorts, refreshGroupSubs: (
       emoji: string,
       op: 'add' | 'remove',
     ): Promise<void> {
-      const now = started()
-      const { gk, key } = await identityFor(now, groupId, '回应')
+      const now = connected()
       const anchor = anchorOf(groupId, targetId)
       if (!anchor) return
       const envelope = reactionEnvelope(anchor, targetId, new Uint8Array(), emoji, op)
-      const send = await privacySend(now, groupId, gk)
+      const { send, key } = await privacySend(now, groupId, '回应', CHANGE)
       await wire.publishPrivacyGroupReaction(send, key, envelope, anchor)
       refreshGroupSubs()
     },
@@ -271,12 +292,12 @@ export function createGroupSenders(ports: GroupTrafficPorts, refreshGroupSubs: (
       newText: string,
       preview?: LinkPreview,
     ): Promise<void> {
-      const now = started()
-      const { gk, key } = await identityFor(now, groupId, '编辑')
+      const now = connected()
       const anchor = anchorOf(groupId, targetId)
       if (!anchor) return
       const envelope = editEnvelope(anchor, newText, preview)
-      await wire.publishPrivacyGroupEdit(await privacySend(now, groupId, gk), key, envelope, anchor)
+      const { send, key } = await privacySend(now, groupId, '编辑', CHANGE)
+      await wire.publishPrivacyGroupEdit(send, key, envelope, anchor)
       refreshGroupSubs()
     },
 
@@ -287,16 +308,17 @@ export function createGroupSenders(ports: GroupTrafficPorts, refreshGroupSubs: (
       let sent: Pick<MessageOrder, 'dev' | 'seq'> | undefined
       try {
         const now = started()
-        // That of a removal goes out while the next key is made, and needs no secret.
         if (await canBroadcast(now, groupId)) {
-          await publishInGroup(now, groupId, frameGroupSystem(text), {
+          const options: TextSendOptions = {
             noteClock(hlc) {
               clock = hlc
             },
             async rememberSeq(seq) {
               sent = { dev: now.self.deviceId, seq }
             },
-          })
+          }
+          const send = await noticeSend(now, groupId, options)
+          await publishInGroup(now, send, frameGroupSystem(text), options)
         }
       } catch (error) {
         console.warn('[relay-service] 群系统消息广播失败(仅本机显示):', messageOf(error))
@@ -334,7 +356,6 @@ export function createGroupSenders(ports: GroupTrafficPorts, refreshGroupSubs: (
 
     async broadcastMeetingRekey(groupId: string, payload: Uint8Array): Promise<void> {
       const now = started(',无法广播会议 rekey')
-      await keys.shutOutRemoved(groupId, 'normal')
       const send = await normalSend(now, groupId)
       await wire.publishGroupRekey(send, payload)
       console.log(

@@ -388,3 +388,20 @@ it('gives no number twice after the disk was put back from a copy', async () => 
   expect(sent.deviceHex).toBe(bytesToHex(gk?.sign.publicKey ?? new Uint8Array()))
   expect(sent.seq).toBeGreaterThan(3)
 })
+
+it.each(KINDS)(
+  'takes no number in a $kind group for an edit whose account has gone',
+  async (kind) => {
+    const people = await groupPeople()
+    const [alice, bob] = [await people.start(), await people.start()]
+    const groupId = await kind.make(people, alice, bob)
+    const { deviceHex, seq } = await kind.say(bob, groupId, 'helo')
+    const numbers = () => [...bob.kvTexts].filter(([name]) => name.startsWith('chat.seq'))
+    const before = numbers()
+
+    const edited = kind.edit(bob, groupId, `${deviceHex}:${seq}`, 'hello')
+    bob.ports.engine.sameAccount = () => false // while it waits
+    await expect(edited).rejects.toThrow()
+    expect(numbers()).toEqual(before)
+  },
+)
