@@ -71,6 +71,35 @@ it.each(['group', 'privacy'] as const)(
 )
 
 it.each(['group', 'privacy'] as const)(
+  'announces nothing that a removed member can read, in a group of the kind "%s", after a removal that was cut short',
+  async (kind) => {
+    const net = await openNetwork()
+    const people = await allSignedIn(net, 3)
+    const [owner, second, third] = people.map(({ desk }) => desk)
+    await owner.stop()
+    const dying = await startDoomable(net, owner, /^groupkeys\./)
+    const [alice, bob, carol] = await groupOf(kind, dying.desk, [second, third])
+    await agree(alice, bob, carol)
+    const spy = await spyWithKeysOf(net, bob, kind)
+    await managementOf(alice, kind).announce('he is here')
+    expect(spy.announcement()).toBe('he is here')
+    expect(await dying.dieDuring(0, () => managementOf(alice, kind).remove(bob))).toBe(true)
+
+    // What is announced at once is faster than the next key.
+    const path = `/v1/${kind === 'privacy' ? 'privacy-groups' : 'groups'}/members/update`
+    net.faults.on({ path }, { delay: 2000 })
+    const back = memberOf(await startDesk(net, createMachine(dying.desk)), alice.groupId)
+    await groupsOf(back.desk).ready()
+    await managementOf(back, kind).announce('he is gone')
+    expect(spy.announcement()).toBeUndefined()
+    await eventually(async () => {
+      await carol.refresh()
+      expect(carol.announcement()).toBe('he is gone')
+    })
+  },
+)
+
+it.each(['group', 'privacy'] as const)(
   'writes nothing that a removed member can read, in a group of the kind "%s", before the new key',
   async (kind) => {
     const net = await openNetwork()
@@ -134,10 +163,11 @@ it.each([
     net.faults.on({ path: '/v1/messages', account: people[2].did }, { delay: 2000 })
     const back = memberOf(await restart(net, carol.desk), alice.groupId)
     await back.canWrite()
-    back.write('he is gone')
-    await alice.shows('he is gone')
+    if (what === 'a text') back.write('he is gone')
+    else await eventually(() => back.edit('he is here', 'he is gone'))
+    await eventually(() => expect(alice.texts()).toContain('he is gone'))
     await bob.desk.core().messages.syncOffline({ afterCurrent: true })
-    expect(bob.texts()).toEqual([])
+    expect(bob.texts()).toEqual(['he is here'])
   },
 )
 

@@ -1,8 +1,9 @@
 import { openGroupText } from '@quorl/app-core/crypto'
-import { groupAddr, hexToBytes } from '@quorl/app-core/lib'
+import { b64ToBytes, groupAddr, hexToBytes } from '@quorl/app-core/lib'
 import { decodeGroupBundle, decodePrivacyGroupMessage } from '@quorl/app-core/lib/proto'
 import type { ServiceNetwork } from '@quorl/dev-network'
 import { adoptByProof } from '../../packages/app-core/src/domains/group/key-chain.ts'
+import { openAnnouncement } from '../../packages/app-core/src/domains/group/services/announcements/envelope.ts'
 import { groupsOf, type Kind, type Member } from './groups.ts'
 
 /**
@@ -37,6 +38,14 @@ export async function spyWithKeysOf(net: ServiceNetwork, { desk, groupId }: Memb
   }
 
   return {
+    announcement(): string | undefined {
+      const { groups, privacyGroups } = net.state
+      const record = (kind === 'group' ? groups : privacyGroups).get(groupId)
+      const sealed = b64ToBytes(String(record?.about.announcementEnc ?? ''))
+      const keyOf = (epoch: number) => held.find((each) => each.epoch === epoch)?.key
+      return openAnnouncement(sealed, groupId, keyOf, () => undefined)?.text
+    },
+
     texts: () =>
       (net.state.logs.get(address)?.rows ?? []).map(({ json }) =>
         read(Buffer.from(String(json.messageContent), 'base64')),

@@ -13,6 +13,7 @@ import {
 } from '@quorl/app-core/domains/group'
 import {
   type AccountPorts,
+  type AnnouncementServicePorts,
   createAnnouncementReader,
   createAnnouncementService,
   createGroupInviteExpiry,
@@ -50,6 +51,7 @@ export interface GroupSurroundings
   extends GroupConversations,
     AccountPorts,
     ConversationKinds,
+    Pick<AnnouncementServicePorts, 'awaitSafeKey'>,
     Pick<NormalGroupPorts, 'broadcastGroupSystemMessage' | 'memberLabel' | 'isRead'>,
     Pick<PrivacyGroupPorts, 'notifyPrivacyLeave' | 'repeatUnheard'> {
   /** Those that only this account uses, too. */
@@ -134,6 +136,7 @@ export function createDesktopGroupServices(ports: GroupServicesPorts) {
   const expiry = createGroupInviteExpiry(invitePorts)
   const announcementPorts = {
     ...joined(reader, keys, announcements),
+    awaitSafeKey: timeline.awaitSafeKey,
     serverTimeNow,
     updateGroupMeta: normal.updateGroupMeta,
     updatePrivacyGroupMeta: privacy.updatePrivacyGroupMeta,

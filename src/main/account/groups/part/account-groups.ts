@@ -86,6 +86,12 @@ export function createAccountGroups(
     ),
     conversationKind,
     isRead: (...reading) => messages.traffic.isRead(...reading),
+    async awaitSafeKey(...place) {
+      await runtime().whenSettled()
+      // Without the engine, nothing can be made up for that is left of a removal.
+      if (!runtime().session()) throw new DesktopSessionError('ERR_OFFLINE')
+      await messages.keys.awaitSafeKey(...place)
+    },
     appendSystemMessage: (convId, text) => messages.appendSystemMessage(convId, text),
     memberLabel: async (did) => isolated(await labelOf(did)),
     memberNames: createMemberNames(contacts),

@@ -1,6 +1,6 @@
 import type { ServerClock } from '../../../../gateways/index.ts'
 import { bytesToB64, didHex, messageOf } from '../../../../lib/index.ts'
-import type { GroupKey } from '../../membership.ts'
+import type { GroupKey, GroupKind } from '../../membership.ts'
 import type {
   AnnouncementState,
   AnnouncementText,
@@ -21,6 +21,8 @@ export interface AnnouncementServicePorts
     Pick<AnnouncementState, 'getAnnouncement'>,
     Pick<GroupKeyring, 'loadGroupKeyRing'>,
     Pick<ServerClock, 'serverTimeNow'> {
+  /** Waits for a newest key that nobody has who was removed, and fails while there is none. */
+  awaitSafeKey(groupId: string, kind: GroupKind): Promise<void>
   /** These leave the rest of the group's record as it is. */
   updateGroupMeta(groupId: string, patch: AnnouncementPatch): Promise<unknown>
   updatePrivacyGroupMeta(
@@ -82,7 +84,10 @@ export function createAnnouncementService(ports: AnnouncementServicePorts) {
     return { ...getAnnouncement(groupId), sealedEpoch }
   }
 
-  /** The same text under the newest key, unless that is what it has. */
+  /**
+   * The same text under the newest key, unless that is what it has. Whoever makes that key calls this,
+   * and so it never waits for one.
+   */
   async function reseal(
     place: Place,
     view: AnnouncementRefresh,
@@ -111,6 +116,7 @@ export function createAnnouncementService(ports: AnnouncementServicePorts) {
     async writeAnnouncement(announcement: Place & { readonly text: string }): Promise<void> {
       const { selfDid, groupId, isPrivacy } = announcement
       const text = announcement.text.trim()
+      if (text) await ports.awaitSafeKey(groupId, isPrivacy ? 'privacy' : 'normal')
       const view = getAnnouncement(groupId)
       if (!text) return await publish(announcement, { announcementEnc: '' }, view)
 

@@ -166,6 +166,7 @@ export async function groupServices() {
         ...shared,
         ...normal,
         ...privacy,
+        awaitSafeKey: nothing,
         storeGetGroup: gateway.getGroup,
         storeGetPrivacyGroup: gateway.getPrivacyGroup,
       }),
