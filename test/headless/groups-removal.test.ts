@@ -171,6 +171,22 @@ it.each([
   },
 )
 
+it('has an edit wait for the key of a removal that its writer has heard of', async () => {
+  const net = await openNetwork()
+  const { alice, bob, carol, people } = await threeIn(net, 'group')
+  const spy = await spyWithKeysOf(net, bob, 'group')
+  carol.write('he is here')
+  await alice.shows('he is here')
+  await carol.react('he is here', '👍') // the store has been asked
+  net.faults.on({ deliver: true, account: people[2].did }, { delay: 2000 })
+  const removal = managementOf(alice, 'group').remove(bob)
+  await eventually(() => expect(carol.notices().join()).toContain('移除'))
+  await carol.edit('he is here', 'he is gone')
+  await removal
+  await alice.shows('he is gone')
+  expect(spy.texts().join()).not.toContain('he is gone')
+})
+
 it.each(['group', 'privacy'] as const)(
   'has another device of the owner make the key that a removal still needs, in a group of the kind "%s"',
   async (kind) => {

@@ -252,7 +252,7 @@ export function createNewcomerWatch(
       await makeUp(self, groupId, kind)
     },
 
-    /** Somebody was heard to come to the group. */
+    /** Somebody was heard to come to the group, or to be removed from it. */
     noteArrival(groupId: string): void {
       for (const [place, { news }] of stores) {
         if (place.endsWith(groupId)) learn(place, { news: news + 1, endedAt: undefined })

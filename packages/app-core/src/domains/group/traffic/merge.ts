@@ -253,8 +253,9 @@ export function createGroupMerge(
 
     const notice = await noticeIn(item, round)
     if (!notice) return
-    if (notice.system && fromMe && order.dev !== self.deviceId) {
-      keys.noteOwnNotice(rawGroupId, notice.text ?? text, item.keyEpoch)
+    if (notice.system && order.dev !== self.deviceId) {
+      if (source !== 'store') keys.noteArrival(rawGroupId) // or a removal, whose key is on its way
+      if (fromMe) keys.noteOwnNotice(rawGroupId, notice.text ?? text, item.keyEpoch)
     }
     await show(item, { id, text, ts, order, senderDid, fromMe, ...notice }, round, source)
   }
