@@ -29,10 +29,14 @@ const MAX_HEARD = 64
 const requestId = (groupId: string, signPub: string, sentAt: number): string =>
   `${groupId}:${signPub}:${sentAt}`
 
-/** One that others may answer first, with the key updates that have come since. */
+/** One that others may answer first, with the key updates that were sent since. */
 interface Question extends PrivacyKeyReq {
+  readonly sentAt: number
   readonly heard: Message[]
 }
+
+const sentAtOf = ({ serverTimestamp = 0, timestamp }: Message): number =>
+  serverTimestamp || timestamp
 
 /** Members of a privacy group ask the whole group for its keys, and one of those who have them answers. */
 export function createPrivacyRequests(
@@ -120,9 +124,9 @@ export function createPrivacyRequests(
   }
 
   /** Members let the owner go first, and each other: one answer is enough. */
-  async function answer({ gid, signPubHex }: PrivacyKeyReq): Promise<void> {
+  async function answer({ gid, signPubHex }: PrivacyKeyReq, sentAt: number): Promise<void> {
     if (!isOwner(gid)) {
-      const question: Question = { gid, signPubHex, heard: [] }
+      const question: Question = { gid, signPubHex, sentAt, heard: [] }
       questions.add(question)
       const jitter = Math.random() * PRIVACY_KEY_REQ_MEMBER_JITTER_MS
       await sleep(PRIVACY_KEY_REQ_MEMBER_WAIT_MS + jitter)
@@ -207,20 +211,20 @@ export function createPrivacyRequests(
       )
     },
 
-    /** For each that comes live. */
-    notePrivacyKeyUpdateSeen(message: Message): void {
+    /** For each that comes. What a store has can be from before the question. */
+    notePrivacyKeyUpdateSeen(message: Message, isLive: boolean): void {
       const groupId = bytesToHex(readKeyUpdate(message)?.groupId ?? new Uint8Array())
-      for (const { gid, heard } of questions) {
-        if (gid === groupId && heard.length < MAX_HEARD) heard.push(message)
+      for (const { gid, sentAt, heard } of questions) {
+        const isLater = isLive || sentAtOf(message) >= sentAt
+        if (gid === groupId && isLater && heard.length < MAX_HEARD) heard.push(message)
       }
     },
 
     answerPrivacyKeyReq(message: Message, request: PrivacyKeyReq, isLive: boolean): void {
-      const { serverTimestamp = 0, timestamp } = message
-      const sentAt = serverTimestamp || timestamp
+      const sentAt = sentAtOf(message)
       if (!isLive && serverTimeNow() - sentAt > PRIVACY_KEY_REQ_FRESH_MS) return
-      if (!isNew(requestId(request.gid, request.signPubHex, timestamp))) return
-      answer(request).catch((error) =>
+      if (!isNew(requestId(request.gid, request.signPubHex, message.timestamp))) return
+      answer(request, sentAt).catch((error) =>
         console.warn('[privacy] key reply failed:', messageOf(error)),
       )
     },

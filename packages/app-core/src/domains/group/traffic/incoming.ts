@@ -73,7 +73,7 @@ export function createGroupIngress(
     source: MessageSource,
   ): Promise<boolean> {
     if (message.messageType === MSG_TYPE.PRIVACY_KEY_UPDATE) {
-      keys.notePrivacyKeyUpdateSeen(message)
+      keys.notePrivacyKeyUpdateSeen(message, true)
       await keys.claimPrivacyKeyUpdate(message, true)
       keys.repeatPrivacyKeyReq(groupId)
       return true

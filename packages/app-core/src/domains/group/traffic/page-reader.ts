@@ -120,7 +120,10 @@ export function createPageReader(
   ): Promise<PageItemStatus> {
     const { groupId, signHex } = pull
     if (message.sender.length > 0) return 'done' // of the other kind
-    if (message.messageType === MSG_TYPE.PRIVACY_KEY_UPDATE) return claimKey(pull, page, message)
+    if (message.messageType === MSG_TYPE.PRIVACY_KEY_UPDATE) {
+      keys.notePrivacyKeyUpdateSeen(message, false)
+      return claimKey(pull, page, message)
+    }
     const content = privacyContentOf(message)
     if (!content || bytesToHex(content.groupId) !== groupId) return 'done'
     const receipt = receipts.readPrivacyReceipt(message, signHex)

@@ -12,7 +12,7 @@ import { createRound, UNANSWERED } from './round.ts'
 import { KINDS } from './testing/kinds.ts'
 import { groupPeople, newDisk } from './testing/people.ts'
 import { frameGroupSystem, frameMeetingRecord } from './text-frames.ts'
-import { groupWireMessage, publishToGroup } from './wire-message.ts'
+import { addressOf, groupWireMessage, publishToGroup } from './wire-message.ts'
 
 beforeEach(silence)
 
@@ -240,6 +240,35 @@ it('reaches a key of a privacy group from an earlier one, though the owner has m
   await alice.comeBack()
   await alice.pullGroup(groupId)
   expect(alice.texts(groupId)).toEqual(['hello'])
+})
+
+it('answers who has asked for a key unless the store has an answer from after that', async () => {
+  const { start, quiet, makePrivacyGroup } = await groupPeople()
+  const [alice, bob, carol, dave] = [await start(), await start(), await start(), await start()]
+  const groupId = await makePrivacyGroup(alice, bob, carol, dave)
+  const place = [carol.did, bytesToHex(addressOf(groupId))] as const
+  const cursor = (await carol.loadCursor(...place)) ?? {}
+  carol.goOffline()
+  const answers = vi.spyOn(alice.ports.wire, 'publishKeyUpdate')
+  for (const [at, member] of [bob, dave].entries()) {
+    await member.sendPrivacyKeyReq(groupId)
+    await vi.waitFor(() => expect(answers).toHaveBeenCalledTimes(at + 1))
+  }
+  await quiet()
+  for (const gone of [alice, bob]) gone.goOffline()
+  await dave.sendPrivacyKeyReq(groupId)
+
+  let turns = 0 // whoever has asked later is answered later
+  const chance = vi.spyOn(Math, 'random').mockImplementation(() => Math.min(turns++ / 10, 1))
+  onTestFinished(() => chance.mockRestore())
+  const given = vi.spyOn(carol.ports.wire, 'publishKeyUpdate')
+  await carol.comeBack()
+  await carol.saveCursor(...place, cursor)
+  await carol.pullGroup(groupId) // as for a key that opens what was passed
+  const { publicKey } = (await dave.getGk(dave.did, groupId))?.box ?? {}
+  const to = () => given.mock.calls.map(([, , boxPubs]) => boxPubs)
+  await vi.waitFor(() => expect(to()).toContainEqual([publicKey]), 10_000)
+  expect(to()).toEqual([[publicKey]])
 })
 
 describe('a mute', () => {

@@ -218,7 +218,7 @@ export async function groupPeople() {
       receive: (mail) => receiveKeyMail(self.did, keys, mail),
       async hear(message: Message): Promise<void> {
         if (message.messageType === MSG_TYPE.PRIVACY_KEY_UPDATE) {
-          keys.notePrivacyKeyUpdateSeen(message)
+          keys.notePrivacyKeyUpdateSeen(message, true)
           await keys.claimPrivacyKeyUpdate(message, true)
           return
         }
