@@ -523,6 +523,32 @@ it('asks again for the key of a privacy group that nobody had heard it ask for',
   await agree(carol, bob)
 })
 
+it.each(['left', 'was removed from'])(
+  'shows what was said while its program had ended in a group that the account %s and was added to again',
+  async (how) => {
+    const net = await openNetwork()
+    const { alice, bob } = await twoIn(net, 'group')
+    const { accountDid } = bob.desk.data()
+    const say = async (text: string) => {
+      alice.write(text)
+      await eventually(() => expect(alice.status()).toBe('sent'))
+    }
+    await say('hello')
+    await bob.shows('hello')
+    if (how === 'left') await managementOf(bob, 'group').leave()
+    else await managementOf(alice, 'group').remove(bob)
+    await eventually(() => expect(bob.membership()).toBeUndefined())
+    await bob.desk.stop()
+
+    await say('nobody is here')
+    await managementOf(alice, 'group').add(accountDid)
+    await say('welcome back')
+    const back = memberOf(await restart(net, bob.desk), bob.groupId)
+    await eventually(() => expect(back.texts().at(-1)).toBe('welcome back'))
+    expect(back.texts()).not.toContain('nobody is here')
+  },
+)
+
 it('takes in a group that the account has joined elsewhere once the store answers again', async () => {
   const net = await openNetwork()
   const [{ desk: owner }, { desk: first, phone }] = [await signedIn(net), await signedIn(net)]

@@ -1,4 +1,4 @@
-import type { GroupMember, MyGroup } from '@quorl/app-core/domains/group'
+import type { GroupEngine, GroupMember, MyGroup } from '@quorl/app-core/domains/group'
 import {
   createGroupMuteRules,
   createSocialRestore,
@@ -8,9 +8,12 @@ import {
 } from '@quorl/app-core/domains/group/services'
 import {
   AppCoreError,
+  bytesToHex,
   createListeners,
   didHex,
   didKey,
+  groupAddr,
+  hexToBytes,
   joined,
   messageOf,
   without,
@@ -49,7 +52,8 @@ export type RestoreHost = Pick<
   | 'loadDeviceSession'
   | 'relayService'
   | 'removeGroupConversationIfEmpty'
->
+> &
+  Pick<GroupEngine, 'loadCursor'>
 
 const ROSTER_FAILED = { code: 'ERR_GROUP_ROSTER' } as const
 const nothing = async () => {}
@@ -324,14 +328,22 @@ export function createDesktopGroupRuntime(ports: GroupRuntimePorts) {
       const isOurs = ({ groupId }: { groupId: string }) => groups.getMyGroup(groupId) !== undefined
       return createSocialRestore({
         ...joined(
-          without(host, 'loadDeviceSession'),
+          without(host, 'loadCursor', 'loadDeviceSession'),
           groups,
           gk,
-          services.visible,
           without(privacy, 'restorePrivacyGroupRef', 'restoreMyPrivacyGroups'),
         ),
         serverTimeNow,
         refreshGroupState: state.refresh,
+        /**
+         * Whoever was added again reads on where this device has stopped, with the keys from then on. To a
+         * privacy group nobody is added, and what was said while the account was out may have an old key.
+         */
+        async setGroupVisibleFrom(did, groupId, since) {
+          const address = bytesToHex(groupAddr(hexToBytes(groupId)))
+          if (myMember(groupId) && (await host.loadCursor(did, address))) return
+          await services.visible.setGroupVisibleFrom(did, groupId, since)
+        },
         async restorePrivacyGroupRef(did, ref) {
           await privacy.restorePrivacyGroupRef(did, ref)
           if (!isClosed && isOurs(ref)) await hydrateOwn(did, [ref.groupId])

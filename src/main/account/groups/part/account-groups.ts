@@ -150,6 +150,7 @@ export function createAccountGroups(
     deleteMyGroupRef: group.gateway.deleteMyGroupRef,
     listMyGroups: group.gateway.listMyGroups,
     listMyPrivacyGroups: group.privacyGateway.listMyPrivacyGroups,
+    loadCursor: services.engine.loadCursor,
     loadDeviceSession: services.device.loadDeviceSession,
     getConversations: core.messages.snapshot,
     relayService: {
