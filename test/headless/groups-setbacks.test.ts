@@ -504,6 +504,14 @@ it('sends a text only once its writer may, who had not heard of a mute when they
   expect(bob.status()).toBe('sending')
   await mute(false)
   await alice.shows('before', 'late')
+
+  skipTime(4_000)
+  await mute(true)
+  for (const text of ['later', 'last']) bob.write(text)
+  await eventually(() => expect(bob.permission()).toMatchObject({ reason: 'muted' }))
+  skipTime(-60_000) // so far away is its next try
+  await mute(false)
+  await alice.shows('before', 'late', 'later', 'last')
 })
 
 it('asks again for the key of a privacy group that nobody had heard it ask for', async () => {

@@ -15,7 +15,7 @@ import {
 import type { TextSender } from '@quorl/app-core/domains/message'
 import type { CallPorts } from '@quorl/app-core/domains/message/chat/runtime'
 import { createConvPrefGateway } from '@quorl/app-core/gateways'
-import { messageOf, singleFlight } from '@quorl/app-core/lib'
+import { createLaterTries, messageOf, singleFlight } from '@quorl/app-core/lib'
 import { AccountSyncScope } from '@quorl/protocol-ts'
 import { isolated } from '@quorl/ui-shared/i18n'
 import { DesktopSessionError } from '../../../desktop/session-error.ts'
@@ -32,6 +32,7 @@ const { ACCOUNT_SYNC_SCOPE_CONV_PREFS } = AccountSyncScope
 
 /** Who brings people into a group one by one tells of each. */
 const NOTICES_PAUSE_MS = 1_000
+const MUTE_END_POLL_MS = 20_000
 
 /** The account's groups: they are read with its messages, and windows find them in its data. */
 export function createAccountGroups(
@@ -219,6 +220,25 @@ export function createAccountGroups(
     return !permission.allowed && permission.reason === 'muted'
   }
 
+  const hasWaiting = (groupId: string): boolean => {
+    const chat = core.messages.snapshot().find((each) => each.groupId === groupId)
+    return chat?.messages.some(({ status }) => status === 'sending') ?? false
+  }
+
+  /** Groups in which a text waits for the end of a mute, of which nobody tells. */
+  const heldBack = createLaterTries(async (groupId) => {
+    await groups.facts.refresh(groupId)
+    if (isStopped) return
+    const isStillMuted = isMuted(groupId)
+    heldBack.note(groupId, isStillMuted && hasWaiting(groupId))
+    if (!isStillMuted) await texts().outbox.flushForGroup(groupId)
+  }, MUTE_END_POLL_MS)
+
+  function requireSend(groupId: string): void {
+    if (isMuted(groupId)) heldBack.note(groupId, true)
+    groups.requireSend(groupId)
+  }
+
   const sender =
     (send: TextSender): TextSender =>
     (groupId, text, options) =>
@@ -230,10 +250,10 @@ export function createAccountGroups(
         if (isStopped || work.interruptedSend()) throw new DesktopSessionError('ERR_STALE_SESSION')
         // The next attempt knows whether that has ended.
         if (isMuted(groupId)) readInBackground(groups.facts.refresh(groupId))
-        groups.requireSend(groupId)
+        requireSend(groupId)
         function isWanted(): boolean {
           // By now the group's store has been asked, and may have told of a mute.
-          if (isMuted(groupId)) groups.requireSend(groupId)
+          if (isMuted(groupId)) requireSend(groupId)
           return options.isWanted?.() ?? true
         }
         return send(groupId, text, { ...options, isWanted })
@@ -332,6 +352,7 @@ export function createAccountGroups(
     stop(): void {
       isStopped = true
       for (const release of releases) release()
+      heldBack.forget()
       groups.setRefreshActive(false)
       list.syncListTimer()
       runtime().setMyGroupsSyncHandler(null)
