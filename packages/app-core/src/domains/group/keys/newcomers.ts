@@ -73,9 +73,14 @@ export function createNewcomerWatch(
     return newest && chainPosition(kind, newest.epoch)
   }
 
-  async function readNewest(groupId: string, kind: GroupKind): Promise<Newest | undefined> {
+  async function readNewest(
+    groupId: string,
+    kind: GroupKind,
+    /** Whether somebody waits for it. */
+    foreground = false,
+  ): Promise<Newest | undefined> {
     if (kind === 'normal') {
-      const group = await gateway.getGroup(groupId)
+      const group = await gateway.getGroup(groupId, { foreground })
       if (!group) return
       // The text then knows of a mute before it leaves. An owner may be changing that just now.
       if (!isOwner(groupId)) groups.setMuteAllUntil(groupId, group.muteAllUntil)
@@ -129,7 +134,7 @@ export function createNewcomerWatch(
     const { news, givenUp, doubted } = knownOf(place)
     const askedAt = engine.serverTimeNow()
     const held = await newestPlace(self, groupId, kind)
-    const newest = held === undefined ? undefined : await readNewest(groupId, kind)
+    const newest = held === undefined ? undefined : await readNewest(groupId, kind, true)
     const tookMs = Math.abs(engine.serverTimeNow() - askedAt)
     // As after the machine has slept.
     if (tookMs > PATIENCE_MS) throw new Error('the answer is an old one')
