@@ -18,6 +18,7 @@ const SYSTEM_PACKAGES = {
   'gnome-keyring': '/usr/bin/gnome-keyring-daemon',
   dunst: '/usr/bin/dunst',
   zenity: '/usr/bin/zenity',
+  bubblewrap: '/usr/bin/bwrap',
   xclip: '/usr/bin/xclip',
   'xdg-utils': '/usr/bin/xdg-mime',
   wmctrl: '/usr/bin/wmctrl',

@@ -132,11 +132,6 @@ export interface Page extends EventEmitter<PageEvents> {
    * arguments and result are plain data.
    */
   runHidden<A extends unknown[], R>(run: (...args: A) => R | Promise<R>, ...args: A): Promise<R>
-  /**
-   * The same in another hidden page, for what might never end. After some seconds that page is ended,
-   * and with it whatever else runs there: callers take turns.
-   */
-  runBriefly: Page['runHidden']
 }
 
 export interface PageEvents {

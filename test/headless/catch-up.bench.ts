@@ -141,10 +141,7 @@ async function createScene(directory: string) {
     createSqlDriver: () =>
       createDesktopSqlDriver({ directory: join(profile, 'account-databases') }),
     network: { clock: createServerClock(), fetch: store.fetch, createWaku },
-    avatars: {
-      fileSystem: createDesktopAvatarFileSystem(join(profile, 'avatars'), store.fetch),
-      page: () => undefined,
-    },
+    avatars: { fileSystem: createDesktopAvatarFileSystem(join(profile, 'avatars'), store.fetch) },
     mediaDirectory: join(profile, 'chat-media'),
     fileDirectory: join(profile, 'quorl-file-media'),
   })

@@ -177,10 +177,7 @@ export function createMachine(options: MachineOptions = {}) {
       storage,
       createSqlDriver,
       network,
-      avatars: {
-        fileSystem: createDesktopAvatarFileSystem(disk.avatars, network.fetch),
-        page: () => undefined,
-      },
+      avatars: { fileSystem: createDesktopAvatarFileSystem(disk.avatars, network.fetch) },
       mediaDirectory: disk.media,
       fileDirectory: join(disk.media, 'quorl-file-media'),
     },

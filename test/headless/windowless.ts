@@ -75,10 +75,7 @@ const realMachine = (profile: string): MachinePorts => ({
   storage: createDesktopStorage(profile, testEncryption(), 'linux'),
   createSqlDriver: () => createDesktopSqlDriver({ directory: join(profile, 'account-databases') }),
   network: { clock: createServerClock(), fetch, createWaku: createDesktopWaku },
-  avatars: {
-    fileSystem: createDesktopAvatarFileSystem(join(profile, 'avatars')),
-    page: () => undefined,
-  },
+  avatars: { fileSystem: createDesktopAvatarFileSystem(join(profile, 'avatars')) },
   mediaDirectory: join(profile, 'chat-media'),
   fileDirectory: join(profile, 'quorl-file-media'),
 })

@@ -29,13 +29,17 @@ function copyPackage(name: string, folder: string): void {
 }
 
 /**
- * Makes a folder that runs from anywhere: `main.mjs` and beside it what cannot be bundled. Answers the
- * packages that the bundle holds.
+ * Makes a folder that runs from anywhere: `main.mjs` and beside it what cannot be bundled, and the
+ * code of other processes under their names. Answers the packages that the bundle holds.
  */
-export async function bundleProgram(entry: string, folder: string): Promise<string[]> {
+export async function bundleProgram(
+  entry: string,
+  folder: string,
+  processes: Readonly<Record<string, string>> = {},
+): Promise<string[]> {
   rmSync(folder, { recursive: true, force: true })
   const { metafile } = await build({
-    entryPoints: { main: entry },
+    entryPoints: { main: entry, ...processes },
     outdir: folder,
     outExtension: { '.js': '.mjs' },
     bundle: true,
@@ -52,7 +56,7 @@ export async function bundleProgram(entry: string, folder: string): Promise<stri
     logLevel: 'warning',
     // Packages of the older kind call `require` for Node's own modules.
     banner: {
-      js: "import { createRequire } from 'node:module'; const require = createRequire(import.meta.url);",
+      js: "import { createRequire as requireFrom } from 'node:module'; const require = requireFrom(import.meta.url);",
     },
   })
   const imported = Object.values(metafile.outputs).flatMap(({ imports }) => imports)

@@ -9,6 +9,9 @@ import { buildPages } from './pages.ts'
 const root = resolve(import.meta.dirname, '../..')
 const ICON = join(root, 'packages/ui-shared/src/assets/shell-assets/quorl-logo.svg')
 const ICON_SIZE = 64
+const PROCESSES = {
+  'decoder-process': join(root, 'src/main/desktop/pictures/decoder-process.ts'),
+}
 
 function commit(): string | undefined {
   try {
@@ -46,7 +49,7 @@ async function paintIcon(folder: string): Promise<void> {
 
 /** The whole program with its pages. Tests give an entry of their own. */
 export async function buildProgram(folder: string, entry = 'src/main/main.ts'): Promise<void> {
-  const packages = await bundleProgram(join(root, entry), folder)
+  const packages = await bundleProgram(join(root, entry), folder, PROCESSES)
   const [others] = await Promise.all([buildPages(folder), paintIcon(folder)])
   addLicences(folder, [...packages, ...others])
   writeBuildInfo(folder)

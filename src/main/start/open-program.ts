@@ -82,10 +82,7 @@ export async function openProgram(options: ProgramOptions): Promise<void> {
     createSqlDriver: () => createDesktopSqlDriver({ directory: databases }),
     network: { clock: createServerClock(), fetch, createWaku: createDesktopWaku },
     web,
-    avatars: {
-      fileSystem: createDesktopAvatarFileSystem(join(profile, 'avatars')),
-      page: () => lifecycle.window?.page,
-    },
+    avatars: { fileSystem: createDesktopAvatarFileSystem(join(profile, 'avatars')) },
     mediaDirectory: join(profile, 'chat-media'),
     ...desktop.ports,
     platform,

@@ -94,8 +94,7 @@ export function createProgram(ports: ProgramPorts) {
   closeLater(windows.drainAccounts)
   closeLater(windows.dispose)
 
-  const avatarScheme =
-    accounts && createAvatarScheme({ ...accounts, ...picked, owner, page: ports.avatars.page })
+  const avatarScheme = accounts && createAvatarScheme({ ...accounts, ...picked, owner })
 
   return { accounts, identity, pairLogin, externalLogins, windows, avatarScheme, files }
 }

@@ -24,9 +24,6 @@ export interface PageOptions extends Pick<WindowOptions, 'bridge' | 'frame' | 'm
 /** A page that draws nothing gets its window all the same, so that it can be closed. */
 const BLANK_MS = 1000
 
-/** Many times what honest work takes there, also on a busy computer. */
-const BRIEF_MS = 5000
-
 let lastId = 0
 
 const textOf = ({ args }: Payload<'Runtime.consoleAPICalled'>): string =>
@@ -35,7 +32,6 @@ const textOf = ({ args }: Payload<'Runtime.consoleAPICalled'>): string =>
 export class ProgramPage extends EventEmitter<PageEvents> implements Page {
   readonly id = ++lastId
   readonly runHidden: Page['runHidden']
-  readonly runBriefly: Page['runBriefly']
   readonly #attached: Promise<{ session: EnginePage; navigate(url: string): Promise<void> }>
   readonly #onPainted: () => void
   #frames: Frames | undefined
@@ -48,9 +44,7 @@ export class ProgramPage extends EventEmitter<PageEvents> implements Page {
       if (!isPainted) options.onPainted()
       isPainted = true
     }
-    const { engine, rules } = options
-    this.runHidden = createHiddenRunner(engine.openHidden, this.id, rules)
-    this.runBriefly = createHiddenRunner(engine.openHidden, this.id, rules, BRIEF_MS)
+    this.runHidden = createHiddenRunner(options.engine.openHidden, this.id, options.rules)
     this.#attached = this.#attach(options)
     this.#attached.catch(() => {}) // `load` tells
   }

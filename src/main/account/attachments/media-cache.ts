@@ -91,9 +91,9 @@ export function createMediaCache(directory: string, account: string) {
       const isKept = uri.endsWith('.media')
       const known = isKept ? await readFile(pathOf(tileOf(uri))).catch(() => {}) : undefined
       if (known) return known
-      const bytes = await readFile(sourcePath(uri))
-      const tile = await tilePicture(bytes)
-      if (isKept && tile !== bytes) await write(tileOf(uri), tile)
+      const tile = await tilePicture(sourcePath(uri))
+      // On a full disk, it is made again for whoever looks next.
+      if (isKept) await write(tileOf(uri), tile).catch(() => {})
       return tile
     },
 

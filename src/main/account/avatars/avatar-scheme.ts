@@ -1,10 +1,9 @@
-import { readFile } from 'node:fs/promises'
 import { fileURLToPath } from 'node:url'
 import type { AppCore } from '@quorl/app-core/api'
 import { didKey } from '@quorl/app-core/lib'
 import { builtinAvatarById } from '@quorl/ui-shared/assets/avatars'
 import type { SchemeHandler, SchemeResponse } from '../../../shell/index.ts'
-import { avatarForPage, type DecoderPage } from '../../desktop/pictures/index.ts'
+import { avatarForPage } from '../../desktop/pictures/index.ts'
 import type { ResourceCheck } from '../../desktop/security/index.ts'
 import type { ConversationDisplay } from '../data/index.ts'
 import type { DesktopOwner } from '../owner/index.ts'
@@ -15,7 +14,6 @@ import { createPictureMemory } from './picture-memory.ts'
 export interface AvatarSchemePorts {
   readonly owner: Pick<DesktopOwner<AppCore>, 'assertSession' | 'readLocal' | 'session'>
   findData(core: AppCore): { readonly display: Pick<ConversationDisplay, 'resource'> } | undefined
-  page(): DecoderPage | undefined
   /** Picked files that no form has saved yet. */
   readonly drafts?: Pick<GroupAvatarHost, 'allowed' | 'preview'>
 }
@@ -29,10 +27,8 @@ const found = (type: string, body: Uint8Array): SchemeResponse => ({
 })
 
 /** Gives the page the pictures that its account shows now, and no others. */
-export function createAvatarScheme({ owner, findData, page, drafts }: AvatarSchemePorts) {
-  const pictures = createPictureMemory(async (uri) =>
-    avatarForPage(await readFile(fileURLToPath(uri)), page()),
-  )
+export function createAvatarScheme({ owner, findData, drafts }: AvatarSchemePorts) {
+  const pictures = createPictureMemory((uri) => avatarForPage(fileURLToPath(uri)))
 
   function addressOf(url: string) {
     const { account } = owner.session()

@@ -15,10 +15,9 @@ function pickersFor(make: (path: string) => void) {
   make(path)
   vi.spyOn(console, 'warn').mockImplementation(() => {})
   onTestFinished(() => void vi.restoreAllMocks())
-  const run = vi.fn(async () => ({ width: 1, height: 1, png: 'AAAA' })) as never
   const pickers = createImagePickers({
     dialogs: { open: async () => [path] },
-    openPage: () => ({ id: 7, destroyed: false, runBriefly: run, runHidden: run }),
+    openPage: () => ({ id: 7, destroyed: false }),
   })
   return pickers
 }

@@ -2,18 +2,14 @@ import { constants } from 'node:fs'
 import { open } from 'node:fs/promises'
 import { hasCode } from '@quorl/app-core/lib'
 import type { Dialogs, FileFilter, Page } from '../../../shell/index.ts'
-import {
-  avatarPreviewPng,
-  type DecoderPage,
-  squareAvatarPng,
-} from '../../desktop/pictures/index.ts'
+import { avatarPreviewPng, squareAvatarPng } from '../../desktop/pictures/index.ts'
 import { DesktopSessionError } from '../../desktop/session-error.ts'
 import type { AvatarPickers } from './avatar-host.ts'
 
 export interface ImagePickerPorts {
   readonly dialogs: Pick<Dialogs, 'open'>
   /** That of the window that is open. */
-  openPage(): (DecoderPage & Pick<Page, 'id'>) | undefined
+  openPage(): Pick<Page, 'destroyed' | 'id'> | undefined
 }
 
 const MOST_BYTES = 25 * 1024 * 1024
@@ -51,21 +47,21 @@ export function createImagePickers({ dialogs, openPage }: ImagePickerPorts): Ava
       throw new DesktopSessionError('ERR_STALE_SESSION')
     }
     const [path] = (await dialogs.open({ filters })) ?? []
-    return path === undefined ? null : { page, bytes: await readImage(path) }
+    return path === undefined ? null : readImage(path)
   }
 
   return {
     async pickSquare(windowId) {
-      const picked = await pickImage(windowId, IMAGES)
-      return picked && squareAvatarPng(picked.bytes, picked.page)
+      const bytes = await pickImage(windowId, IMAGES)
+      const square = bytes && (await squareAvatarPng(bytes))
+      if (square && square.length > MOST_BYTES) throw new DesktopSessionError('ERR_FILE_SIZE')
+      return square
     },
 
     async pickOriginal(windowId) {
       try {
-        const picked = await pickImage(windowId)
-        if (!picked) return null
-        const { bytes, page } = picked
-        return { bytes, preview: await avatarPreviewPng(bytes, page) }
+        const bytes = await pickImage(windowId)
+        return bytes && { bytes, preview: await avatarPreviewPng(bytes) }
       } catch (error) {
         if (hasCode(error, 'ERR_STALE_SESSION')) throw error
         if (hasCode(error, 'ERR_FILE_SIZE')) throw new DesktopSessionError('ERR_AVATAR_TOO_LARGE')

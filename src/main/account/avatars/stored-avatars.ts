@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import { mkdir, readFile, rm, writeFile } from 'node:fs/promises'
+import { mkdir, rm, writeFile } from 'node:fs/promises'
 import { dirname } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import {
@@ -10,14 +10,12 @@ import {
 import { createMediaGateway } from '@quorl/app-core/gateways'
 import { didKey, orAborted } from '@quorl/app-core/lib'
 import type { AvatarFileSystem } from '@quorl/platform-desktop/files'
-import { type DecoderPage, measureAvatar } from '../../desktop/pictures/index.ts'
+import { measureAvatar } from '../../desktop/pictures/index.ts'
 import { DesktopSessionError } from '../../desktop/session-error.ts'
 import type { LoginServices } from '../devices/index.ts'
 
 export interface StoredAvatarsPorts {
   readonly fileSystem: AvatarFileSystem
-  /** The window's, for pictures that only a page can open. */
-  page(): DecoderPage | undefined
 }
 
 export interface StoredAvatarsOptions extends StoredAvatarsPorts {
@@ -28,13 +26,13 @@ export type StoredAvatars = ReturnType<typeof createStoredAvatars>
 
 /** The pictures on this installation, of all its accounts. */
 export function createStoredAvatars(
-  { fileSystem, page, fetch }: StoredAvatarsOptions,
+  { fileSystem, fetch }: StoredAvatarsOptions,
   { services, device, preferences }: Pick<LoginServices, 'services' | 'device' | 'preferences'>,
 ) {
   const { presignMedia } = createMediaGateway({ ...services.json, ...device })
   const files = createAvatarFiles({
     fileSystem,
-    measureImage: async (uri) => measureAvatar(await readFile(fileURLToPath(uri)), page()),
+    measureImage: (uri) => measureAvatar(fileURLToPath(uri)),
     presignMedia,
   })
   const own = createAvatarLocalCache({

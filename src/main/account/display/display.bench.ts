@@ -132,7 +132,6 @@ async function showPicture(directory: string) {
       readLocal: (_, read) => read(offlineCore()),
     },
     findData: () => ({ display }),
-    page: () => undefined,
   })
   const url = shownAvatarUrl(ACCOUNT, 'user', ACCOUNT, `avatar/${'0'.repeat(64)}`)
 

@@ -1,10 +1,20 @@
 import { crc32, deflateSync } from 'node:zlib'
 import sharp from 'sharp'
-import { expect, it, vi } from 'vitest'
-import { avatarForPage, avatarPreviewPng, measureAvatar, squareAvatarPng } from './index.ts'
+import { expect, it } from 'vitest'
+import {
+  avatarForPage,
+  avatarPreviewPng,
+  measureAvatar,
+  photoPreview,
+  photoSize,
+  smallJpeg,
+  squareAvatarPng,
+  tilePicture,
+} from './index.ts'
+import { drawing, endlessDrawing } from './testing/drawings.ts'
 
-const plain = (width: number, height: number) =>
-  sharp({ create: { width, height, channels: 3, background: 'red' } })
+const plain = (width: number, height: number, alpha = 1) =>
+  sharp({ create: { width, height, channels: 4, background: { r: 255, g: 0, b: 0, alpha } } })
 
 async function sizeOf(bytes: Uint8Array) {
   const { format, width, height } = await sharp(bytes).metadata()
@@ -15,114 +25,122 @@ it.each([
   [1000, 500, 320, 160],
   [100, 50, 100, 50],
   [1000, 1, 320, 1],
-])('makes a small PNG of a picture without any page: %d × %d', async (width, height, ...small) => {
+])('makes a small PNG of a picture: %d × %d', async (width, height, ...small) => {
   const bytes = await plain(width, height).jpeg().toBuffer()
-  expect(await measureAvatar(bytes, undefined)).toMatchObject({ width, height })
-  expect(await sizeOf(await avatarPreviewPng(bytes, undefined))).toEqual(['png', ...small])
+  expect(await measureAvatar(bytes)).toEqual({ width, height })
+  expect(await sizeOf(await avatarPreviewPng(bytes))).toEqual(['png', ...small])
 })
 
-it('gives the page a picture upright and whole, unless it is too large for that', async () => {
+it('gives the page a picture upright, and no larger than it shows it', async () => {
   const photo = await plain(300, 200).jpeg().withMetadata({ orientation: 6 }).toBuffer()
-  expect(await sizeOf((await avatarForPage(photo, undefined)).body)).toEqual(['png', 200, 300])
-  const large = await plain(2049, 10).png().toBuffer()
-  expect(await sizeOf((await avatarForPage(large, undefined)).body)).toEqual(['png', 320, 2])
+  expect(await sizeOf((await avatarForPage(photo)).body)).toEqual(['png', 200, 300])
+  const large = await plain(1024, 10).png().toBuffer()
+  expect(await sizeOf((await avatarForPage(large)).body)).toEqual(['png', 512, 5])
+  // However small a drawing says it is.
+  const drawn = await avatarForPage(drawing('<rect width="9" height="9"/>'))
+  expect(await sizeOf(drawn.body)).toEqual(['png', 512, 256])
 })
 
-it('opens nothing that is damaged or would fill the memory, and nothing strange by itself', async () => {
+it('lets a picture move, unless that would be a burden or its end is missing', async () => {
+  const frames = [plain(250, 250), plain(250, 250).negate({ alpha: false })]
+  const inputs = await Promise.all(frames.map((frame) => frame.png().toBuffer()))
+  const moving = (delay: number) =>
+    sharp(inputs, { join: { animated: true } })
+      .webp({ delay: [delay, delay] })
+      .toBuffer()
+  /** Whether it moves as an avatar, and as a photo in a chat. */
+  const moves = async (file: Buffer) => [
+    (await avatarForPage(file)).type === 'image/webp',
+    file.equals(await tilePicture(file)),
+  ]
+  const calm = await moving(70)
+  expect(await moves(calm)).toEqual([true, true])
+  expect(await moves(await moving(20))).toEqual([false, true])
+  expect(await moves(await moving(11))).toEqual([false, false])
+  await expect(measureAvatar(calm.subarray(0, -20))).rejects.toThrow('ERR_AVATAR_IMAGE')
+})
+
+it('cuts the middle out of a picture, as its camera was held', async () => {
+  const band = { create: { width: 300, height: 40, channels: 3, background: 'blue' } } as const
+  const banded = plain(300, 200).composite([{ input: band, gravity: 'north' }])
+  async function coloursOf(bytes: Uint8Array) {
+    const square = sharp(await squareAvatarPng(bytes)).removeAlpha()
+    const { data, info } = await square.raw().toBuffer({ resolveWithObject: true })
+    const isBlue = (x: number, y: number) => (data[(y * info.width + x) * 3 + 2] ?? 0) > 128
+    return [info.width, info.height, isBlue(100, 10), isBlue(190, 100)]
+  }
+  expect(await coloursOf(await banded.png().toBuffer())).toEqual([200, 200, true, false])
+  const turned = await banded.jpeg().withMetadata({ orientation: 6 }).toBuffer()
+  expect(await coloursOf(turned)).toEqual([200, 200, false, true])
+})
+
+it('makes a small upright JPEG, white where the picture was transparent', async () => {
+  const photo = await plain(300, 200).jpeg().withMetadata({ orientation: 6 }).toBuffer()
+  expect(await photoSize(photo)).toEqual({ width: 200, height: 300 })
+  expect(await sizeOf(await smallJpeg(photo, 150, 65))).toEqual(['jpeg', 100, 150])
+
+  const glass = await smallJpeg(await plain(9, 9, 0).webp().toBuffer(), 200, 65)
+  const { channels } = await sharp(glass).stats()
+  expect(channels.map(({ min }) => min)).toEqual([255, 255, 255])
+})
+
+it('refuses what is damaged or has too many pixels, and as a photo what is none', async () => {
   const photo = await plain(300, 200).jpeg().toBuffer()
-  const drawing = Buffer.from('<svg xmlns="http://www.w3.org/2000/svg" width="9" height="9"/>')
-  const refused = [photo.subarray(0, 400), await plain(9000, 9000).png().toBuffer(), drawing]
-  for (const bytes of refused) await expect(measureAvatar(bytes, undefined)).rejects.toThrow()
+  const bomb = await plain(9000, 9000).png().toBuffer()
+  const gif = await plain(9, 9).gif().toBuffer()
+  const tiff = await plain(9, 9).tiff().toBuffer()
+  for (const bytes of [photo.subarray(0, 400), bomb, gif.subarray(0, 2), tiff]) {
+    await expect(measureAvatar(bytes)).rejects.toThrow('ERR_AVATAR_IMAGE')
+  }
+  for (const bytes of [bomb, gif, drawing('')]) {
+    await expect(photoSize(bytes)).rejects.toThrow('ERR_PREVIEW_FAILED')
+  }
 })
 
-/** A photo that draws its last pass over and over, with these bytes in front. */
-async function repeating(times: number, front = ''): Promise<Buffer> {
-  const photo = await plain(300, 200).jpeg({ progressive: true }).toBuffer()
-  const lastPass = photo.subarray(photo.lastIndexOf(Buffer.from([0xff, 0xda])), -2)
-  const more = [Buffer.from(front, 'hex'), ...Array(times).fill(lastPass)]
-  return Buffer.concat([photo.subarray(0, -2), ...more, photo.subarray(-2)])
+it('draws a photo of 72 megapixels small, which no page can show whole', async () => {
+  const photo = await plain(9000, 8000).jpeg().toBuffer()
+  expect(await photoSize(photo)).toEqual({ width: 9000, height: 8000 })
+  expect(await sizeOf(await tilePicture(photo))).toEqual(['jpeg', 520, 462])
+  await expect(photoPreview(photo)).rejects.toThrow('ERR_PREVIEW_FAILED')
+  await expect(avatarPreviewPng(photo)).rejects.toThrow('ERR_AVATAR_IMAGE')
+})
+
+const chunk = (type: string, data: Uint8Array) => {
+  const body = Buffer.concat([Buffer.from(type), data])
+  const [length, sum] = [Buffer.alloc(4), Buffer.alloc(4)]
+  length.writeUInt32BE(data.length)
+  sum.writeUInt32BE(crc32(body))
+  return Buffer.concat([length, body, sum])
 }
 
-it('opens no picture that would keep it busy for minutes, and any that has something behind it', async () => {
-  // What looks like the length of a marker that has none would hide all that follows.
-  for (const front of ['', 'ff01ffff', 'ff02ffff']) {
-    const slow = measureAvatar(await repeating(200, front), undefined)
-    await expect(slow).rejects.toThrow('ERR_AVATAR_IMAGE')
-  }
-  const photo = await repeating(0)
-  const segments = Buffer.from('ffed0002'.repeat(20_000), 'hex')
-  const long = Buffer.concat([photo.subarray(0, 2), segments, photo.subarray(2)])
-  await expect(measureAvatar(long, undefined)).rejects.toThrow('ERR_AVATAR_IMAGE')
-  const film = Buffer.from('ffda0002'.repeat(1000), 'hex')
-  const size = { width: 300, height: 200 }
-  expect(await measureAvatar(Buffer.concat([photo, film]), undefined)).toMatchObject(size)
-})
-
-it('leaves the texts in a picture packed, which would fill the memory', async () => {
-  const packed = deflateSync(Buffer.alloc(7_900_000, 'a'))
-  const chunk = (type: string, head: string) => {
-    const body = Buffer.concat([Buffer.from(type + head, 'latin1'), packed])
-    const [length, sum] = [Buffer.alloc(4), Buffer.alloc(4)]
-    length.writeUInt32BE(body.length - 4)
-    sum.writeUInt32BE(crc32(body))
-    return Buffer.concat([length, body, sum])
-  }
-  const texts = [chunk('zTXt', 'a\0\0'), chunk('iTXt', 'a\0\x01\0\0\0')]
-  const photo = await plain(300, 200).png().toBuffer()
-  const many = Array<Buffer[]>(50).fill(texts).flat()
-  const full = Buffer.concat([photo.subarray(0, 33), ...many, photo.subarray(33)])
-
-  const most = () => process.resourceUsage().maxRSS / 1024
-  const before = most()
-  expect(await measureAvatar(full, undefined)).toMatchObject({ width: 300, height: 200 })
-  expect(most() - before).toBeLessThan(500)
-})
-
-it('opens no picture that moves without end', async () => {
-  const page = { destroyed: false, runHidden: async () => ({ width: 1, height: 1 }) } as never
-  const moving = (frames: number) => {
-    const picture = Buffer.from(`RIFF\0\0\0\0WEBP${'ANMF\0\0\0\0'.repeat(frames)}`, 'latin1')
-    picture.writeUInt32LE(picture.length - 8, 4)
-    return picture
-  }
-  const padded = Buffer.concat([moving(5000), Buffer.alloc(200_000)])
-  for (const picture of [moving(5000), padded]) {
-    expect(await measureAvatar(picture, page)).toEqual({ width: 1, height: 1 })
-  }
-  for (const open of [measureAvatar, avatarForPage, squareAvatarPng]) {
-    await expect(open(moving(20_000), page)).rejects.toThrow('ERR_AVATAR_IMAGE')
-  }
-})
-
-const comments = '<!---->'.repeat(500)
+/** Sixty million rows of a pixel each, in half a megabyte. */
+function endlessPhoto(): Buffer {
+  const rows = 60_000_000
+  const header = Buffer.from('00000001000000000800000001', 'hex')
+  header.writeUInt32BE(rows, 4)
+  const parts = [chunk('IHDR', header), chunk('IDAT', deflateSync(Buffer.alloc(2 * rows)))]
+  const start = Buffer.from('89504e470d0a1a0a', 'hex')
+  return Buffer.concat([start, ...parts, chunk('IEND', Buffer.alloc(0))])
+}
 
 it.each([
-  ['<svg/>', 'image/svg+xml'],
-  [`<?xml version="1.0"?>\n<!-- <b> --> <!-- c -->\n<SVG >`, 'image/svg+xml'],
-  [`${comments}<svg>`, 'image/svg+xml'],
-  [`${comments}<b>`, ''],
-  ['<!DOCTYPE svg><svg>', ''],
-  ['<svgs>', ''],
+  ['a drawing', endlessDrawing],
+  ['a photo', endlessPhoto],
 ])(
-  'says of a drawing that it is one, and leaves the rest to the page: %.20s',
-  async (text, type) => {
-    const run = vi.fn(async () => ({ width: 1, height: 1 }))
-    const page = { destroyed: false, runBriefly: run, runHidden: run } as never
-    await measureAvatar(Buffer.from(text), page)
-    expect(run.mock.lastCall).toContain(type)
+  'lets no small file keep others waiting, and leaves it alone then: %s',
+  async (_, make) => {
+    const [endless, photo] = [make(), await plain(300, 200).jpeg().toBuffer()]
+    async function order(): Promise<string[]> {
+      const ended: string[] = []
+      const refused = expect(measureAvatar(endless)).rejects.toThrow('ERR_AVATAR_IMAGE')
+      await Promise.all([
+        refused.then(() => ended.push('endless')),
+        measureAvatar(photo).then(() => ended.push('photo')),
+      ])
+      return ended
+    }
+    expect(await order()).toEqual(['photo', 'endless'])
+    expect(await order()).toEqual(['endless', 'photo'])
   },
+  60_000,
 )
-
-it('leaves a drawing alone that has ended its page twice, and no other', async () => {
-  const ended = Object.assign(new Error('its page has gone'), { code: 'ERR_SHELL_ENGINE' })
-  const runBriefly = vi.fn(async (_: unknown, base64: string) => {
-    if (atob(base64).includes('endless')) throw ended
-    return { width: 1, height: 1 }
-  })
-  const page = { destroyed: false, runBriefly } as never
-  for (const code of ['ERR_SHELL_ENGINE', 'ERR_SHELL_ENGINE', 'ERR_AVATAR_IMAGE']) {
-    const endless = measureAvatar(Buffer.from('<svg id="endless"/>'), page)
-    await expect(endless).rejects.toMatchObject({ code })
-    expect(await measureAvatar(Buffer.from('<svg/>'), page)).toEqual({ width: 1, height: 1 })
-  }
-})

@@ -54,10 +54,9 @@ function withFolder() {
   const folder = mkdtempSync(join(tmpdir(), 'quorl-profile-'))
   onTestFinished(() => rmSync(folder, { recursive: true }))
   const picture = join(folder, 'picture')
-  const run = () => Promise.reject(new Error())
   const avatarPickers = createImagePickers({
     dialogs: { open: async () => [picture] },
-    openPage: () => ({ id: 7, destroyed: false, runBriefly: run, runHidden: run }),
+    openPage: () => ({ id: 7, destroyed: false }),
   })
   return { folder, picture, desktop: { avatarPickers } }
 }

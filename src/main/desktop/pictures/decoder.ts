@@ -1,0 +1,72 @@
+import { createHash } from 'node:crypto'
+import { readFile } from 'node:fs/promises'
+import { createSlots, type ErrorCode } from '@quorl/app-core/lib'
+import { CodeError } from '@quorl/platform-desktop/lib'
+import { createProcesses, type Opened, type Wish } from './processes.ts'
+
+const MIB = 1024 * 1024
+
+/** Nearly all pictures need no more than these give. */
+const quick = createProcesses({ most: 4, least: 1, mostBytes: 150 * MIB })
+/** For the others. As these wait for each other, more of them take no more memory. */
+const patient = createProcesses({ most: 1, least: 0, mostBytes: 600 * MIB })
+
+/** By then, the computer may be less busy. */
+const PAUSE_MS = 10 * 60_000
+const MOST_TRIES = 3
+
+/** Its bytes, or its path: then it is read when it has its turn. */
+export type PictureFile = string | Uint8Array
+
+export interface DecoderOptions {
+  readonly code: ErrorCode
+  /** By the user, who may want it again at once. */
+  readonly isChosen: boolean
+  readonly mostAtOnce: number
+  /** At the first try, and at the one with more time and memory. */
+  readonly mostMs: readonly [quick: number, patient: number]
+}
+
+/** Remembers what could not be opened, by its hash. */
+function createSetbacks() {
+  const setbacks = new Map<string, { readonly tries: number; readonly at: number }>()
+
+  return {
+    isLeftAlone(hash: string): boolean {
+      const last = setbacks.get(hash)
+      if (!last) return false
+      return last.tries >= MOST_TRIES || performance.now() - last.at < PAUSE_MS
+    },
+    note(hash: string): void {
+      const tries = (setbacks.get(hash)?.tries ?? 0) + 1
+      setbacks.set(hash, { tries, at: performance.now() })
+    },
+  }
+}
+
+/**
+ * Whatever goes wrong with a picture, that fails with this code. What has come by itself is left alone
+ * then for a while, and in the end for good.
+ */
+export function createDecoder({ code, isChosen, mostAtOnce, mostMs }: DecoderOptions) {
+  const setbacks = isChosen ? undefined : createSetbacks()
+  const tries = [
+    { inTurn: createSlots(mostAtOnce), open: quick, mostMs: mostMs[0] },
+    { inTurn: createSlots(1), open: patient, mostMs: mostMs[1] },
+  ]
+
+  return async (file: PictureFile, wish: Omit<Wish, 'mostMs'>): Promise<Opened> => {
+    let hash = ''
+    for (const { inTurn, open, mostMs } of tries) {
+      const opened = await inTurn(async () => {
+        const bytes = typeof file === 'string' ? await readFile(file) : file
+        if (setbacks) hash = createHash('sha256').update(bytes).digest('hex')
+        if (setbacks?.isLeftAlone(hash)) throw new CodeError(code)
+        return open({ ...wish, mostMs }, bytes)
+      })
+      if (opened) return opened
+    }
+    setbacks?.note(hash)
+    throw new CodeError(code)
+  }
+}

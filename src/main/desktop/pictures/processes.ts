@@ -1,0 +1,141 @@
+import type { Socket } from 'node:net'
+import type { Readable } from 'node:stream'
+import { startAlone } from './sandbox.ts'
+import { type Answer, type Request, WORDS_BYTES, wordsOf } from './words.ts'
+
+export type Wish = Omit<Request, 'bytes'>
+
+export interface Opened {
+  readonly width: number
+  readonly height: number
+  /** The file itself where nothing was drawn. */
+  readonly picture: Uint8Array
+  readonly isDrawn: boolean
+}
+
+const IDLE_MS = 60_000
+/** How many times longer than on a quiet computer honest work may take. */
+const PATIENCE = 10
+/** More than any drawing takes up. */
+const MOST_ANSWER_BYTES = 256 * 1024 * 1024
+
+/** Reads exactly so many bytes at a time. Fails where the other side has ended. */
+function createReader(from: Readable) {
+  const chunks: AsyncIterator<Buffer> = from[Symbol.asyncIterator]()
+  let rest: Buffer = Buffer.alloc(0)
+
+  return async (size: number): Promise<Buffer> => {
+    const parts: Buffer[] = [rest]
+    let length = rest.length
+    while (length < size) {
+      const { done, value } = await chunks.next()
+      if (done) throw new Error('the process has ended')
+      parts.push(value)
+      length += value.length
+    }
+    const all = Buffer.concat(parts, length)
+    rest = all.subarray(size)
+    return all.subarray(0, size)
+  }
+}
+
+type DecoderProcess = Awaited<ReturnType<typeof startProcess>>
+
+async function startProcess(mostBytes: number) {
+  const child = await startAlone(mostBytes)
+  const read = createReader(child.stdout)
+  const end = () => void child.kill('SIGKILL')
+  child.on('error', end)
+  child.stdin.on('error', end) // it has ended before it had the whole file
+
+  await read(WORDS_BYTES) // it is ready
+  // The program may end without it.
+  for (const each of [child, child.stdin as Socket, child.stdout as Socket]) each.unref()
+
+  return {
+    end,
+
+    /** Nothing where the file cannot be opened, or not within the limits. That ends the process. */
+    async open(wish: Wish, file: Uint8Array): Promise<Opened | undefined> {
+      // It minds its limit itself, which is one of work and not of time.
+      const deadline = setTimeout(end, PATIENCE * wish.mostMs)
+      child.stdin.write(wordsOf({ ...wish, bytes: file.length }))
+      child.stdin.write(file)
+      try {
+        // What has taken the process over may say anything.
+        const answer: Answer = JSON.parse((await read(WORDS_BYTES)).toString())
+        const [width, height] = [Number(answer.width), Number(answer.height)]
+        if (!(width > 0 && height > 0 && answer.bytes <= MOST_ANSWER_BYTES)) return end()
+        const drawn = await read(answer.bytes)
+        const isDrawn = drawn.length > 0
+        return { width, height, picture: isDrawn ? drawn : file, isDrawn }
+      } catch {
+        return end()
+      } finally {
+        clearTimeout(deadline)
+      }
+    },
+  }
+}
+
+export interface ProcessesOptions {
+  readonly most: number
+  /** So many stay, once they have come: whoever looks at a picture does not wait for their start. */
+  readonly least: number
+  /** Each has so much memory. */
+  readonly mostBytes: number
+}
+
+/** Opens files in several processes. They come with the first ones, and go a while after the last. */
+export function createProcesses({ most, least, mostBytes }: ProcessesOptions) {
+  const idle: DecoderProcess[] = []
+  const waiting: PromiseWithResolvers<DecoderProcess>[] = []
+  let count = 0
+  let quiet: NodeJS.Timeout | undefined
+
+  function start(): void {
+    count++
+    startProcess(mostBytes).then(release, (error) => {
+      waiting.shift()?.reject(error)
+      lose()
+    })
+  }
+
+  function lose(): void {
+    count--
+    if (waiting.length > 0) start()
+  }
+
+  /** Whichever is free first: one that is still starting may come too late. */
+  function obtain(): DecoderProcess | Promise<DecoderProcess> {
+    const process = idle.pop()
+    if (process) return process
+    const wish = Promise.withResolvers<DecoderProcess>()
+    waiting.push(wish)
+    if (count < most) start()
+    return wish.promise
+  }
+
+  function release(process: DecoderProcess): void {
+    const next = waiting.shift()
+    if (next) next.resolve(process)
+    else idle.push(process)
+    clearTimeout(quiet)
+    quiet = setTimeout(shrink, IDLE_MS).unref()
+  }
+
+  function shrink(): void {
+    for (const process of idle.splice(least)) {
+      count--
+      process.end()
+    }
+  }
+
+  return async (wish: Wish, file: Uint8Array): Promise<Opened | undefined> => {
+    const process = await obtain()
+    const opened = await process.open(wish, file)
+    if (opened) release(process)
+    else lose() // that has ended it
+    return opened
+  }
+}

@@ -1,0 +1,58 @@
+import { type ChildProcessByStdio, spawn } from 'node:child_process'
+import { once } from 'node:events'
+import { createRequire } from 'node:module'
+import { extname, join } from 'node:path'
+import type { Readable, Writable } from 'node:stream'
+
+/** Beside this file, in the sources as in the built program. */
+const CODE = join(import.meta.dirname, `decoder-process${extname(import.meta.filename)}`)
+
+/** All that it sees of the disk. */
+const SEEN = [
+  ...['/usr', '/lib', '/lib64', '/etc/fonts', '/var/cache/fontconfig'],
+  process.execPath,
+  import.meta.dirname,
+  join(createRequire(import.meta.url).resolve('sharp'), '../../..'),
+]
+const SANDBOX = [
+  ...['--unshare-all', '--die-with-parent', '--new-session', '--proc', '/proc', '--dev', '/dev'],
+  ...SEEN.flatMap((path) => ['--ro-bind-try', path, path]),
+]
+
+/** What a picture has taken up goes back to the system, but for a little that the next one needs. */
+const FRUGAL = {
+  MALLOC_ARENA_MAX: '1',
+  MALLOC_MMAP_THRESHOLD_: `${8 * 1024 * 1024}`,
+  MALLOC_TRIM_THRESHOLD_: `${16 * 1024 * 1024}`,
+}
+
+let sandbox: Promise<readonly string[]> | undefined
+
+/** Some systems have no `bwrap`, or let nobody use it. */
+async function findSandbox(): Promise<readonly string[]> {
+  const trial = spawn('/usr/bin/bwrap', [...SANDBOX, '/usr/bin/true'], {
+    env: {},
+    stdio: 'ignore',
+  })
+  const [code] = await once(trial, 'exit').catch(() => [])
+  if (code === 0) return ['/usr/bin/bwrap', ...SANDBOX]
+  console.warn('[desktop-pictures] sandbox_refused')
+  return ['/usr/bin/setpriv', '--pdeathsig', 'KILL']
+}
+
+export type DecoderProcess = ChildProcessByStdio<Writable, Readable, null>
+
+/**
+ * Starts a process that has no key, no network and none of the program's environment, and ends with
+ * the program, however that ends.
+ */
+export async function startAlone(mostBytes: number): Promise<DecoderProcess> {
+  // Asked once, before there is a picture: none may choose the answer.
+  sandbox ??= findSandbox()
+  const [command = '', ...args] = await sandbox
+  return spawn(command, [...args, process.execPath, '--expose-gc', CODE, `${mostBytes}`], {
+    cwd: '/',
+    env: FRUGAL,
+    stdio: ['pipe', 'pipe', 'ignore'],
+  })
+}
