@@ -19,6 +19,8 @@ const PATIENCE = 10
 /** More than any drawing takes up. */
 const MOST_ANSWER_BYTES = 256 * 1024 * 1024
 
+const isCount = (value: unknown): boolean => Number.isSafeInteger(value) && Number(value) > 0
+
 /** Reads exactly so many bytes at a time. Fails where the other side has ended. */
 function createReader(from: Readable) {
   const chunks: AsyncIterator<Buffer> = from[Symbol.asyncIterator]()
@@ -62,11 +64,10 @@ async function startProcess(mostBytes: number) {
       child.stdin.write(wordsOf({ ...wish, bytes: file.length }))
       child.stdin.write(file)
       try {
+        const { width, height, bytes }: Answer = JSON.parse((await read(WORDS_BYTES)).toString())
         // What has taken the process over may say anything.
-        const answer: Answer = JSON.parse((await read(WORDS_BYTES)).toString())
-        const [width, height] = [Number(answer.width), Number(answer.height)]
-        if (!(width > 0 && height > 0 && answer.bytes <= MOST_ANSWER_BYTES)) return end()
-        const drawn = await read(answer.bytes)
+        if (![width, height, bytes + 1].every(isCount) || bytes > MOST_ANSWER_BYTES) return end()
+        const drawn = await read(bytes)
         const isDrawn = drawn.length > 0
         return { width, height, picture: isDrawn ? drawn : file, isDrawn }
       } catch {
