@@ -18,6 +18,8 @@ const TILE_SIDE = 520
 const VIEWER_SIDE = 4096
 /** What moves keeps the page busy for as long as it is in sight, with so many pixels a second. */
 const MOST_MOVING = { avatar: 1_000_000, photo: 4_000_000 }
+/** However slowly it moves, each frame has to be drawn in a moment. */
+const MOMENT_MS = 100
 const MOST_FRAMES = 1000
 const MOST_MOVING_BYTES = 1024 * 1024
 
@@ -59,9 +61,9 @@ type Opened = Awaited<ReturnType<typeof open>>
 function mayMove(file: Uint8Array, opened: Opened, mostMoving: number): boolean {
   const { width, height, format, delay: frames } = opened
   if (format !== 'webp' || !frames) return false
-  const seconds = frames.reduce((sum, ms) => sum + ms, 0) / 1000
   const isShort = frames.length <= MOST_FRAMES && file.length <= MOST_MOVING_BYTES
-  return isShort && width * height * frames.length <= seconds * mostMoving
+  const briefest = Math.min(...frames, MOMENT_MS)
+  return isShort && width * height <= (briefest / 1000) * mostMoving
 }
 
 const inside = (picture: Sharp, width: number, height = width): Sharp =>

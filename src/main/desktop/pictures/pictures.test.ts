@@ -42,21 +42,23 @@ it('gives the page a picture upright, and no larger than it shows it', async () 
 })
 
 it('lets a picture move, unless that would be a burden or its end is missing', async () => {
-  const frames = [plain(250, 250), plain(250, 250).negate({ alpha: false })]
-  const inputs = await Promise.all(frames.map((frame) => frame.png().toBuffer()))
-  const moving = (delay: number) =>
-    sharp(inputs, { join: { animated: true } })
-      .webp({ delay: [delay, delay] })
+  async function moving(side: number, ...delay: number[]) {
+    const frames = delay.map((_, at) => plain(side, side).negate(at % 2 === 0 && { alpha: false }))
+    const inputs = await Promise.all(frames.map((frame) => frame.png().toBuffer()))
+    return sharp(inputs, { join: { animated: true } })
+      .webp({ delay })
       .toBuffer()
+  }
   /** Whether it moves as an avatar, and as a photo in a chat. */
   const moves = async (file: Buffer) => [
     (await avatarForPage(file)).type === 'image/webp',
     file.equals(await tilePicture(file)),
   ]
-  const calm = await moving(70)
+  const calm = await moving(250, 70, 70)
   expect(await moves(calm)).toEqual([true, true])
-  expect(await moves(await moving(20))).toEqual([false, true])
-  expect(await moves(await moving(11))).toEqual([false, false])
+  expect(await moves(await moving(250, 20, 20))).toEqual([false, true])
+  expect(await moves(await moving(250, 11, 60_000))).toEqual([false, false])
+  expect(await moves(await moving(2000, 60_000, 60_000))).toEqual([false, false])
   await expect(measureAvatar(calm.subarray(0, -20))).rejects.toThrow('ERR_AVATAR_IMAGE')
 })
 
