@@ -171,7 +171,10 @@ it.each<[string, (faults: Faults, path: string) => Fault]>([
   await vi.waitFor(async () => expect(await haveNewest()).toEqual([false, true]), 30_000)
 })
 
-it('keeps a new key from whoever was removed, though the store still lists them', async () => {
+it.each([
+  ['still lists them', { delay: 0 }],
+  ['still lists them, and its answer was lost', 'cut-after-applying'],
+] as const)('keeps a new key from whoever was removed, though the store %s', async (_, mishap) => {
   const { start, quiet, net } = await groupPeople()
   const [alice, bob, carol] = [start(), start(), start()]
   const { groupId, ownerGk, join } = await makeGroup(alice)
@@ -184,7 +187,10 @@ it('keeps a new key from whoever was removed, though the store still lists them'
   net.faults.on({ path }, { reply: (reply) => (known ??= reply) })
   await alice.getPrivacyRoster(groupId, ownerGk)
 
-  await alice.kickAndRotatePrivacyGroup(groupId, target)
+  const fault = net.faults.on({ path: '/v1/privacy-groups/members/update' }, mishap)
+  await Promise.allSettled([alice.kickAndRotatePrivacyGroup(groupId, target)])
+  fault.lift()
+  await alice.awaitSafeKey(groupId, 'privacy')
   await alice.distributePrivacyGroupKey(groupId, target)
   await quiet()
   const haveNewest = await Promise.all([bob, carol].map((each) => reaches(each, groupId, alice)))

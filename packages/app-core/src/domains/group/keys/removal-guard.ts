@@ -78,6 +78,9 @@ export function createRemovalGuard(
         await checkOwn(self, groupId, kind)
         const gone = await findGone(self.did, groupId, kind)
         if (gone.length === 0) return
+        // The store's list may still have them when the new key goes out.
+        const epoch = (await newestEpoch(self, groupId)) + 1
+        for (const [member] of gone) debts.noteGone(groupId, member, epoch)
         if (kind === 'privacy') return await replacePrivacyKey(groupId, gone)
         await replaceKey(self, groupId, gone)
         // Each member gets it in a message of their own: nobody waits for hundreds.
