@@ -1,11 +1,4 @@
-import {
-  bytesToHex,
-  didKey,
-  groupAddr,
-  hasCode,
-  hexToBytes,
-  messageOf,
-} from '../../../lib/index.ts'
+import { bytesToHex, didKey, groupAddr, hexToBytes, messageOf } from '../../../lib/index.ts'
 import { MSG_TYPE } from '../../../lib/proto/index.ts'
 import type { DeviceSession } from '../../identity/device/index.ts'
 import { groupSenderOf } from '../engine.ts'
@@ -22,7 +15,6 @@ import { isSameAccount, joinEpochsOf, type KeyServing, membershipOf } from './se
 interface Served {
   readonly sent: number
   readonly joinedEpoch?: number
-  readonly lacksDevice?: boolean
 }
 
 const NOTHING: Served = { sent: 0 }
@@ -99,8 +91,7 @@ export function createKeyExchange(
       if (isOwner(groupId) && onlyEpoch === undefined) {
         await oweGroupKeys(groupId, [did]).catch((failure) => logFailure(groupId, failure))
       }
-      const lacksDevice = hasCode(error, 'ERR_NO_DEVICES')
-      return { sent: 0, joinedEpoch: known?.joinedEpoch, lacksDevice }
+      return { sent: 0, joinedEpoch: known?.joinedEpoch }
     }
   }
 
@@ -113,10 +104,10 @@ export function createKeyExchange(
       onlyEpoch?: number,
     ): Promise<{ sent: number }> {
       const self = engine.session()
-      const { sent, joinedEpoch, lacksDevice } = await answer(groupId, did, known, onlyEpoch)
+      const { sent, joinedEpoch } = await answer(groupId, did, known, onlyEpoch)
       if (!self || !isOwner(groupId)) return { sent }
       // Whoever has not heard of the group asks for nothing.
-      if (sent === 0 && !lacksDevice) settleSoon(groupId)
+      if (sent === 0) settleSoon(groupId)
       if (joinedEpoch !== undefined) {
         await announcedJoins.markAnnouncedJoin(self.did, groupId, did, joinedEpoch)
       }

@@ -204,19 +204,21 @@ it.each([
   ['was there from the beginning', 'soon', soon],
   ['was there from the beginning', 'at the next sync', atNextSync],
   ['was added', 'soon', soon],
+  ['was added without a device', 'soon', soon],
 ])('sends to whoever %s what did not get through, %s and only once', async (came, _, pass) => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
   onTestFinished(() => void vi.useRealTimers())
-  const { start, quiet, unreachable, sent } = await groupPeople()
+  const { start, quiet, unreachable, withoutDevices, sent } = await groupPeople()
   const [alice, bob, carol] = [start(), start(), start()]
-  unreachable.add(didKey(bob.did))
-  const isAdded = came === 'was added'
+  const away = came.endsWith('without a device') ? withoutDevices : unreachable
+  away.add(didKey(bob.did))
+  const isAdded = came.startsWith('was added')
   const groupId = await makeGroup(alice, carol, ...(isAdded ? [] : [bob]))
   if (isAdded) await add(alice, groupId, bob.did)
   await quiet()
   expect(bob.getMyGroup(groupId)).toBeUndefined()
 
-  unreachable.clear()
+  away.clear()
   await pass(alice, groupId)
   await vi.waitFor(() => expect(bob.getMyGroup(groupId)).toMatchObject({ role: 'member' }), BUSY)
   await quiet()
@@ -225,25 +227,6 @@ it.each([
   const before = sent.length
   await alice.recoverMissingGroupKey(groupId)
   expect(sent.length).toBe(before)
-})
-
-it('leaves whoever is added without a device for the next sync', async () => {
-  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
-  onTestFinished(() => void vi.useRealTimers())
-  const { start, quiet, withoutDevices } = await groupPeople()
-  const [alice, bob] = [start(), start()]
-  withoutDevices.add(didKey(bob.did))
-  const tries = vi.spyOn(withoutDevices, 'has')
-  const groupId = await makeGroup(alice)
-  await add(alice, groupId, bob.did)
-  vi.advanceTimersByTime(5_000)
-  await atNextSync(alice, groupId)
-  expect(tries).toHaveBeenCalledTimes(2)
-
-  withoutDevices.clear()
-  await atNextSync(alice, groupId)
-  await quiet()
-  expect(await newest(bob, groupId)).toBe(await newest(alice, groupId))
 })
 
 it.each<[string, (alice: Device, bob: Device) => Promise<string>]>([
