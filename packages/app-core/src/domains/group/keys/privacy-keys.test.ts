@@ -144,7 +144,7 @@ it.each(['before', 'after'] as const)(
 
 type Faults = Awaited<ReturnType<typeof groupPeople>>['net']['faults']
 
-it.each<[string, (faults: Faults, path: string) => Fault]>([
+it.each<[string, (faults: Faults, path: string, look: () => unknown) => Fault | Promise<Fault>]>([
   [
     'nobody heard that it had come through',
     (faults, path) => faults.on({ path }, 'cut-after-applying'),
@@ -156,15 +156,26 @@ it.each<[string, (faults: Faults, path: string) => Fault]>([
       return faults.on({ path }, 'cut')
     },
   ],
+  [
+    'nobody heard of it, and the store still listed them at first',
+    async (faults, path, look) => {
+      let known: Record<string, unknown> | undefined
+      const reply = (now: Record<string, unknown>) => (known ??= now)
+      faults.on({ path: '/v1/privacy-groups/roster', times: 2 }, { reply })
+      await look()
+      return faults.on({ path }, 'cut-after-applying')
+    },
+  ],
 ])('gives a new key to those who stay after a removal although %s', async (_, fail) => {
   const { start, quiet, net } = await groupPeople()
   const [alice, bob, carol] = [start(), start(), start()]
-  const { groupId, join } = await makeGroup(alice)
+  const { groupId, ownerGk, join } = await makeGroup(alice)
   const target = bytesToHex((await join(bob)).sign.publicKey)
   await join(carol)
   await sync(alice, groupId)
   await quiet()
-  const fault = fail(net.faults, '/v1/privacy-groups/members/update')
+  const path = '/v1/privacy-groups/members/update'
+  const fault = await fail(net.faults, path, () => alice.getPrivacyRoster(groupId, ownerGk))
   const removal = alice.kickAndRotatePrivacyGroup(groupId, target)
   await expect(removal.finally(fault.lift)).rejects.toThrow()
   const haveNewest = () => Promise.all([bob, carol].map((each) => reaches(each, groupId, alice)))
