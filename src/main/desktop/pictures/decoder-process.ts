@@ -14,6 +14,8 @@ const PREVIEW_SIDE = 320
 const AVATAR_SIDE = 512
 /** Twice the side of a picture in a chat, for dense screens. */
 const TILE_SIDE = 520
+/** What a page draws by the hundred at its full size without being slowed down. */
+const LIGHT = { bytes: 256 * 1024, side: 1024 }
 /** More than a screen has. */
 const VIEWER_SIDE = 4096
 /** What moves keeps the page busy for as long as it is in sight, with so many pixels a second. */
@@ -41,7 +43,12 @@ async function open(file: Uint8Array, mostPixels = MOST_PIXELS, density?: number
   if (format === 'svg' && !density) {
     // It has no pixels yet: it is drawn as large as it will be shown.
     const scale = AVATAR_SIDE / Math.max(width, height)
-    return open(file, mostPixels, Math.max(1, 72 * scale))
+    try {
+      return await open(file, mostPixels, Math.max(1, 72 * scale))
+    } catch {
+      // In millimetres or points, its size grows with the density too.
+      return open(file, mostPixels, 72 * Math.sqrt(scale))
+    }
   }
   if (width * height > mostPixels) throw new Error('too many pixels')
   return { width, height, format, delay, picture }
@@ -104,7 +111,8 @@ const tasks = {
   async tile(file) {
     const photo = await openPhoto(file, MOST_PHOTO_PIXELS)
     if (mayMove(file, photo, MOST_MOVING.photo)) return { ...photo, picture: undefined }
-    return { ...photo, picture: inside(photo.picture, TILE_SIDE) }
+    const isLight = file.length <= LIGHT.bytes && Math.max(photo.width, photo.height) <= LIGHT.side
+    return { ...photo, picture: inside(photo.picture, isLight ? LIGHT.side : TILE_SIDE) }
   },
 
   async photoSize(file) {
@@ -169,8 +177,12 @@ function endAfter(mostMs: number): NodeJS.Timeout {
 
 async function run({ task, mostMs, ...options }: Request, file: Uint8Array): Promise<void> {
   const limit = endAfter(mostMs)
-  const { width, height, picture } = await tasks[task](file, options)
-  answer(width, height, await picture?.toBuffer())
+  try {
+    const { width, height, picture } = await tasks[task](file, options)
+    answer(width, height, await picture?.toBuffer())
+  } catch {
+    answer(0, 0) // it is no picture, or takes too much memory
+  }
   clearInterval(limit)
 }
 
@@ -178,6 +190,6 @@ limitMemory(Number(process.argv[2]))
 answer(0, 0)
 for (;;) {
   const request: Request = JSON.parse(read(WORDS_BYTES).toString())
-  await run(request, read(request.bytes)) // what cannot be opened ends the process
+  await run(request, read(request.bytes))
   gc?.() // or the next picture would have less memory
 }

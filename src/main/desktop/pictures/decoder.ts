@@ -8,7 +8,7 @@ const MIB = 1024 * 1024
 
 /** Nearly all pictures need no more than these give. */
 const quick = createProcesses({ most: 4, least: 1, mostBytes: 150 * MIB })
-/** For the others. As these wait for each other, more of them take no more memory. */
+/** For the others, one at a time, so that its memory counts once. */
 const patient = createProcesses({ most: 1, least: 0, mostBytes: 600 * MIB })
 
 /** By then, the computer may be less busy. */
@@ -45,8 +45,8 @@ function createSetbacks() {
 }
 
 /**
- * Whatever goes wrong with a picture, that fails with this code. What has come by itself is left alone
- * then for a while, and in the end for good.
+ * Fails with this code for what is no picture, or needs too much. If it has come by itself, it is left
+ * alone then for a while, and in the end for good.
  */
 export function createDecoder({ code, isChosen, mostAtOnce, mostMs }: DecoderOptions) {
   const setbacks = isChosen ? undefined : createSetbacks()

@@ -34,7 +34,7 @@ export async function avatarForPage(
   return { type: isDrawn ? 'image/png' : 'image/webp', body: picture }
 }
 
-/** A PNG that fits into a small square. Small pictures keep their size. */
+/** A PNG that fits into a small square. Small photos keep their size. */
 export const avatarPreviewPng = async (file: PictureFile): Promise<Uint8Array> =>
   (await openOwnAvatar(file, { task: 'avatarPreview' })).picture
 

@@ -36,9 +36,12 @@ it('gives the page a picture upright, and no larger than it shows it', async () 
   expect(await sizeOf((await avatarForPage(photo)).body)).toEqual(['png', 200, 300])
   const large = await plain(1024, 10).png().toBuffer()
   expect(await sizeOf((await avatarForPage(large)).body)).toEqual(['png', 512, 5])
-  // However small a drawing says it is.
-  const drawn = await avatarForPage(drawing('<rect width="9" height="9"/>'))
-  expect(await sizeOf(drawn.body)).toEqual(['png', 512, 256])
+  // However small a drawing says it is, and by whatever measure.
+  for (const size of ['viewBox="0 0 24 12"', 'width="2" height="1"', 'width="2mm" height="1mm"']) {
+    const drawn = await avatarForPage(drawing('<rect width="9" height="9"/>', size))
+    const [, width] = await sizeOf(drawn.body)
+    expect(width, size).toBeGreaterThan(450)
+  }
 })
 
 it('lets a picture move, unless that would be a burden or its end is missing', async () => {

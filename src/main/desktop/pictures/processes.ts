@@ -19,7 +19,7 @@ const PATIENCE = 10
 /** More than any drawing takes up. */
 const MOST_ANSWER_BYTES = 256 * 1024 * 1024
 
-const isCount = (value: unknown): boolean => Number.isSafeInteger(value) && Number(value) > 0
+const isCount = (value: unknown): boolean => Number.isSafeInteger(value) && Number(value) >= 0
 
 /** Reads exactly so many bytes at a time. Fails where the other side has ended. */
 function createReader(from: Readable) {
@@ -57,7 +57,7 @@ async function startProcess(mostBytes: number) {
   return {
     end,
 
-    /** Nothing where the file cannot be opened, or not within the limits. That ends the process. */
+    /** Without a width where the file cannot be opened. Nothing where that has ended the process. */
     async open(wish: Wish, file: Uint8Array): Promise<Opened | undefined> {
       // It minds its limit itself, which is one of work and not of time.
       const deadline = setTimeout(end, PATIENCE * wish.mostMs)
@@ -66,7 +66,7 @@ async function startProcess(mostBytes: number) {
       try {
         const { width, height, bytes }: Answer = JSON.parse((await read(WORDS_BYTES)).toString())
         // What has taken the process over may say anything.
-        if (![width, height, bytes + 1].every(isCount) || bytes > MOST_ANSWER_BYTES) return end()
+        if (![width, height, bytes].every(isCount) || bytes > MOST_ANSWER_BYTES) return end()
         const drawn = await read(bytes)
         const isDrawn = drawn.length > 0
         return { width, height, picture: isDrawn ? drawn : file, isDrawn }
@@ -137,6 +137,6 @@ export function createProcesses({ most, least, mostBytes }: ProcessesOptions) {
     const opened = await process.open(wish, file)
     if (opened) release(process)
     else lose() // that has ended it
-    return opened
+    return opened?.width ? opened : undefined
   }
 }
