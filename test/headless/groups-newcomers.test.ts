@@ -172,3 +172,17 @@ it('seals nothing with a key from before it came back, though it starts again wi
   await again.shows('I am back')
   expect(spy.texts()).not.toContain('I am back')
 })
+
+it('has a text wait for no other question to the store of its group that hangs', async () => {
+  const net = await openNetwork()
+  const { alice, bob } = await twoIn(net, 'group')
+  const silence = net.faults.on({ path: '/v1/groups/get', times: 3 }, 'silent')
+  // So many go at a time in the background.
+  const { gateway } = groupsOf(bob.desk).services
+  for (let read = 0; read < 3; read++) gateway.getGroup(bob.groupId).catch(() => {})
+  await eventually(() => expect(silence.hits).toBe(3))
+  const writtenAt = performance.now()
+  bob.write('hello')
+  await alice.shows('hello')
+  expect(performance.now() - writtenAt).toBeLessThan(8_000) // its patience ends after 10 seconds
+})
