@@ -20,8 +20,11 @@ export type PictureFile = string | Uint8Array
 
 export interface DecoderOptions {
   readonly code: ErrorCode
-  /** By the user, who may want it again at once. */
-  readonly isChosen: boolean
+  /**
+   * For what has failed just now, or too often. Missing where the user has chosen it, and may want it
+   * again at once.
+   */
+  readonly leftAloneCode?: ErrorCode
   readonly mostAtOnce: number
   /** At the first try, and at the one with more time and memory. */
   readonly mostMs: readonly [quick: number, patient: number]
@@ -44,12 +47,9 @@ function createSetbacks() {
   }
 }
 
-/**
- * Fails with this code for what is no picture, or needs too much. If it has come by itself, it is left
- * alone then for a while, and in the end for good.
- */
-export function createDecoder({ code, isChosen, mostAtOnce, mostMs }: DecoderOptions) {
-  const setbacks = isChosen ? undefined : createSetbacks()
+/** Fails with these codes for what is no picture, or needs too much. */
+export function createDecoder({ code, leftAloneCode, mostAtOnce, mostMs }: DecoderOptions) {
+  const setbacks = leftAloneCode && createSetbacks()
   const tries = [
     { inTurn: createSlots(mostAtOnce), open: quick, mostMs: mostMs[0] },
     { inTurn: createSlots(1), open: patient, mostMs: mostMs[1] },
@@ -61,7 +61,7 @@ export function createDecoder({ code, isChosen, mostAtOnce, mostMs }: DecoderOpt
       const opened = await inTurn(async () => {
         const bytes = typeof file === 'string' ? await readFile(file) : file
         if (setbacks) hash = createHash('sha256').update(bytes).digest('hex')
-        if (setbacks?.isLeftAlone(hash)) throw new CodeError(code)
+        if (leftAloneCode && setbacks?.isLeftAlone(hash)) throw new CodeError(leftAloneCode)
         return open({ ...wish, mostMs }, bytes)
       })
       if (opened) return opened

@@ -11,14 +11,24 @@ export interface ImageProbe extends ImageSize {
   readonly thumbnail: Uint8Array
 }
 
-const CHOSEN = { isChosen: true, mostAtOnce: 4, mostMs: [5_000, 30_000] } as const
+const CHOSEN = { mostAtOnce: 4, mostMs: [5_000, 30_000] } as const
 const openOwnAvatar = createDecoder({ ...CHOSEN, code: 'ERR_AVATAR_IMAGE' })
 const openChosen = createDecoder({ ...CHOSEN, code: 'ERR_PREVIEW_FAILED' })
 
 // These come by themselves, from strangers too.
-const FOUND = { isChosen: false, mostMs: [1_000, 6_000] } as const
-const openAvatar = createDecoder({ ...FOUND, code: 'ERR_AVATAR_IMAGE', mostAtOnce: 2 })
-const openPhoto = createDecoder({ ...FOUND, code: 'ERR_PREVIEW_FAILED', mostAtOnce: 4 })
+const mostMs = [1_000, 6_000] as const
+const openAvatar = createDecoder({
+  code: 'ERR_AVATAR_IMAGE',
+  leftAloneCode: 'ERR_AVATAR_LEFT_ALONE',
+  mostAtOnce: 2,
+  mostMs,
+})
+const openPhoto = createDecoder({
+  code: 'ERR_PREVIEW_FAILED',
+  leftAloneCode: 'ERR_PREVIEW_FAILED',
+  mostAtOnce: 4,
+  mostMs,
+})
 
 /** Fails for what cannot be shown, also where only the end of the file is missing. */
 export async function measureAvatar(file: PictureFile): Promise<ImageSize> {

@@ -137,7 +137,7 @@ it.each([
     const [endless, photo] = [make(), await plain(300, 200).jpeg().toBuffer()]
     async function order(): Promise<string[]> {
       const ended: string[] = []
-      const refused = expect(measureAvatar(endless)).rejects.toThrow('ERR_AVATAR_IMAGE')
+      const refused = expect(measureAvatar(endless)).rejects.toThrow('ERR_AVATAR_')
       await Promise.all([
         refused.then(() => ended.push('endless')),
         measureAvatar(photo).then(() => ended.push('photo')),

@@ -36,7 +36,7 @@ function createReader(from: Readable) {
       length += value.length
     }
     const all = Buffer.concat(parts, length)
-    rest = all.subarray(size)
+    rest = Buffer.from(all.subarray(size)) // a part would keep the whole
     return all.subarray(0, size)
   }
 }

@@ -1,4 +1,4 @@
-import { expect, it, vi } from 'vitest'
+import { expect, it, onTestFinished, vi } from 'vitest'
 import { type AvatarDisplayRow, createAvatarDisplayCache } from './display-cache.ts'
 
 const ACCOUNT = 'a'.repeat(32)
@@ -10,10 +10,12 @@ const [OLD, NEW, NEWEST] = [...'123'].map((digit) => `avatar/${digit.repeat(64)}
 function open(...shown: AvatarDisplayRow[]) {
   const rows = new Map(shown.map((row) => [`${row.kind}:${row.id}`, row]))
   const downloads = new Map<string, PromiseWithResolvers<string>>()
+  const asked: string[] = []
   const files = {
     readAvatarFile: vi.fn(async (_: string, ref: string): Promise<string | null> => `file:${ref}`),
     prepareAvatarFile(_: string, ref: string) {
       const download = Promise.withResolvers<string>()
+      asked.push(ref)
       downloads.set(ref, download)
       return download.promise
     },
@@ -35,6 +37,7 @@ function open(...shown: AvatarDisplayRow[]) {
   return {
     ...cache,
     files,
+    asked,
     load: () => cache.load(ACCOUNT, repository),
     watch: (ref: string, token = cache.contextToken() ?? {}) => cache.watch(BOB, ref, token),
     shown: () => [cache.displayedRef(KEY), cache.displayedUri(KEY)],
@@ -63,6 +66,19 @@ it('keeps a picture until the next one is here, and tries again when the network
   await cache.arrive(NEW)
   expect(cache.shown()).toEqual([NEW, `file:${NEW}`])
   expect(cache.files.removeAvatarFile.mock.calls).toEqual([[ACCOUNT, OLD]])
+})
+
+it('tries a picture again later by itself, but not without end', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  onTestFinished(() => void vi.useRealTimers())
+  const cache = open()
+  await cache.load()
+  cache.watch(NEW)
+  for (let tries = 1; tries < 5; tries++) {
+    await cache.fail(NEW)
+    vi.advanceTimersByTime(15 * 60_000)
+  }
+  expect(cache.asked).toEqual([NEW, NEW, NEW])
 })
 
 it('shows what was asked for last, and keeps no file of what was not', async () => {

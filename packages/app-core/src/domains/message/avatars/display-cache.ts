@@ -51,11 +51,15 @@ interface Wish {
   ref: string
   watchers: number
   isUpdating: boolean
+  failures: number
 }
 
 const RESTORED_AT_ONCE = 8
 /** Pictures that need no file come by the thousand, and the program has to go on meanwhile. */
 const BUILT_IN_AT_ONCE = 8
+/** By then, what was too busy for a picture may have time for it. */
+const LATER_MS = 11 * 60_000
+const MOST_LATER_TRIES = 2
 const ID = /^[0-9a-f]{32}$/
 
 const isPhoto = (ref: string) => ref.startsWith('avatar/')
@@ -82,6 +86,7 @@ export function createAvatarDisplayCache(files: Files) {
   /** How many look at each reference. */
   let looks = new Map<string, number>()
   const fileWork = new Map<Promise<unknown>, string>()
+  let later: ReturnType<typeof setTimeout> | undefined
 
   /** Or a picture could be deleted between its choice and the note that it is in use. */
   function withAvatarFile<T>(account: string, ref: string, work: () => Promise<T>): Promise<T> {
@@ -125,7 +130,10 @@ export function createAvatarDisplayCache(files: Files) {
       })
       if (replaced && replaced.ref !== ref) await pruneUnused(from, replaced.ref)
     } catch (error) {
-      if (context === from) warning('keep previous avatar', { ...target, ref })(error)
+      if (context === from) {
+        warning('keep previous avatar', { ...target, ref })(error)
+        if (++wish.failures <= MOST_LATER_TRIES) later ??= setTimeout(tryLater, LATER_MS)
+      }
     }
     await pruneUnused(from, ref).catch(warning('unused cleanup failed', { ref }))
   }
@@ -149,7 +157,16 @@ export function createAvatarDisplayCache(files: Files) {
     for (const wish of wishes.values()) if (wish.watchers > 0) void request(wish)
   }
 
+  function tryLater(): void {
+    later = undefined
+    for (const wish of wishes.values()) {
+      if (wish.watchers > 0 && wish.failures <= MOST_LATER_TRIES) void request(wish)
+    }
+  }
+
   function reset(): void {
+    clearTimeout(later)
+    later = undefined
     if (context) files.cancelAvatarDownloads(context.account)
     context = undefined
     displays = new Map()
@@ -210,9 +227,10 @@ export function createAvatarDisplayCache(files: Files) {
       const from = context
       if (!from || token !== from || !ID.test(target.id) || !ref) return
       const key = avatarTargetKey(target)
-      const wish = wishes.get(key) ?? { target, ref, watchers: 0, isUpdating: false }
+      const wish = wishes.get(key) ?? { target, ref, watchers: 0, isUpdating: false, failures: 0 }
       let isWatching = true
       wishes.set(key, wish)
+      if (wish.ref !== ref) wish.failures = 0
       wish.ref = ref
       wish.watchers++
       looks.set(ref, (looks.get(ref) ?? 0) + 1)

@@ -1,4 +1,5 @@
 import { beforeEach, expect, it, onTestFinished, vi } from 'vitest'
+import { AppCoreError, sleep } from '../../../lib/index.ts'
 import type { AvatarFileSystem } from './file-system.ts'
 import { createAvatarFiles } from './files.ts'
 
@@ -7,7 +8,7 @@ const refOf = (digit: string) => `avatar/${digit.repeat(64)}`
 const fileOf = (digit: string) => `d/avatar-cache/${ACCOUNT}/${digit.repeat(64)}`
 
 /** How each download goes, in their order; then all answer with a picture. */
-type Answer = 'picture' | 'silence' | 'junk' | 404
+type Answer = 'picture' | 'slow picture' | 'left alone' | 'junk' | 'silence' | 404
 
 /** Contents by address; a folder's ends in a slash. */
 function open(files: Map<string, string>, answers: Answer[] = []) {
@@ -39,7 +40,7 @@ function open(files: Map<string, string>, answers: Answer[] = []) {
         async downloadAsync() {
           fetched.push(url)
           const answer = answers.shift() ?? 'picture'
-          files.set(uri, answer === 'junk' ? 'junk' : 'picture')
+          files.set(uri, `${answer}`)
           return answer === 'silence' ? stopped.promise : { status: answer === 404 ? answer : 200 }
         },
         cancelAsync: async () => stopped.reject(new Error('stopped')),
@@ -49,7 +50,10 @@ function open(files: Map<string, string>, answers: Answer[] = []) {
   const avatars = createAvatarFiles({
     fileSystem,
     async measureImage(uri) {
-      const side = take(uri) === 'picture' ? 1 : 0
+      const file = take(uri)
+      if (file === 'left alone') throw new AppCoreError('ERR_AVATAR_LEFT_ALONE', '')
+      if (file === 'slow picture') await sleep(60_000)
+      const side = file.endsWith('picture') ? 1 : 0
       return { width: side, height: side }
     },
     presignMedia: async (ref) => `https://objects/${ref}`,
@@ -106,6 +110,22 @@ it('lets the pictures of a long list come one after the other', async () => {
   expect(fetched).toHaveLength(8)
   await vi.advanceTimersByTimeAsync(1_001)
   expect(await all).toHaveLength(20)
+})
+
+it('lets no picture that is slow to open keep others from coming', async () => {
+  const { prepareAvatarFile } = open(files, Array<Answer>(8).fill('slow picture'))
+  const slow = [...'12345678'].map((digit) => prepareAvatarFile(ACCOUNT, refOf(digit)))
+  expect(await prepareAvatarFile(ACCOUNT, refOf('9'))).toBe(fileOf('9'))
+  await vi.advanceTimersByTimeAsync(60_000)
+  expect(await Promise.all(slow)).toHaveLength(8)
+})
+
+it('does not fetch again what is left alone', async () => {
+  const { prepareAvatarFile, fetched } = open(files, ['junk', 'left alone'])
+  const failed = expect(prepareAvatarFile(ACCOUNT, refOf('1'))).rejects.toThrow('LEFT_ALONE')
+  await vi.advanceTimersByTimeAsync(60_000)
+  await failed
+  expect(fetched).toHaveLength(2)
 })
 
 it('leaves no folder of an account that goes while a picture is on its way', async () => {

@@ -11,7 +11,10 @@ import { accountFolder, avatarHash } from './reference.ts'
 
 export interface AvatarFilesPorts {
   readonly fileSystem: AvatarFileSystem
-  /** In pixels. Fails for what is no picture, or none that could be shown. */
+  /**
+   * In pixels. Fails for what is no picture, or none that could be shown, and with
+   * "ERR_AVATAR_LEFT_ALONE" for what has failed just now and is not tried again so soon.
+   */
   measureImage(uri: string): Promise<{ readonly width: number; readonly height: number }>
   /** The address at which this one picture may be fetched. */
   presignMedia(ref: string, method: 'get'): Promise<string>
@@ -119,7 +122,6 @@ export function createAvatarFiles({ fileSystem, measureImage, presignMedia }: Av
     signal.throwIfAborted()
     if (status < 200 || status > 299) throw failure(`ERR_AVATAR_HTTP_${status}`)
     if (!(await isUsable(fileSystem, to))) throw failure('ERR_AVATAR_EMPTY')
-    await assertImage(to, signal)
   }
 
   async function attempt(ref: string, to: string, cancellation: AbortSignal): Promise<void> {
@@ -146,16 +148,21 @@ export function createAvatarFiles({ fileSystem, measureImage, presignMedia }: Av
   ): Promise<string> {
     for (let tries = 1; ; tries++) {
       try {
-        return await inTurn(async () => {
-          signal.throwIfAborted()
-          return place(account, ref, uri, (to) => attempt(ref, to, signal))
+        return await place(account, ref, uri, async (to) => {
+          await inTurn(async () => {
+            signal.throwIfAborted()
+            await attempt(ref, to, signal)
+          })
+          // Has its own limits. Whoever waits for those of others here takes up no download's place.
+          await assertImage(to, signal)
         })
       } catch (error) {
         signal.throwIfAborted()
         warning('download failed', ref)(error)
         const delay = AVATAR_RETRY_DELAYS_MS[tries - 1]
         // The reference names the very bytes: those that are too many stay so.
-        if (delay === undefined || hasCode(error, 'ERR_AVATAR_TOO_LARGE')) throw error
+        const isInVain = hasCode(error, 'ERR_AVATAR_TOO_LARGE', 'ERR_AVATAR_LEFT_ALONE')
+        if (delay === undefined || isInVain) throw error
         await pause(delay, signal)
       }
     }
