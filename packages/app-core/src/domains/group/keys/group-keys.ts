@@ -58,7 +58,8 @@ export function createGroupKeys(ports: GroupKeyPorts) {
 
     /**
      * To be called before anything is sealed for the group: newcomers can then read it, and whoever was
-     * removed cannot. Fails while the key for that cannot be made. `isBrief` where somebody waits for it.
+     * removed cannot. Fails while the key for that cannot be made. `isBrief` where somebody waits for it:
+     * a key that takes too long to come is not waited for then.
      */
     async awaitSafeKey(groupId: string, kind: GroupKind, isBrief = false): Promise<void> {
       await (isBrief ? awaitNewcomersBriefly : awaitNewcomers)(groupId, kind)
