@@ -143,6 +143,7 @@ const tasks = {
 export type Task = keyof typeof tasks
 
 const LOOK_MS = 50
+const LARGE_BYTES = 1024 * 1024
 
 function read(size: number): Buffer {
   const bytes = Buffer.allocUnsafeSlow(size)
@@ -191,5 +192,5 @@ answer(0, 0)
 for (;;) {
   const request: Request = JSON.parse(read(WORDS_BYTES).toString())
   await run(request, read(request.bytes))
-  gc?.() // or the next picture would have less memory
+  if (request.bytes > LARGE_BYTES) gc?.() // or the next picture would have less memory
 }

@@ -14,6 +14,8 @@ export interface Opened {
 }
 
 const IDLE_MS = 60_000
+/** A start holds up the program for a moment, and takes longer than many a picture. */
+const SOON_MS = 50
 /** How many times longer than on a quiet computer honest work may take. */
 const PATIENCE = 10
 /** More than any drawing takes up. */
@@ -104,16 +106,21 @@ export function createProcesses({ most, least, mostBytes }: ProcessesOptions) {
 
   function lose(): void {
     count--
-    if (waiting.length > 0) start()
+    startMore()
   }
 
-  /** Whichever is free first: one that is still starting may come too late. */
+  function startMore(): void {
+    if (waiting.length > 0 && count < most) start()
+  }
+
+  /** Whichever is free first. */
   function obtain(): DecoderProcess | Promise<DecoderProcess> {
     const process = idle.pop()
     if (process) return process
     const wish = Promise.withResolvers<DecoderProcess>()
     waiting.push(wish)
-    if (count < most) start()
+    if (count === 0) start()
+    else setTimeout(startMore, SOON_MS)
     return wish.promise
   }
 
