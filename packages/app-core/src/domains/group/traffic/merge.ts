@@ -157,7 +157,10 @@ export function createGroupMerge(
     // Also what comes live: anybody can send it again.
     if (await timeline.wasDeleted(message)) return
     await round.findRows(message.nonce ? [item.id, message.nonce] : [item.id])
-    timeline.appendIncomingGroupMessage(item.rawGroupId, message, undefined, round.storedRow)
+    const { rawGroupId } = item
+    // Only whoever leaves meanwhile has no chat any more. After a removal it stays, and gets this too.
+    if (!groups.getMyGroup(rawGroupId) && !timeline.conversationIdForGroup(rawGroupId)) return
+    timeline.appendIncomingGroupMessage(rawGroupId, message, undefined, round.storedRow)
     if (source === 'store' || !timeline.isPersistReady()) return
     const [oldest] = shownLive
     if (shownLive.size >= LIVE_MAX) shownLive.delete(oldest)

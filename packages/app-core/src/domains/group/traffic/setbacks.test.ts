@@ -156,6 +156,20 @@ it('has soon read all for a member who was removed, and never gets the next key'
   expect([bob.isRead(groupId, lookAgain), bob.texts(groupId)]).toEqual([true, ['last']])
 })
 
+it.each(KINDS)('brings back no chat of a $kind group that was just left', async (kind) => {
+  const people = await groupPeople()
+  const [alice, bob] = [await people.start(), await people.start()]
+  const groupId = await kind.make(people, alice, bob)
+  vi.spyOn(bob.ports.timeline, 'wasDeleted').mockImplementation(async () => {
+    bob.removeMyGroup(groupId)
+    bob.state.conversations = []
+    return false
+  })
+  await kind.say(alice, groupId, 'too late')
+  await people.quiet()
+  expect(bob.state.snapshot()).toEqual([])
+})
+
 it('waits but once, and not for long, to learn whether a writer has left', async () => {
   const { ports } = await (await groupPeople()).start()
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
