@@ -134,10 +134,14 @@ export async function install(
       })
     },
 
-    /** It lives on, if it is not about to end. */
+    /**
+     * It lives on, if it is not about to end, and is back at its account. The process has one core
+     * environment, which is gone for moments while an account is left: what others ask then fails.
+     */
     async spare(): Promise<void> {
       if (doom?.isEnding()) await doom.death
       running?.lead(immortal)
+      await absence?.catch(() => {})
     },
 
     /** Signs out, or goes to another account, and comes back: to all that was there. */
