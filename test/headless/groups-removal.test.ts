@@ -38,6 +38,25 @@ async function groupOf(kind: Kind, owner: Desk, others: readonly Desk[]) {
   return [alice, ...members]
 }
 
+/** A group of three, whose owner's program can die as it is about to store a key. */
+async function withMortalOwner(kind: Kind) {
+  const net = await openNetwork()
+  const people = await allSignedIn(net, 3)
+  const [owner, second, third] = people.map(({ desk }) => desk)
+  await owner.stop()
+  const dying = await startDoomable(net, owner, /^groupkeys\./)
+  return { net, dying, members: await groupOf(kind, dying.desk, [second, third]) }
+}
+
+/** The owner's program starts again. What they do at once is faster than the next key. */
+async function returnBeforeKey(net: ServiceNetwork, dead: Desk, groupId: string, kind: Kind) {
+  const path = `/v1/${kind === 'privacy' ? 'privacy-groups' : 'groups'}/members/update`
+  const rekey = net.faults.on({ path }, { delay: 2000 })
+  const back = memberOf(await startDesk(net, createMachine(dead)), groupId)
+  await groupsOf(back.desk).ready()
+  return { back, rekey }
+}
+
 it.each(['group', 'privacy'] as const)(
   'keeps a removed member out of a group of the kind "%s", wherever its owner dies',
   async (kind) => {
@@ -73,23 +92,15 @@ it.each(['group', 'privacy'] as const)(
 it.each(['group', 'privacy'] as const)(
   'announces nothing that a removed member can read, in a group of the kind "%s", after a removal that was cut short',
   async (kind) => {
-    const net = await openNetwork()
-    const people = await allSignedIn(net, 3)
-    const [owner, second, third] = people.map(({ desk }) => desk)
-    await owner.stop()
-    const dying = await startDoomable(net, owner, /^groupkeys\./)
-    const [alice, bob, carol] = await groupOf(kind, dying.desk, [second, third])
+    const { net, dying, members } = await withMortalOwner(kind)
+    const [alice, bob, carol] = members
     await agree(alice, bob, carol)
     const spy = await spyWithKeysOf(net, bob, kind)
     await managementOf(alice, kind).announce('he is here')
     expect(spy.announcement()).toBe('he is here')
     expect(await dying.dieDuring(0, () => managementOf(alice, kind).remove(bob))).toBe(true)
 
-    // What is announced at once is faster than the next key.
-    const path = `/v1/${kind === 'privacy' ? 'privacy-groups' : 'groups'}/members/update`
-    net.faults.on({ path }, { delay: 2000 })
-    const back = memberOf(await startDesk(net, createMachine(dying.desk)), alice.groupId)
-    await groupsOf(back.desk).ready()
+    const { back } = await returnBeforeKey(net, dying.desk, alice.groupId, kind)
     await managementOf(back, kind).announce('he is gone')
     expect(spy.announcement()).toBeUndefined()
     await eventually(async () => {
@@ -102,22 +113,13 @@ it.each(['group', 'privacy'] as const)(
 it.each(['group', 'privacy'] as const)(
   'writes nothing that a removed member can read, in a group of the kind "%s", before the new key',
   async (kind) => {
-    const net = await openNetwork()
-    const people = await allSignedIn(net, 3)
-    const [owner, second, third] = people.map(({ desk }) => desk)
-    await owner.stop()
-    const dying = await startDoomable(net, owner, /^groupkeys\./)
-    const [alice, bob, carol] = await groupOf(kind, dying.desk, [second, third])
+    const { net, dying, members } = await withMortalOwner(kind)
+    const [alice, bob, carol] = members
     const hisKeys = await keysOf(bob)
     // The store has let him go, and the others have no other key yet.
     expect(await dying.dieDuring(0, () => managementOf(alice, kind).remove(bob))).toBe(true)
 
-    // What is written at once is faster than the next one.
-    const path =
-      kind === 'privacy' ? '/v1/privacy-groups/members/update' : '/v1/groups/members/update'
-    const rekey = net.faults.on({ path }, { delay: 2000 })
-    const back = memberOf(await startDesk(net, createMachine(dying.desk)), alice.groupId)
-    await groupsOf(back.desk).ready()
+    const { back, rekey } = await returnBeforeKey(net, dying.desk, alice.groupId, kind)
     await eventually(() => back.write('he is gone'))
     await carol.shows('he is gone')
     expect(rekey.hits).toBeGreaterThan(0)
