@@ -40,13 +40,13 @@ async function findSandbox(): Promise<readonly string[]> {
   return ['/usr/bin/setpriv', '--pdeathsig', 'KILL']
 }
 
-export type DecoderProcess = ChildProcessByStdio<Writable, Readable, null>
-
 /**
  * Starts a process that has no key, no network and none of the program's environment, and ends with
  * the program, however that ends.
  */
-export async function startAlone(mostBytes: number): Promise<DecoderProcess> {
+export async function startAlone(
+  mostBytes: number,
+): Promise<ChildProcessByStdio<Writable, Readable, null>> {
   // Asked once, before there is a picture: none may choose the answer.
   sandbox ??= findSandbox()
   const [command = '', ...args] = await sandbox
