@@ -2,7 +2,7 @@ import { expect, it, vi } from 'vitest'
 import { DEFAULT_PRIVACY_PREFS } from '../../../gateways/index.ts'
 import { BOB } from '../testing/account.ts'
 import { type ChatMessage, MessageState } from '../timeline/index.ts'
-import { createMessageReads, type ReadPorts } from './reads.ts'
+import { createMessageReads, type ReadPorts, type ReadReceiptSender } from './reads.ts'
 
 function readsOf(ports: Partial<ReadPorts>) {
   const unused = () => {
@@ -72,6 +72,28 @@ it('tells once of a message that is sent again after later ones, under its old n
   read(row(3), row(5), row(6), row(4, 7))
   const marks = [6, 4].map((seq) => ['g', [{ deviceHex: 'd1', seq }]])
   expect(send.mock.calls).toEqual(marks)
+})
+
+it('tells once of a message that was overtaken, and of one that opened late', () => {
+  const row = (seq: number, undecryptable?: true): ChatMessage => ({
+    id: `d1:${seq}`,
+    fromMe: false,
+    text: 'hi',
+    ts: seq,
+    order: { l: seq, c: 0, dev: 'd1', seq },
+    undecryptable,
+  })
+  const send = vi.fn<ReadReceiptSender>()
+  const { fireReadReceipt } = readsOf({ readSender: () => send })
+  const chat = { id: 'c1', kind: 'direct', did: BOB, unread: 0 } as const
+  const read = (...messages: ChatMessage[]) => {
+    fireReadReceipt({ ...chat, messages })
+    return send.mock.calls.splice(0).flatMap(([, marks]) => marks.map(({ seq }) => seq))
+  }
+  expect(read(row(5), row(8))).toEqual([8])
+  expect(read(row(5), row(6, true), row(7), row(8))).toEqual([7])
+  expect(read(row(5), row(6), row(7), row(8))).toEqual([6])
+  expect(read(row(5), row(6), row(7), row(8))).toEqual([])
 })
 
 it('tells again of a message that comes again, unless an earlier number is not read yet', () => {

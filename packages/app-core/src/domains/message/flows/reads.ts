@@ -65,6 +65,16 @@ function highestBy(
   return highest
 }
 
+/**
+ * Those that have come among the earlier ones or after them: overtaken on their way, opened late or sent
+ * again. What stands above is an older page.
+ */
+function newAmong(earlier: readonly ChatMessage[], rows: readonly ChatMessage[]): ChatMessage[] {
+  const known = new Set(earlier.map(({ id }) => id))
+  const top = rows.findIndex(({ id }) => known.has(id))
+  return top === -1 ? [] : rows.slice(top).filter(({ id }) => !known.has(id))
+}
+
 /** Rows that were made here have no device that waits for a receipt. */
 const deviceOf = ({ order }: ChatMessage): string | undefined =>
   order?.dev === LOCAL_SYSTEM_DEV ? undefined : order?.dev
@@ -73,8 +83,8 @@ export type MessageReads = ReturnType<typeof createMessageReads>
 
 /** What the user has read, who is told of it, and who may write to the account at all. */
 export function createMessageReads(state: MessageState, ports: ReadPorts) {
-  /** What each sending device has been told, and its newest row then, so that nothing is said twice. */
-  const told = new Map<string, { readonly seq: number; readonly lastId: string }>()
+  /** What each sending device has been told, and its rows then, so that nothing is said twice. */
+  const told = new Map<string, { readonly seq: number; readonly rows: readonly ChatMessage[] }>()
   /** The conversations as they were when the user read them and nobody could be told. */
   const held = new Map<string, Conversation>()
   const toldReferences = new Map<string, ReadonlySet<string>>()
@@ -115,13 +125,11 @@ export function createMessageReads(state: MessageState, ports: ReadPorts) {
     for (const [author, written] of Map.groupBy(rows, ({ senderDid = '' }) => senderDid)) {
       for (const [device, highest] of highestBy(written, deviceOf)) {
         const key = `${scope}|${author}|${device}`
-        const { seq = -1, lastId } = told.get(key) ?? {}
+        const { seq = -1, rows: earlier = [] } = told.get(key) ?? {}
         const own = written.filter((row) => deviceOf(row) === device)
-        const last = own.findLastIndex(({ id }) => id === lastId)
-        // What is sent again has its old number, and stands below what was told.
-        const later = last === -1 ? [] : own.slice(last + 1)
-        const mark = highest > seq ? highest : highestBy(later, deviceOf).get(device)
-        told.set(key, { seq: Math.max(highest, seq), lastId: own.at(-1)?.id ?? '' })
+        const mark =
+          highest > seq ? highest : highestBy(newAmong(earlier, own), deviceOf).get(device)
+        told.set(key, { seq: Math.max(highest, seq), rows: own })
         if (mark !== undefined) marks.push({ deviceHex: device, seq: mark })
       }
     }
@@ -210,7 +218,9 @@ export function createMessageReads(state: MessageState, ports: ReadPorts) {
     held.delete(id)
     if (id === state.activeConversationId) tellOwnDevicesLater()
     if (ports.privacy().hideReadReceipt) return
-    const received = rowsToRead(conversation).filter(({ fromMe, system }) => !fromMe && !system)
+    const received = rowsToRead(conversation).filter(
+      ({ fromMe, system, undecryptable }) => !fromMe && !system && !undecryptable,
+    )
     if (kind === 'privacy') {
       const send = ports.privacyReadSender()
       if (!send) held.set(id, conversation)
