@@ -9,8 +9,10 @@ it('takes each letter from the click on a chat on, and undoes nothing that was s
   const net = await startServiceNetwork()
   onTestFinished(net.close)
   const { account, page, composer } = await seat(net, onTestFinished)
-  const peers = [net.phone.createAccount(), net.phone.createAccount()]
-  await Promise.all(peers.map((peer) => writeFirst(net, peer, account.did, 'hello')))
+  // In turn: while one signs in or ends, this process has no core environment for moments.
+  for (let peer = 0; peer < 2; peer++) {
+    await writeFirst(net, net.phone.createAccount(), account.did, 'hello')
+  }
   const rows = page.locator('[data-conversation-id]')
   await rows.nth(1).waitFor()
   const ids = await rows.evaluateAll((all) => all.map(({ dataset }) => dataset.conversationId))
