@@ -64,7 +64,14 @@ it('tells once of a message that is sent again after later ones, under its old n
   })
   const send = vi.fn(async () => {})
   const { fireReadReceipt } = readsOf({ groupReadSender: () => send })
-  const group = { id: 'c1', kind: 'group', did: '', groupId: 'g', unread: 0 } as const
+  const group = {
+    id: 'c1',
+    kind: 'group',
+    did: '',
+    groupId: 'g',
+    unread: 0,
+    hasMore: true,
+  } as const
   const read = (...messages: ChatMessage[]) => fireReadReceipt({ ...group, messages })
   read(row(5), row(6))
   read(row(3), row(5), row(6)) // an older page
@@ -90,7 +97,8 @@ it('tells once of a message that was overtaken, and of one that opened late', ()
     fireReadReceipt({ ...chat, messages })
     return send.mock.calls.splice(0).flatMap(([, marks]) => marks.map(({ seq }) => seq))
   }
-  expect(read(row(5), row(8))).toEqual([8])
+  expect(read(row(8))).toEqual([8])
+  expect(read(row(5), row(8))).toEqual([5])
   expect(read(row(5), row(6, true), row(7), row(8))).toEqual([7])
   expect(read(row(5), row(6), row(7), row(8))).toEqual([6])
   expect(read(row(5), row(6), row(7), row(8))).toEqual([])

@@ -1,5 +1,5 @@
 import type { PrivacyPrefs } from '../../../gateways/index.ts'
-import { didKey, LOCAL_SYSTEM_DEV, messageOf } from '../../../lib/index.ts'
+import { cmpMessage, didKey, LOCAL_SYSTEM_DEV, messageOf } from '../../../lib/index.ts'
 import type { ReceiptMark } from '../chat/receipts/index.ts'
 import {
   type ChatMessage,
@@ -65,14 +65,18 @@ function highestBy(
   return highest
 }
 
-/**
- * Those that have come among the earlier ones or after them: overtaken on their way, opened late or sent
- * again. What stands above is an older page.
- */
-function newAmong(earlier: readonly ChatMessage[], rows: readonly ChatMessage[]): ChatMessage[] {
+/** What a sending device has been told, and its rows then. */
+interface Told {
+  readonly seq: number
+  readonly rows: readonly ChatMessage[]
+  /** Where older pages ended then; nothing where there were none. */
+  readonly top?: ChatMessage
+}
+
+/** Those that have come since: overtaken on their way, opened late or sent again, but no older page. */
+function newSince({ rows: earlier, top }: Told, rows: readonly ChatMessage[]): ChatMessage[] {
   const known = new Set(earlier.map(({ id }) => id))
-  const top = rows.findIndex(({ id }) => known.has(id))
-  return top === -1 ? [] : rows.slice(top).filter(({ id }) => !known.has(id))
+  return rows.filter((row) => !known.has(row.id) && !(top && cmpMessage(row, top) < 0))
 }
 
 /** Rows that were made here have no device that waits for a receipt. */
@@ -83,8 +87,8 @@ export type MessageReads = ReturnType<typeof createMessageReads>
 
 /** What the user has read, who is told of it, and who may write to the account at all. */
 export function createMessageReads(state: MessageState, ports: ReadPorts) {
-  /** What each sending device has been told, and its rows then, so that nothing is said twice. */
-  const told = new Map<string, { readonly seq: number; readonly rows: readonly ChatMessage[] }>()
+  /** By sending device, so that nothing is said twice. */
+  const told = new Map<string, Told>()
   /** The conversations as they were when the user read them and nobody could be told. */
   const held = new Map<string, Conversation>()
   const toldReferences = new Map<string, ReadonlySet<string>>()
@@ -119,17 +123,22 @@ export function createMessageReads(state: MessageState, ports: ReadPorts) {
   }
 
   /** What is new to them, which counts as told from now on. */
-  function newMarks(scope: string, rows: readonly ChatMessage[]): ReceiptMark[] {
+  function newMarks(
+    scope: string,
+    { messages, hasMore }: Conversation,
+    rows: readonly ChatMessage[],
+  ): ReceiptMark[] {
     const marks: ReceiptMark[] = []
+    const top = hasMore ? messages[0] : undefined
     // Anybody can claim a device id: what was said of one author's messages holds for no other's.
     for (const [author, written] of Map.groupBy(rows, ({ senderDid = '' }) => senderDid)) {
       for (const [device, highest] of highestBy(written, deviceOf)) {
         const key = `${scope}|${author}|${device}`
-        const { seq = -1, rows: earlier = [] } = told.get(key) ?? {}
+        const before = told.get(key) ?? { seq: -1, rows: [] }
         const own = written.filter((row) => deviceOf(row) === device)
         const mark =
-          highest > seq ? highest : highestBy(newAmong(earlier, own), deviceOf).get(device)
-        told.set(key, { seq: Math.max(highest, seq), rows: own })
+          highest > before.seq ? highest : highestBy(newSince(before, own), deviceOf).get(device)
+        told.set(key, { seq: Math.max(highest, before.seq), rows: own, top })
         if (mark !== undefined) marks.push({ deviceHex: device, seq: mark })
       }
     }
@@ -168,7 +177,7 @@ export function createMessageReads(state: MessageState, ports: ReadPorts) {
     conversation: Conversation,
     rows: readonly ChatMessage[],
   ): void {
-    const marks = newMarks(groupId, rows)
+    const marks = newMarks(groupId, conversation, rows)
     if (marks.length === 0) return
     const what = '[relay-service] 群已读回执发送失败(稍后补发):'
     void followGroup(conversation, send(groupId, marks), what, () => {
@@ -234,7 +243,7 @@ export function createMessageReads(state: MessageState, ports: ReadPorts) {
       const send = ports.readSender()
       if (!send) held.set(id, conversation)
       else if (allowsIncomingMsg(did)) {
-        const marks = newMarks(id, received)
+        const marks = newMarks(id, conversation, received)
         if (marks.length > 0) send(did, marks)
       }
     }
