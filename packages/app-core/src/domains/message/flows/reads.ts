@@ -1,10 +1,11 @@
 import type { PrivacyPrefs } from '../../../gateways/index.ts'
-import { cmpMessage, didKey, LOCAL_SYSTEM_DEV, messageOf } from '../../../lib/index.ts'
+import { didKey, LOCAL_SYSTEM_DEV, messageOf } from '../../../lib/index.ts'
 import type { ReceiptMark } from '../chat/receipts/index.ts'
 import {
   type ChatMessage,
   type Conversation,
   conversationOf,
+  isAbove,
   type MessageState,
   privacyReadReference,
   rowsToRead,
@@ -65,18 +66,17 @@ function highestBy(
   return highest
 }
 
-/** What a sending device has been told, and its rows then. */
+/** What a sending device has been told, and its rows and the conversation then. */
 interface Told {
   readonly seq: number
   readonly rows: readonly ChatMessage[]
-  /** Where older pages ended then; nothing where there were none. */
-  readonly top?: ChatMessage
+  readonly conversation: Conversation
 }
 
 /** Those that have come since: overtaken on their way, opened late or sent again, but no older page. */
-function newSince({ rows: earlier, top }: Told, rows: readonly ChatMessage[]): ChatMessage[] {
-  const known = new Set(earlier.map(({ id }) => id))
-  return rows.filter((row) => !known.has(row.id) && !(top && cmpMessage(row, top) < 0))
+function newSince(before: Told, rows: readonly ChatMessage[]): ChatMessage[] {
+  const known = new Set(before.rows.map(({ id }) => id))
+  return rows.filter((row) => !known.has(row.id) && !isAbove(before.conversation, row))
 }
 
 /** Rows that were made here have no device that waits for a receipt. */
@@ -125,20 +125,19 @@ export function createMessageReads(state: MessageState, ports: ReadPorts) {
   /** What is new to them, which counts as told from now on. */
   function newMarks(
     scope: string,
-    { messages, hasMore }: Conversation,
+    conversation: Conversation,
     rows: readonly ChatMessage[],
   ): ReceiptMark[] {
     const marks: ReceiptMark[] = []
-    const top = hasMore ? messages[0] : undefined
     // Anybody can claim a device id: what was said of one author's messages holds for no other's.
     for (const [author, written] of Map.groupBy(rows, ({ senderDid = '' }) => senderDid)) {
       for (const [device, highest] of highestBy(written, deviceOf)) {
         const key = `${scope}|${author}|${device}`
-        const before = told.get(key) ?? { seq: -1, rows: [] }
+        const before = told.get(key) ?? { seq: -1, rows: [], conversation }
         const own = written.filter((row) => deviceOf(row) === device)
         const mark =
           highest > before.seq ? highest : highestBy(newSince(before, own), deviceOf).get(device)
-        told.set(key, { seq: Math.max(highest, before.seq), rows: own, top })
+        told.set(key, { seq: Math.max(highest, before.seq), rows: own, conversation })
         if (mark !== undefined) marks.push({ deviceHex: device, seq: mark })
       }
     }

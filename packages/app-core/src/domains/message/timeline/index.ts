@@ -27,6 +27,7 @@ export {
   conversationWith,
   dropRow,
   dropRows,
+  isAbove,
   orderOfLeavingRow,
   orderOfNewRow,
   rowOf,

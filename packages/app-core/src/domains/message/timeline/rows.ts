@@ -123,7 +123,8 @@ export function withOwnRow(conversation: Conversation, row: ChatMessage): Conver
   return { ...conversation, messages: isLast ? append(messages, row) : insertSorted(messages, row) }
 }
 
-const isAbove = ({ messages, hasMore }: Conversation, row: ChatMessage): boolean =>
+/** Whether a row belongs to an older page, which is not loaded. */
+export const isAbove = ({ messages, hasMore }: Conversation, row: ChatMessage): boolean =>
   hasMore === true && messages.length > 0 && cmpMessage(row, messages[0]) < 0
 
 /**
