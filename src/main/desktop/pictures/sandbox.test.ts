@@ -1,8 +1,9 @@
-import { execFileSync, spawn } from 'node:child_process'
+import { spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { existsSync, readFileSync, readlinkSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, it, onTestFinished, vi } from 'vitest'
+import { familyOf } from '../../../../tools/bench/memory.ts'
 import { endlessDrawing } from './testing/drawings.ts'
 
 /** Opens a picture, tells so, and then one without end. */
@@ -11,23 +12,6 @@ const PROGRAM = `
   await avatarPreviewPng(Buffer.from('<svg xmlns="http://www.w3.org/2000/svg" width="9" height="9"/>'))
   console.log('opened')
   await avatarPreviewPng(Buffer.from(${JSON.stringify(endlessDrawing().toString())}))`
-
-function under(pid: number): number[] {
-  const listed = spawnedBy(pid)
-  return [...listed, ...listed.flatMap(under)]
-}
-
-function spawnedBy(pid: number): number[] {
-  try {
-    return execFileSync('pgrep', ['-P', `${pid}`])
-      .toString()
-      .trim()
-      .split('\n')
-      .map(Number)
-  } catch {
-    return [] // there is none
-  }
-}
 
 it.each([
   ['in a sandbox', []],
@@ -55,7 +39,7 @@ it.each([
     onTestFinished(() => void program.kill('SIGKILL'))
     await once(program.stdout, 'data')
 
-    const pids = under(program.pid ?? 0)
+    const pids = [...familyOf(program.pid ?? 0)]
     const decoder = pids.at(-1)
     expect(readFileSync(`/proc/${decoder}/cmdline`, 'utf8')).toContain('decoder-process')
     expect(readFileSync(`/proc/${decoder}/environ`, 'utf8')).not.toContain('SECRET')
