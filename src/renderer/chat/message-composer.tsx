@@ -25,7 +25,7 @@ export function MessageComposer({ chat }: { chat: OpenChat }) {
   const isClosed = error !== undefined || isSaving || writing.disabled
   const isDisabled = isClosed || !blocks
   const hasText = useSyncExternalStore(draft.subscribe, () => draft.get().text.trim() !== '')
-  const canSubmit = hasText && writing.canSend && !isDisabled
+  const canSubmit = hasText && writing.canSend && !isClosed
 
   const { writing: wholeWords, pressing } = useWholeWords(field)
   useComposerFocus(field, { context, isDisabled: isClosed, focusRequest, justOpened })

@@ -207,11 +207,47 @@ it('closes a chat that opens after the user has left, and marks nothing as read'
 it('keeps behind the draft what was typed before the chat was open, also if the user has left', async () => {
   const { control, chat } = start()
   void control.changeText('ten')
-  void control.submit()
   control.close()
   await turn()
   const main = chat.thread()
   expect([main.query.get().composer.text, main.isClosed, chat.visible]).toEqual(['ten', true, []])
+})
+
+it.each([
+  ['keeps what was typed', false, 'ten', []],
+  ['sends what was entered', true, '', ['ten']],
+])('%s although the user leaves while the chat opens', async (_, isEntered, text, sent) => {
+  const { control, chat } = start({ count: 0, painted: () => new Promise(() => {}) })
+  const { handle, query, messages } = chat.thread()
+  const { promise: isHeard, resolve } = Promise.withResolvers<void>()
+  handle.subscribe = (listener) => isHeard.then(() => query.subscribe(listener))
+  await turn()
+  void control.changeText('ten')
+  if (isEntered) void control.submit()
+  control.close()
+  resolve()
+  await turn()
+
+  expect(messages().map(({ body }) => body.kind === 'text' && body.text)).toEqual(sent)
+  expect([query.get().composer.text, chat.thread().isClosed]).toEqual([text, true])
+  expect(chat.visible).toEqual(['1', null])
+})
+
+it.each([
+  ['once for two presses', '', ['ten', 'ten'], '', ['ten']],
+  ['nothing behind a draft that nobody has seen yet', 'at ', ['ten'], 'at ten', []],
+  ['nothing with what was typed since', '', ['ten', 'ten to'], 'ten to', []],
+])('sends before the chat is there %s', async (_, stored, entered, left, sent) => {
+  const { control, chat, shown } = start({ count: 0 })
+  const main = chat.thread()
+  main.change({ composer: { mode: 'text', text: stored } })
+  for (const text of entered) {
+    void control.changeText(text)
+    void control.submit()
+  }
+  await turn()
+  expect(main.messages().map(({ body }) => body.kind === 'text' && body.text)).toEqual(sent)
+  expect([shown(), main.query.get().composer.text]).toEqual([left, left])
 })
 
 it('puts a text that came to nothing in front of what its draft does not have yet', async () => {

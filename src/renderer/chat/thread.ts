@@ -107,7 +107,8 @@ export type Thread = ReturnType<typeof createThread>
 
 /**
  * The open chat. Its messages and drafts live in the main process: every gesture goes there as a
- * command, once the page has `painted` it, and comes back in a snapshot. Only Enter goes at once.
+ * command, once the page has `painted` it, and comes back in a snapshot. Only Enter goes at once,
+ * and what is left to say once the user has gone.
  */
 export function createThread(
   { chat, api, files, session, conversation, onError, onNotice }: ChatPlace,
@@ -126,6 +127,8 @@ export function createThread(
   const writing = createStore<Writing>({ disabled: false, canSend: true })
   /** What the composer shows until a snapshot tells the outcome of that request. */
   let typing: { readonly draft: Draft; readonly requestId: string } | undefined
+  /** With what the user pressed Enter before the first snapshot was there. */
+  let entered: string | undefined
   /** The requests whose outcome a snapshot has yet to tell, and the chat as they found it. */
   const watched = new Map<string, Watched>()
   let isClosed = false
@@ -190,8 +193,9 @@ export function createThread(
   ): Promise<boolean> {
     const { requestId = crypto.randomUUID(), isWanted } = options
     if (!handle) return Promise.resolve(false)
-    // Somebody waits for what is sent, and the user for its row.
-    const shown = command.action === 'submit-composer' ? undefined : painted()
+    // Somebody waits for what is sent, and the user for its row. Whoever has left may be back at once.
+    const isUrgent = command.action === 'submit-composer' || isClosed
+    const shown = isUrgent ? undefined : painted()
     const turn = Promise.all([isWanted ?? true, lastCommand, shown])
     const answer = turn.then(([wanted]) => wanted && send(handle, requestId, command, options))
     lastCommand = isAnsweredAtEnd(command) ? turn.then(() => true) : answer
@@ -243,6 +247,8 @@ export function createThread(
     if (before.page || !typing) showTyping(typing)
     else if (writing.get().disabled) showTyping(undefined)
     else void putBefore(storedIn(page))
+    // Neither with a draft that nobody has seen yet, nor with what was typed since.
+    if (!before.page && entered === draft.get().text) void submit()
     tellOutcomes(page)
     if (isClosed) release()
   }
@@ -319,6 +325,37 @@ export function createThread(
     if (!isTaken) settle(requestId)
   }
 
+  async function submit(): Promise<void> {
+    const sent = draft.get()
+    const { page } = view.get()
+    if (!page) entered ??= sent.text
+    if (!page || sent.text.trim() === '' || isSavingEdit || !writing.get().canSend) return
+    const requestId = crypto.randomUUID()
+    const isEdit = page.composer.mode === 'edit'
+    /** The draft has the text back by then, but not what was typed a moment ago. */
+    function lost({ operations }: ThreadPage): void {
+      if (!isEdit && typing && !operations[typing.requestId]) void putBefore(sent)
+    }
+    // The main process sends the text that it holds, which must be the one that the user saw.
+    const conditions = [typing && isTextTaken, writing.get().isAllowed]
+    const isWanted = Promise.all(conditions).then((all) => !all.includes(false))
+    const submitted = execute({ action: 'submit-composer' }, { requestId, isWanted, lost })
+    if (isEdit) {
+      isSavingEdit = true
+      await submitted
+      isSavingEdit = false
+      return
+    }
+    // Empty at once: a second Enter finds nothing to send, and the next keys begin a new message.
+    showTyping({ draft: { text: '' }, requestId })
+    unanswered++
+    if (!(await submitted)) turnedDown.push(sent)
+    if (--unanswered > 0 || turnedDown.length === 0) return
+    const back = turnedDown.reduce(joined) // together, and so in their order
+    turnedDown = []
+    if (active ?? left) await putBefore(back)
+  }
+
   const requestFocus = () => view.update({ focusRequest: view.get().focusRequest + 1 })
 
   void open()
@@ -353,35 +390,7 @@ export function createThread(
       void loadOlder()
     },
 
-    async submit(): Promise<void> {
-      const sent = draft.get()
-      const { page } = view.get()
-      if (!page || sent.text.trim() === '' || isSavingEdit || !writing.get().canSend) return
-      const requestId = crypto.randomUUID()
-      const isEdit = page.composer.mode === 'edit'
-      /** The draft has the text back by then, but not what was typed a moment ago. */
-      function lost({ operations }: ThreadPage): void {
-        if (!isEdit && typing && !operations[typing.requestId]) void putBefore(sent)
-      }
-      // The main process sends the text that it holds, which must be the one that the user saw.
-      const conditions = [typing && isTextTaken, writing.get().isAllowed]
-      const isWanted = Promise.all(conditions).then((all) => !all.includes(false))
-      const submitted = execute({ action: 'submit-composer' }, { requestId, isWanted, lost })
-      if (isEdit) {
-        isSavingEdit = true
-        await submitted
-        isSavingEdit = false
-        return
-      }
-      // Empty at once: a second Enter finds nothing to send, and the next keys begin a new message.
-      showTyping({ draft: { text: '' }, requestId })
-      unanswered++
-      if (!(await submitted)) turnedDown.push(sent)
-      if (--unanswered > 0 || turnedDown.length === 0) return
-      const back = turnedDown.reduce(joined) // together, and so in their order
-      turnedDown = []
-      if (active ?? left) await putBefore(back)
-    },
+    submit,
 
     async retry(messageId: string): Promise<void> {
       requestFocus() // the button that has it is about to go
@@ -408,8 +417,10 @@ export function createThread(
 
     close(): void {
       isClosed = true
-      release()
+      // What was typed before the first snapshot is handed in with that.
+      if (view.get().page || !typing) release()
       view.update({ visible: false })
+      if (active) void tellVisible()
     },
   }
 }

@@ -88,6 +88,17 @@ it.each<[string, (page: Page) => Promise<void>]>([
   await expect.poll(focused).toBe('输入消息')
 })
 
+it.each(['李雷', '徒步'])('sends %s what was entered before the chat was there', async (name) => {
+  const page = await open()
+  const chats = await holdChats(page)
+  await row(page, name).click()
+  await page.keyboard.type('ten')
+  await page.keyboard.press('Enter')
+  await chats.evaluate(({ open }) => open())
+  await page.locator('.message[data-mine="true"]', { hasText: 'ten' }).waitFor()
+  expect(await page.getByRole('textbox', { name: '输入消息' }).inputValue()).toBe('')
+})
+
 it('leaves the focus where the user has gone while a chat was loading', async () => {
   const page = await open()
   const chats = await holdChats(page)

@@ -29,7 +29,9 @@ export const refusalText = (refusal: Refusal): string =>
 export function followPermission({ view, writing }: OpenChat['thread']): () => void {
   let known: SendPermission | undefined
   function follow(): void {
-    const permission = view.get().page?.sendPermission
+    const { page } = view.get()
+    if (!page) return // what is entered waits for it
+    const permission = page.sendPermission
     if (permission && permission === known) return
     known = permission
     const canSend = permission?.allowed === true
