@@ -64,6 +64,7 @@ it('says why it ends where the engine of its page may write nothing', async () =
   const engine = join(desktop.profile, 'engine')
   rmSync(join(engine, 'SingletonLock'), { force: true })
   chmodSync(engine, 0o500)
+  onTestFinished(() => chmodSync(engine, 0o700)) // or only root could delete it
 
   const program = desktop.start()
   expect(await program.exited).toBe(1)

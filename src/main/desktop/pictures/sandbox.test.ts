@@ -45,8 +45,10 @@ it.each([
     expect(readFileSync(`/proc/${decoder}/environ`, 'utf8')).not.toContain('SECRET')
     if (refusing.length === 0) {
       expect(existsSync(`/proc/${decoder}/root/usr`)).toBe(true)
-      for (const hidden of ['etc/passwd', 'home', 'tmp', 'root']) {
-        expect(existsSync(`/proc/${decoder}/root/${hidden}`), hidden).toBe(false)
+      // The program may lie in somebody's home, of which nothing else is there.
+      for (const hidden of ['/etc/passwd', join(import.meta.dirname, '../../../../package.json')]) {
+        expect(existsSync(hidden), hidden).toBe(true)
+        expect(existsSync(`/proc/${decoder}/root${hidden}`), hidden).toBe(false)
       }
       expect(readlinkSync(`/proc/${decoder}/ns/net`)).not.toBe(readlinkSync('/proc/self/ns/net'))
     }
