@@ -294,6 +294,13 @@ it.each<[string, Outage]>([
     },
   ],
   [
+    'the store, for which its proxy answers',
+    async ({ faults }, alice) => {
+      const badGateway = { status: 502, body: '<html>' }
+      return [alice, faults.on({ path: '/v1/users/prekey-bundle' }, badGateway).lift]
+    },
+  ],
+  [
     'the store, which was away already when the program began',
     async (net, { stop, disk }) => {
       await stop()

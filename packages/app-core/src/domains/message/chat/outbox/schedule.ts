@@ -16,9 +16,9 @@ export const backoffMs = (retry: number): number | undefined => STEPS_MS[retry]
 export const isPermanent = (reason: string): boolean =>
   /DID_REVOKED|ERR_CALL_NOT_ALLOWED/i.test(reason)
 
-/** A service did not answer, or what it has to tell before anything leaves is not there yet. */
+/** A service could not answer, or what it has to tell before anything leaves is not there yet. */
 export const isOutage = (reason: string): boolean =>
-  /^ERR_(NETWORK|TIMEOUT|SEND_HANDLER_MISSING)\b/.test(reason)
+  /^ERR_(NETWORK|SERVER|TIMEOUT|SEND_HANDLER_MISSING)\b/.test(reason)
 
 export const isAwaitingGroupKey = (reason: string): boolean =>
   /^ERR_GROUP_KEY_MISSING\b/.test(reason)
