@@ -3,8 +3,10 @@ import { randomUUID } from 'node:crypto'
 import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { setTimeout as wait } from 'node:timers/promises'
 import { promisify } from 'node:util'
 import { parseInviteCard } from '@quorl/app-core/domains/message'
+import sharp from 'sharp'
 import { expect, it, onTestFinished } from 'vitest'
 import { openLocalNetwork, servicesFileIn } from '../../tools/local-network/local-network.ts'
 import { standIn } from '../../tools/local-network/stand-in.ts'
@@ -34,6 +36,7 @@ it('leads a newcomer from the welcome page into a chat with an answer', async ()
   // Where each module of the code takes up no whole number of pixels.
   const desk = await openDesk(network.net, onTestFinished, 1.25)
   const newcomer = await desk.start()
+  network.net.faults.on({ deliver: true }, { delay: 1000 })
 
   await Promise.all([standIn(desk.desktop, dir), scanWithPhone(desk, dir)])
 
@@ -47,17 +50,20 @@ it('leads a newcomer from the welcome page into a chat with an answer', async ()
   expect((await newcomer.lines())[0]).toEqual([expect.stringContaining('I am Ada'), 'theirs'])
 
   const own = async () => (await newcomer.lines()).filter(([, state]) => state !== 'theirs').length
-  const written = await own()
+  expect(await own()).toBe(1)
   await standIn(desk.desktop, dir, { isSignedIn: true })
-  expect(await own()).toBe(written)
+  expect(await own()).toBe(1)
 }, 180_000)
 
-it('stops at a new computer of somebody who was greeted before', async () => {
+it('waits for a late window, and stops at a new computer of somebody who was greeted before', async () => {
   const { dir, network } = await openNetwork()
   const { desk: known } = await signedIn(network.net)
   await eventually(() => entryOf(known))
   const desk = await openDesk(network.net, onTestFinished)
-  await desk.start()
+  const start = wait(6_000).then(() => desk.start())
+  const { picture } = await standIn(desk.desktop, dir, { isSignedIn: true })
+  expect((await sharp(picture).stats()).channels[0]?.max).toBeGreaterThan(0)
+  await start
 
   const leading = standIn(desk.desktop, dir, { patienceMs: 2000 })
   await scanWithPhone(desk, dir)

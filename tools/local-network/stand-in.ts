@@ -2,7 +2,7 @@ import { once } from 'node:events'
 import { readFileSync, writeFileSync } from 'node:fs'
 import { setTimeout as wait } from 'node:timers/promises'
 import sharp from 'sharp'
-import { captureScreen } from '../../dev-network/src/phone/screen.ts'
+import { captureScreen, type Screenshot } from '../../dev-network/src/phone/screen.ts'
 import type { Launcher } from '../desktop/launch.ts'
 import { eventsFileIn, type NetworkEvent } from './local-network.ts'
 
@@ -17,6 +17,8 @@ const LOOK_MS = 1_000
 const RETURN_MS = 5_000
 /** How long it waits for the first contact. */
 const PATIENCE_MS = 60_000
+/** How long an answer may take before the text counts as one that the chat has never got. */
+const ANSWER_MS = 10_000
 
 export type Outcome = 'answered' | 'not answered' | 'not greeted' | 'returned'
 
@@ -48,7 +50,7 @@ export async function standIn(
     await wait(LOOK_MS)
     await click(COMPOSER)
     await hands('type', 'Hello, Ada!\n')
-    await wait(LOOK_MS)
+    await repeatUntil('answered', () => {}, ANSWER_MS)
   }
 
   /** Like a person, it tries again when nothing comes of it: the page may not be there yet. */
@@ -71,8 +73,18 @@ export async function standIn(
     return wait(LOOK_MS, 'answered') // it has arrived, and is yet to be drawn
   }
 
+  /** Where there is nothing yet, the window is late, and its chats are later. */
+  async function look(): Promise<Screenshot> {
+    const end = performance.now() + patienceMs
+    for (;;) {
+      const screen = await captureScreen(launcher.env.DISPLAY ?? '')
+      if (screen.rgb.some((byte) => byte > 0) || performance.now() > end) return screen
+      await wait(RETURN_MS)
+    }
+  }
+
   const outcome = await lead()
-  const { width, height, rgb } = await captureScreen(launcher.env.DISPLAY ?? '')
+  const { width, height, rgb } = await look()
   const picture = await sharp(rgb, { raw: { width, height, channels: 3 } })
     .png()
     .toBuffer()
