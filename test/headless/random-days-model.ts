@@ -31,6 +31,8 @@ interface Written {
   /** How often it was edited, and the last edit that its writer has seen succeed. */
   versions: number
   edited: number
+  /** The first edit that may show: of two that were made at once, either can leave last. */
+  least: number
   /** Who has ever had it: people by their DID, and their devices by name. */
   readonly hadBy: Set<string>
   /** Who had it when they marked its chat as read. */
@@ -199,8 +201,8 @@ export function createModel() {
   }
 
   function lacksEdit(row: ChatMessage, chat: string, reader: string): boolean {
-    const { by, edited } = written[numberOf(row)] ?? {}
-    return by !== undefined && isSteady(chat, reader, by.did) && versionOf(row) < edited
+    const { by, least } = written[numberOf(row)] ?? {}
+    return by !== undefined && isSteady(chat, reader, by.did) && versionOf(row) < least
   }
 
   /** What is wrong with the chat as one installation of somebody has it. */
@@ -283,6 +285,7 @@ export function createModel() {
         answers,
         versions: 0,
         edited: 0,
+        least: 0,
         ...people,
       })
       console.info(`${by.name} writes ${number - 1}`)
@@ -300,10 +303,12 @@ export function createModel() {
       const number = numberOf(row)
       const text = written[number]
       const version = ++text.versions
+      const least = text.edited + 1
       return {
         text: `#${number}.${version}`,
         done() {
           text.edited = Math.max(text.edited, version)
+          text.least = Math.max(text.least, least)
         },
       }
     },
