@@ -1,4 +1,5 @@
 import { isDeepStrictEqual } from 'node:util'
+import { CREATION_NOTICE } from '@quorl/app-core/domains/group/services'
 import { type ChatMessage, type Conversation, rowOf } from '@quorl/app-core/domains/message'
 import { isValidDid } from '@quorl/app-core/lib'
 import type { ChatMessageView, MessageBody, ReplyQuote } from '../../../../bridge/chat/index.ts'
@@ -8,8 +9,6 @@ import { describeMessage, excerpt } from '../../chat/index.ts'
 import { createMentionSpanProjection } from '../../mentions/index.ts'
 import { type Authors, type ChatGroup, isCode, isSigningKey, nameOf, SOMEBODY } from './authors.ts'
 import type { PageIds } from './page-ids.ts'
-
-const CREATION_NOTICE = '隐私群已创建 · 成员身份互相隐藏'
 
 /** A privacy group says nothing of who comes and goes. */
 export const groupMessageVisible = (

@@ -57,6 +57,7 @@ export {
 } from './normal/normal-group.ts'
 export type { NormalGroupGateway, NormalGroupPorts } from './normal/ports.ts'
 export type { GroupRefreshResult } from './normal/refresh.ts'
+export { CREATION_NOTICE } from './privacy/entry.ts'
 export type { PrivacyVerdict } from './privacy/membership.ts'
 export type { PrivacyGroupPorts, PrivacyServiceGateway } from './privacy/ports.ts'
 export {

@@ -27,7 +27,8 @@ export interface EnteredGroup {
 }
 
 export const NAMELESS = '隐私群'
-const WELCOME = '隐私群已创建 · 成员身份互相隐藏'
+/** The only notice that members of a privacy group see. */
+export const CREATION_NOTICE = '隐私群已创建 · 成员身份互相隐藏'
 
 const FIRST_EPOCH = 1
 const FIRST_INVITE = 1
@@ -131,7 +132,7 @@ export function createPrivacyEntry(
     ports.setGroupDissolved(groupId, false)
     ports.upsertMyGroup({ groupId, role: 'member', joinedAt: ports.serverTimeNow() })
     const convId = openChat(groupId, name)
-    ports.appendSystemMessage(convId, WELCOME)
+    ports.appendSystemMessage(convId, CREATION_NOTICE)
     return { groupId, convId }
   }
 
@@ -231,7 +232,7 @@ export function createPrivacyEntry(
       } catch (error) {
         console.warn('[privacyGroup] 初始邀请保存失败', groupId, messageOf(error))
       }
-      ports.appendSystemMessage(convId, WELCOME)
+      ports.appendSystemMessage(convId, CREATION_NOTICE)
       return { groupId, convId }
     },
 
