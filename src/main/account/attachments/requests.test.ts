@@ -1,7 +1,7 @@
 import { once } from 'node:events'
 import { type AddressInfo, createServer, type Socket } from 'node:net'
 import { Readable } from 'node:stream'
-import { expect, it, onTestFinished } from 'vitest'
+import { expect, it, onTestFinished, vi } from 'vitest'
 import { put } from './requests.ts'
 
 it('gives up an upload of which nothing gets through any more', async () => {
@@ -14,9 +14,15 @@ it('gives up an upload of which nothing gets through any more', async () => {
     server.close()
   })
   const { port } = server.address() as AddressInfo
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  onTestFinished(() => void vi.useRealTimers())
+
   const bytes = new Uint8Array(32 * 1024 * 1024)
-  const watch = { onBytes() {}, signal: new AbortController().signal }
-  const url = `http://127.0.0.1:${port}/`
-  const upload = put(url, Readable.from([bytes]), bytes.length, watch, 200)
-  await expect(upload).rejects.toMatchObject({ code: 'ERR_NETWORK' })
+  const { promise: isMoving, resolve } = Promise.withResolvers<number>()
+  const watch = { onBytes: resolve, signal: new AbortController().signal }
+  const upload = put(`http://127.0.0.1:${port}/`, Readable.from([bytes]), bytes.length, watch)
+  const givenUp = expect(upload).rejects.toMatchObject({ code: 'ERR_NETWORK' })
+  await isMoving
+  await vi.advanceTimersByTimeAsync(5 * 60_000)
+  await givenUp
 })

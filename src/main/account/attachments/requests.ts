@@ -14,7 +14,10 @@ const CLIENTS = new Map([
 
 /** An upload may take any time. Only a dead line ends it. */
 const KEEP_ALIVE_MS = 10_000
-/** No probes are sent while sent data waits for its acknowledgement. */
+/**
+ * No probes are sent while sent data waits for its acknowledgement. Node's own limit would wait twice as
+ * long: it takes a part that is half written for a sign of life, once.
+ */
 const STALL_MS = 5 * 60_000
 
 /** Each part tells that the upload moves: also a slow line carries one in a few seconds. */
@@ -45,7 +48,6 @@ export async function put(
   body: Readable,
   size: number,
   { onBytes, signal }: RequestWatch,
-  stallMs = STALL_MS,
 ): Promise<number> {
   let bytes = 0
   let fileError: unknown
@@ -64,10 +66,11 @@ export async function put(
     }
     const sending = request(url, { method: 'PUT', signal, headers }, resolve)
     sending.on('error', reject)
-    sending.setTimeout(stallMs, () => sending.destroy(new Error('stalled')))
+    const stall = setTimeout(() => sending.destroy(new Error('stalled')), STALL_MS)
     sending.on('socket', (socket) => socket.setKeepAlive(true, KEEP_ALIVE_MS))
     body.on('data', (chunk: Uint8Array) => {
       bytes += chunk.length
+      stall.refresh()
       onBytes(bytes)
     })
     pipeline(body, sending).catch(reject)
@@ -79,6 +82,7 @@ export async function put(
     } catch (error) {
       throw signal.aborted || fileError ? (fileError ?? error) : networkError(error)
     } finally {
+      clearTimeout(stall)
       sending.destroy()
     }
   } finally {
