@@ -69,6 +69,18 @@ async function sitDown(net: ServiceNetwork) {
       return { groupId, id: await groups.create(form, picture) }
     },
 
+    /** Gives the account that many groups at once, and answers what changes something in one. */
+    changingOneOf(count: number): () => void {
+      const ids = Array.from({ length: count }, groups.newGroupId)
+      const chat = { kind: 'group', name: 'Friends', did: '', messages: [], unread: 0 } as const
+      messageStateOf(core).conversations = ids.map((id) => ({ ...chat, id, groupId: id }))
+      for (const groupId of ids) {
+        services.groups.upsertMyGroup({ groupId, role: 'member', joinedAt: 1 })
+      }
+      let until = 0 // long past: nobody is muted
+      return () => services.groups.setMuteAllUntil(ids[0], ++until)
+    },
+
     setMembers(groupId: string, count: number): void {
       const [own] = services.groups.getGroupMembers(groupId)
       const others = Array.from({ length: count - 1 }, (_, index) => ({
@@ -203,6 +215,16 @@ export default async function groupChats(): Promise<BenchRow[]> {
       target: 3,
       run: many,
       floor: few,
+    }),
+  )
+
+  rows.push(
+    await compare({
+      measured: 'a change in one of 500 groups, beside one of 25',
+      noticed: 'lively chats',
+      target: 30,
+      run: hidden.changingOneOf(LARGE),
+      floor: shown.changingOneOf(SMALL),
     }),
   )
   for (const each of [desk, shown, hidden]) await each.close()

@@ -304,7 +304,7 @@ export function createDesktopGroupRuntime(ports: GroupRuntimePorts) {
     getMyGroupIds: (): string[] =>
       groups
         .getMyGroupIds()
-        .filter((id) => gk.getMySignPubHex(owner(), id) || groupKind(id) === 'group'),
+        .filter((id) => groupKind(id) === 'group' || gk.getMySignPubHex(owner(), id)),
 
     subscribeMyGroups(listener: () => void): () => void {
       const ends = [groups.subscribeMyGroups(listener), gk.subscribePrivacySignPub(listener)]

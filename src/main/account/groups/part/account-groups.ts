@@ -12,7 +12,7 @@ import {
   createMemberNames,
   newGroupId,
 } from '@quorl/app-core/domains/group/services'
-import type { TextSender } from '@quorl/app-core/domains/message'
+import type { Conversation, TextSender } from '@quorl/app-core/domains/message'
 import type { CallPorts } from '@quorl/app-core/domains/message/chat/runtime'
 import { createConvPrefGateway } from '@quorl/app-core/gateways'
 import { createLaterTries, messageOf, singleFlight } from '@quorl/app-core/lib'
@@ -62,8 +62,15 @@ export function createAccountGroups(
     task.catch((error) => isStopped || logFailure(error))
   }
 
-  const conversationKind = (groupId: string) => {
-    const kind = core.messages.snapshot().find((each) => each.groupId === groupId)?.kind
+  let chats: readonly Conversation[] = []
+  let kinds = new Map<string | undefined, Conversation['kind']>()
+  /** Each change of a group asks for the kinds of all, and a stranger can bring thousands. */
+  function conversationKind(groupId: string) {
+    if (chats !== core.messages.snapshot()) {
+      chats = core.messages.snapshot()
+      kinds = new Map(chats.map((chat) => [chat.groupId, chat.kind]))
+    }
+    const kind = kinds.get(groupId)
     return kind === 'privacy' || kind === 'group' ? kind : undefined
   }
 
