@@ -9,7 +9,8 @@ const REPEAT_MS = 5_000
 export function createWrites(onFailure: (error: unknown) => void) {
   const latest = new Map<unknown, Write>()
   const failed = new Map<unknown, Write>()
-  const underWay = new Set<Promise<void>>()
+  /** Once all that was started has ended: one promise, because thousands may wait for it at once. */
+  let settled = Promise.resolve()
   let timer: ReturnType<typeof setTimeout> | undefined
 
   async function attempt(key: unknown, write: Write): Promise<void> {
@@ -28,8 +29,8 @@ export function createWrites(onFailure: (error: unknown) => void) {
 
   function start(key: unknown, write: Write): void {
     const work = attempt(key, write)
-    underWay.add(work)
-    void work.then(() => underWay.delete(work))
+    const before = settled
+    settled = work.then(() => before)
   }
 
   function repeatFailed(): void {
@@ -45,7 +46,7 @@ export function createWrites(onFailure: (error: unknown) => void) {
     async flush(): Promise<boolean> {
       const keys = [...latest.keys(), ...failed.keys()]
       repeatFailed()
-      do await Promise.all(underWay)
+      do await settled
       while (keys.some((key) => latest.has(key)))
       return !keys.some((key) => failed.has(key))
     },
