@@ -2,6 +2,7 @@ import { expect, it } from 'vitest'
 import {
   chatWith,
   connected,
+  entryOf,
   eventually,
   openNetwork,
   receive,
@@ -380,4 +381,21 @@ it('shows who is in a chat as soon as it is known whom the account blocks, and w
   await eventually(async () =>
     expect((await profile.view()).profile).toMatchObject({ value: { relation: 'stranger' } }),
   )
+})
+
+it('calls a stranger in a chat what the list calls them, though nobody can be asked for their name', async () => {
+  const { net, desk, people } = await start('Eve')
+  const [eve = ''] = people
+  receive(desk, eve, 1)
+  const { conversationId } = await chatWith(desk, eve)
+  await eventually(async () => expect(await entryOf(desk)).toMatchObject({ name: '@Eve' }))
+  for (const path of ['/v1/profile/get', '/v1/profile/batch-get', '/v1/resolve']) {
+    net.faults.on({ path }, 'cut')
+  }
+  const again = await restart(net, desk)
+  const profile = await profileOf(again, { kind: 'conversation', conversationId })
+  await eventually(async () =>
+    expect((await profile.view()).profile).toMatchObject({ status: 'ready' }),
+  )
+  expect((await profile.view()).profile).toMatchObject({ value: { title: '@Eve' } })
 })

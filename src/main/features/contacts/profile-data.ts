@@ -1,5 +1,5 @@
 import { type Contact, directSessionId } from '@quorl/app-core/domains/conversation'
-import { canonicalDid, didKey } from '@quorl/app-core/lib'
+import { canonicalDid, didKey, personName, shortDid } from '@quorl/app-core/lib'
 import type { ContactProfile } from '../../../bridge/contacts/index.ts'
 import { DesktopSessionError } from '../../desktop/session-error.ts'
 import { publicCode } from '../../ipc/index.ts'
@@ -7,7 +7,7 @@ import { contactPresence } from './contact-sections.ts'
 import { avatarUrlOf, type ContactsAccount } from './contacts-account.ts'
 import type { ContactListData } from './list-data.ts'
 import type { FoundPerson } from './lookup-data.ts'
-import { contactLines, desktopContactId } from './person.ts'
+import { desktopContactId } from './person.ts'
 import {
   type ChatProfileSource,
   type ChatTarget,
@@ -23,6 +23,8 @@ interface Access {
   readonly admits: 'contacts' | 'unblocked' | 'all'
   /** What the search has told of them. */
   readonly found?: FoundPerson
+  /** The chat with them, which keeps their name for when nobody can be asked. */
+  readonly conversationId?: string
 }
 
 export type ProfileAccess = ReturnType<ReturnType<typeof createContactProfileData>['contact']>
@@ -33,7 +35,7 @@ export function createContactProfileData(account: ContactsAccount, list: Contact
   const { contacts } = directory
   const { prefs } = data
 
-  function profileAccess({ source, admits, found }: Access) {
+  function profileAccess({ source, admits, found, conversationId }: Access) {
     function resolve(): { readonly peer: string; readonly record?: Contact } {
       if (directory.localFailed()) throw new DesktopSessionError('ERR_CONTACT_PROFILE_LOAD')
       const isLoaded = contacts.contactsLoadedFor(owner)
@@ -79,11 +81,12 @@ export function createContactProfileData(account: ContactsAccount, list: Contact
         nickname: contact?.nickname ?? card?.nickname ?? found?.nickname ?? record?.nickname,
         username: contact?.username ?? (card ?? found ?? record)?.username,
       }
+      const chat = conversationId && messages.getConversation(conversationId)
       return {
         ...person,
         relation,
         contactId: contact && desktopContactId(owner, peer),
-        title: contactLines(person).title,
+        title: personName(person, chat ? data.display.project(chat).name : shortDid(peer)),
         avatarUrl: avatarUrlOf(account, peer),
         presence:
           relation === 'blocked'
@@ -187,7 +190,9 @@ export function createContactProfileData(account: ContactsAccount, list: Contact
     chat: (target: ChatTarget, groups?: GroupPeople) =>
       profileAccess({
         source: chatSource(account, target, groups),
-        admits: target.kind === 'conversation' ? 'all' : 'unblocked',
+        ...(target.kind === 'conversation'
+          ? { admits: 'all', conversationId: target.conversationId }
+          : { admits: 'unblocked' }),
       }),
   }
 }
