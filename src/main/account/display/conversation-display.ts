@@ -150,7 +150,10 @@ export function createConversationDisplay(ports: ConversationDisplayPorts) {
   /** An outage further away than the next router is no news of the system's. */
   function noteConnection(): void {
     const isConnected = data.connection() === 'connected'
-    if (isConnected && !wasConnected) cache.retryVisible()
+    if (isConnected && !wasConnected) {
+      cache.retryVisible()
+      profiles.forgetMisses()
+    }
     wasConnected = isConnected
   }
 

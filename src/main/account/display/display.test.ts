@@ -156,3 +156,21 @@ it('fetches a picture in the end that could not be had before the connection was
     expect(avatarUrl).toContain('avatar%2F')
   })
 })
+
+it('learns soon after an outage what to call somebody whom nobody could be asked for', async () => {
+  const { net, desk, bob } = await stranger()
+  const paths = ['/v1/profile/batch-get', '/v1/resolve']
+  const faults = paths.map((path) => net.faults.on({ path }, 'cut'))
+  net.phone.present(bob, { username: 'bobby' })
+  receive(desk, bob.did, 1)
+  await eventually(async () => {
+    await entryOf(desk)
+    for (const { hits } of faults) expect(hits).toBeGreaterThan(0)
+  })
+  for (const fault of faults) fault.lift()
+  const soon = 20_000 // after half a minute he is asked for anyway
+  await vi.waitFor(async () => {
+    for (const result of ['fail', 'ok'] as const) desk.data().noteNetStep('waku', result)
+    expect(await entryOf(desk)).toMatchObject({ name: '@bobby' })
+  }, soon)
+})

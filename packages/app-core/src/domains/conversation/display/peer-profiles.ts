@@ -117,6 +117,11 @@ export function createPeerProfiles(ports: PeerProfilesPorts) {
     notePeerCardMiss,
     warmPeerCards,
 
+    /** Whoever was asked for in vain is due at once. */
+    forgetMisses(): void {
+      for (const key of askedAt.keys()) if (!cards.has(key)) askedAt.delete(key)
+    },
+
     ensureFresh: (did: string): Promise<void> =>
       fetchDue(
         [did],
