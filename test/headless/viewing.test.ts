@@ -300,6 +300,30 @@ it('gives the small picture of a message another address after an outage', async
   expect(await fetchTile()).toMatchObject({ mime: 'image/jpeg' })
 })
 
+it('lets a small picture come later that has failed while the connection was there', async () => {
+  const { chat, bob, net, make, choose } = await choosing()
+  const seen = new Set<string>()
+  const results: string[] = []
+  // As the page, which asks for each address once, and for nothing by itself.
+  await bob.chat.thread.subscribe((change) => {
+    const messages = change.kind === 'snapshot' ? change.snapshot.data.messages : undefined
+    const body = messages?.status === 'ready' ? messages.value.at(-1)?.body : undefined
+    const url = body?.kind === 'image' ? body.asset.displayUrl : undefined
+    if (!url || seen.has(url)) return
+    seen.add(url)
+    bob.desk.chatFiles.resource(url).then(
+      ({ mime }) => results.push(mime),
+      ({ code }) => results.push(code),
+    )
+  })
+
+  net.faults.on({ path: 'GET /objects/', times: 1 }, 'cut')
+  make('0.png', await photo(1))
+  await choose()
+  await chat.run({ action: 'submit-attachments' })
+  await eventually(() => expect(results).toEqual(['ERR_NETWORK', 'image/jpeg']))
+})
+
 it('opens a document with the system, unless the user looks at something else by then', async () => {
   const opened: string[] = []
   const open = async (path: string) => void opened.push(basename(path))

@@ -4,7 +4,7 @@ import type { CreateMessageBody } from '../../chat/index.ts'
 import type { ChatFiles } from '../files/chat-files.ts'
 import { isVisual, type MediaAsset } from './media-assets.ts'
 
-type Thread = Pick<Parameters<CreateMessageBody>[0], 'data' | 'scope' | 'window'>
+type Thread = Pick<Parameters<CreateMessageBody>[0], 'data' | 'notify' | 'scope' | 'window'>
 
 type TiledAsset = Pick<MediaAsset, 'item' | 'kind'>
 
@@ -12,18 +12,25 @@ interface Tile {
   readonly url: string
   uses: number
   hasFailed: boolean
-  /** Whether the connection was gone then, or later. */
-  wasAway: boolean
+  /** Whether another try may help: the connection was gone then or later, or a while has passed. */
+  isDue: boolean
   end(): void
 }
 
 /** So many small pictures are fetched and scaled at once, however many an album has. */
 const LANES = 4
 
+/**
+ * A picture that has failed is tried again after each of these. By then, what was busy may have time
+ * for it. The last one is longer than pictures are left alone that were too slow to open.
+ */
+const LATER_MS = [5_000, 60_000, 11 * 60_000]
+
 /** The small pictures of a chat's messages. One that several rows show has one URL. */
 export function createTiles(files: Pick<ChatFiles, 'messageThumbnail'>, thread: Thread) {
-  const { data } = thread
+  const { data, notify } = thread
   const tiles = new Map<string, Tile>()
+  const laterTries = new Map<string, number>()
   const lanes = Array.from({ length: LANES }, createSerialQueue)
   const isAway = () => data.connection() !== 'connected'
   let next = 0
@@ -39,11 +46,22 @@ export function createTiles(files: Pick<ChatFiles, 'messageThumbnail'>, thread: 
     if (!tile) {
       const { scope, window } = thread
       const lane = lanes[next++ % LANES]
+      let later: NodeJS.Timeout | undefined
+      function tryLater(): void {
+        const tries = laterTries.get(name) ?? 0
+        if (later || ending.signal.aborted || tries === LATER_MS.length) return
+        later = setTimeout(() => {
+          laterTries.set(name, tries + 1)
+          made.isDue = true
+          notify()
+        }, LATER_MS[tries])
+      }
       const read = () =>
         lane(picture.read).catch((error) => {
           made.hasFailed = true
-          made.wasAway = isAway()
+          made.isDue ||= isAway()
           if (tiles.get(name) === made) tiles.delete(name)
+          tryLater()
           throw error
         })
       const grant = files.messageThumbnail(window.id, scope.session, mime, read)
@@ -51,8 +69,9 @@ export function createTiles(files: Pick<ChatFiles, 'messageThumbnail'>, thread: 
         url: grant.url,
         uses: 0,
         hasFailed: false,
-        wasAway: false,
+        isDue: false,
         end() {
+          clearTimeout(later)
           ending.abort()
           grant.release()
         },
@@ -64,11 +83,11 @@ export function createTiles(files: Pick<ChatFiles, 'messageThumbnail'>, thread: 
     used.uses++
     return {
       url: used.url,
-      /** The page asks for no address twice: after an outage the picture needs another one. */
+      /** The page asks for no address twice: to be tried again, the picture needs another one. */
       isStale(): boolean {
         if (!used.hasFailed) return false
-        used.wasAway ||= isAway()
-        return used.wasAway && !isAway()
+        used.isDue ||= isAway()
+        return used.isDue && !isAway()
       },
       release(): void {
         used.uses--
