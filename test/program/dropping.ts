@@ -27,7 +27,9 @@ export const recordFilm = async (page: Page): Promise<Buffer> => {
     const bytes = new Uint8Array(await (await recorded).arrayBuffer())
     return btoa(Array.from(bytes, (byte) => String.fromCharCode(byte)).join(''))
   })
-  return Buffer.from(film, 'base64')
+  const bytes = Buffer.from(film, 'base64')
+  // On a busy computer, that time may pass with a single frame, or none: that is no film.
+  return bytes.length > 8000 ? bytes : recordFilm(page)
 }
 
 interface Place {
