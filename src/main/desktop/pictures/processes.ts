@@ -1,6 +1,6 @@
 import type { Socket } from 'node:net'
 import type { Readable } from 'node:stream'
-import { startAlone } from './sandbox.ts'
+import { MOST_START_MS, startAlone } from './sandbox.ts'
 import { type Answer, type Request, WORDS_BYTES, wordsOf } from './words.ts'
 
 export type Wish = Omit<Request, 'bytes'>
@@ -52,7 +52,8 @@ async function startProcess(mostBytes: number) {
   child.on('error', end)
   child.stdin.on('error', end) // it has ended before it had the whole file
 
-  await read(WORDS_BYTES) // it is ready
+  const deadline = setTimeout(end, MOST_START_MS)
+  await read(WORDS_BYTES).finally(() => clearTimeout(deadline)) // it is ready
   // The program may end without it.
   for (const each of [child, child.stdin as Socket, child.stdout as Socket]) each.unref()
 

@@ -1,7 +1,8 @@
-import { spawn } from 'node:child_process'
+import { execFile, spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { existsSync, readFileSync, readlinkSync } from 'node:fs'
 import { join } from 'node:path'
+import { promisify } from 'node:util'
 import { expect, it, onTestFinished, vi } from 'vitest'
 import { familyOf } from '../../../../tools/bench/memory.ts'
 import { endlessDrawing } from './testing/drawings.ts'
@@ -16,7 +17,7 @@ const PROGRAM = `
 it.each([
   ['in a sandbox', []],
   [
-    'where the system refuses it',
+    'where Node does not run in one',
     [
       'bwrap',
       '--die-with-parent',
@@ -24,7 +25,7 @@ it.each([
       '/',
       '/',
       '--ro-bind',
-      '/bin/false',
+      join(import.meta.dirname, 'testing/without-node.sh'),
       '/usr/bin/bwrap',
     ],
   ],
@@ -61,3 +62,29 @@ it.each([
   },
   60_000,
 )
+
+/** Has processes started with no file descriptor left, and then with some, the first and a later one. */
+const WITHOUT_DESCRIPTORS = `
+  import { closeSync, openSync } from 'node:fs'
+  import { createProcesses } from ${JSON.stringify(join(import.meta.dirname, 'processes.ts'))}
+  const file = Buffer.from('<svg xmlns="http://www.w3.org/2000/svg" width="9" height="9"/>')
+  const look = () =>
+    createProcesses({ most: 1, least: 1, mostBytes: 150 * 1024 * 1024 })(
+      { task: 'avatarPreview', mostMs: 5000 },
+      file,
+    ).then(({ width }) => width, ({ code }) => code)
+  for (const start of ['first', 'later']) {
+    const taken = []
+    try {
+      for (;;) taken.push(openSync('/dev/null'))
+    } catch {}
+    const without = await look()
+    for (const each of taken) closeSync(each)
+    console.log(start, without, await look())
+  }`
+
+it('goes on in a sandbox after a moment without a free file descriptor', async () => {
+  const program = [process.execPath, '--input-type=module', '-e', WITHOUT_DESCRIPTORS]
+  const said = await promisify(execFile)('prlimit', ['--nofile=100', ...program])
+  expect(said).toEqual({ stdout: 'first EMFILE 512\nlater EMFILE 512\n', stderr: '' })
+}, 60_000)

@@ -26,33 +26,54 @@ const FRUGAL = {
   MALLOC_TRIM_THRESHOLD_: `${16 * 1024 * 1024}`,
 }
 
+/** Of the program's own, only where Node may have its libraries. */
+const env = { ...FRUGAL, LD_LIBRARY_PATH: process.env.LD_LIBRARY_PATH }
+
+/** A start takes a moment, and a few seconds on the busiest computer. */
+export const MOST_START_MS = 60_000
+
 let sandbox: Promise<readonly string[]> | undefined
 
-/** Some systems have no `bwrap`, or let nobody use it. */
+/**
+ * Some systems have no `bwrap`, or let nobody use it, and some Nodes miss their libraries in it. Fails
+ * where it cannot tell for now.
+ */
 async function findSandbox(): Promise<readonly string[]> {
-  const trial = spawn('/usr/bin/bwrap', [...SANDBOX, '/usr/bin/true'], {
-    env: {},
+  const trial = spawn('/usr/bin/bwrap', [...SANDBOX, process.execPath, '--version'], {
+    env,
     stdio: 'ignore',
+    timeout: MOST_START_MS,
+    killSignal: 'SIGKILL',
   })
-  const [code] = await once(trial, 'exit').catch(() => [])
+  const [code] = await once(trial, 'exit').catch((error) => {
+    if (error.code === 'ENOENT' || error.code === 'EACCES') return [127]
+    throw error
+  })
   if (code === 0) return ['/usr/bin/bwrap', ...SANDBOX]
+  // A signal has ended `bwrap`, or Node in it, which it tells by a code above 128.
+  if (code === null || code > 128) throw new Error('the trial of the sandbox was ended')
   console.warn('[desktop-pictures] sandbox_refused')
   return ['/usr/bin/setpriv', '--pdeathsig', 'KILL']
 }
 
 /**
- * Starts a process that has no key, no network and none of the program's environment, and ends with
- * the program, however that ends.
+ * Starts a process that has no key, no network and none of the program's secrets, and ends with the
+ * program, however that ends.
  */
 export async function startAlone(
   mostBytes: number,
 ): Promise<ChildProcessByStdio<Writable, Readable, null>> {
   // Asked once, before there is a picture: none may choose the answer.
-  sandbox ??= findSandbox()
+  sandbox ??= findSandbox().catch((error) => {
+    sandbox = undefined // the next process asks again; this one must not do without
+    throw error
+  })
   const [command = '', ...args] = await sandbox
-  return spawn(command, [...args, process.execPath, '--expose-gc', CODE, `${mostBytes}`], {
+  const child = spawn(command, [...args, process.execPath, '--expose-gc', CODE, `${mostBytes}`], {
     cwd: '/',
-    env: FRUGAL,
+    env,
     stdio: ['pipe', 'pipe', 'ignore'],
   })
+  await once(child, 'spawn') // it may have no streams where that fails
+  return child
 }
