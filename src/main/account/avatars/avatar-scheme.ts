@@ -28,7 +28,9 @@ const found = (type: string, body: Uint8Array): SchemeResponse => ({
 
 /** Gives the page the pictures that its account shows now, and no others. */
 export function createAvatarScheme({ owner, findData, drafts }: AvatarSchemePorts) {
-  const pictures = createPictureMemory((uri) => avatarForPage(fileURLToPath(uri)))
+  const people = createPictureMemory((uri) => avatarForPage(fileURLToPath(uri), 'user'))
+  /** Apart, or a group that takes somebody's picture for its own would have that wait with it. */
+  const groups = createPictureMemory((uri) => avatarForPage(fileURLToPath(uri), 'group'))
 
   function addressOf(url: string) {
     const { account } = owner.session()
@@ -48,7 +50,7 @@ export function createAvatarScheme({ owner, findData, drafts }: AvatarSchemePort
     if (!source) return NOT_FOUND
     const builtin = builtinAvatarById(source.replace(/^builtin:/, ''))
     if (builtin) return found('image/svg+xml', Buffer.from(builtin.xml))
-    const { type, body } = await pictures.get(source)
+    const { type, body } = await (kind === 'group' ? groups : people).get(source)
     owner.assertSession(session) // or a picture would follow its reader into the next account
     return found(type, body)
   }

@@ -32,7 +32,7 @@ export function createStoredAvatars(
   const { presignMedia } = createMediaGateway({ ...services.json, ...device })
   const files = createAvatarFiles({
     fileSystem,
-    measureImage: (uri) => measureAvatar(fileURLToPath(uri)),
+    measureImage: (uri, kind) => measureAvatar(fileURLToPath(uri), kind),
     presignMedia,
   })
   const own = createAvatarLocalCache({

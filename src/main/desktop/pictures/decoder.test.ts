@@ -1,9 +1,11 @@
 import type { ErrorCode } from '@quorl/app-core/lib'
 import { expect, it, onTestFinished, vi } from 'vitest'
 import { createDecoder } from './decoder.ts'
+import { avatarForPage, measureAvatar } from './index.ts'
+import type { createProcesses } from './processes.ts'
 
 /** Ends every picture, in the quick processes as in the patient one. */
-const open = vi.hoisted(() => vi.fn(async () => undefined))
+const open = vi.hoisted(() => vi.fn<ReturnType<typeof createProcesses>>(async () => undefined))
 vi.mock('./processes.ts', () => ({ createProcesses: () => open }))
 
 it.each<[string, ErrorCode | undefined, number[]]>([
@@ -28,4 +30,16 @@ it.each<[string, ErrorCode | undefined, number[]]>([
     tries.push(open.mock.calls.length / 2)
   }
   expect(tries).toEqual(expected)
+})
+
+it('lets nobody else wait for new pictures of groups, of which one stranger can make many', async () => {
+  open.mockImplementation(async (_, file) =>
+    file.length === 0
+      ? new Promise(() => {})
+      : { width: 3, height: 2, picture: file, isDrawn: false },
+  )
+  for (let group = 0; group < 9; group++) void measureAvatar(Buffer.alloc(0), 'group')
+  const photo = Buffer.from('photo')
+  expect(await measureAvatar(photo, 'user')).toEqual({ width: 3, height: 2 })
+  expect(await avatarForPage(photo, 'group')).toMatchObject({ body: photo })
 })

@@ -11,18 +11,26 @@ export interface ImageProbe extends ImageSize {
   readonly thumbnail: Uint8Array
 }
 
+/** Whose picture it is. */
+type AvatarKind = 'user' | 'group'
+
 const CHOSEN = { mostAtOnce: 4, mostMs: [5_000, 30_000] } as const
 const openOwnAvatar = createDecoder({ ...CHOSEN, code: 'ERR_AVATAR_IMAGE' })
 const openChosen = createDecoder({ ...CHOSEN, code: 'ERR_PREVIEW_FAILED' })
 
 // These come by themselves, from strangers too.
 const mostMs = [1_000, 6_000] as const
-const openAvatar = createDecoder({
-  code: 'ERR_AVATAR_IMAGE',
-  leftAloneCode: 'ERR_AVATAR_LEFT_ALONE',
-  mostAtOnce: 2,
-  mostMs,
-})
+const avatarDecoder = (mostAtOnce: number) =>
+  createDecoder({
+    code: 'ERR_AVATAR_IMAGE',
+    leftAloneCode: 'ERR_AVATAR_LEFT_ALONE',
+    mostAtOnce,
+    mostMs,
+  })
+/** One stranger can make hundreds of groups: nobody else's picture waits for theirs. */
+const openNewAvatar = { user: avatarDecoder(2), group: avatarDecoder(1) }
+/** Nor does what was measured before wait for what is new. */
+const openKnownAvatar = { user: avatarDecoder(2), group: avatarDecoder(1) }
 const openPhoto = createDecoder({
   code: 'ERR_PREVIEW_FAILED',
   leftAloneCode: 'ERR_PREVIEW_FAILED',
@@ -31,16 +39,20 @@ const openPhoto = createDecoder({
 })
 
 /** Fails for what cannot be shown, also where only the end of the file is missing. */
-export async function measureAvatar(file: PictureFile): Promise<ImageSize> {
-  const { width, height } = await openAvatar(file, { task: 'avatarPreview' })
+export async function measureAvatar(
+  file: PictureFile,
+  kind: AvatarKind = 'user',
+): Promise<ImageSize> {
+  const { width, height } = await openNewAvatar[kind](file, { task: 'avatarPreview' })
   return { width, height }
 }
 
 /** The picture as the program's own page gets it. */
 export async function avatarForPage(
   file: PictureFile,
+  kind: AvatarKind = 'user',
 ): Promise<{ readonly type: 'image/png' | 'image/webp'; readonly body: Uint8Array }> {
-  const { picture, isDrawn } = await openAvatar(file, { task: 'avatarForPage' })
+  const { picture, isDrawn } = await openKnownAvatar[kind](file, { task: 'avatarForPage' })
   return { type: isDrawn ? 'image/png' : 'image/webp', body: picture }
 }
 

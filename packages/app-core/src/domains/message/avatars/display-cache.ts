@@ -120,7 +120,7 @@ export function createAvatarDisplayCache(files: Files) {
       const replaced = await withAvatarFile(account, ref, async () => {
         if (!valid()) return
         if (isBuiltIn(ref)) await aFewAtATime(() => sleep(0))
-        const uri = isBuiltIn(ref) ? ref : await files.prepareAvatarFile(account, ref)
+        const uri = isBuiltIn(ref) ? ref : await files.prepareAvatarFile(account, ref, target.kind)
         const row = { ...target, ref, uri }
         if (!valid() || !(await repository.save(row, valid)) || !valid()) return
         const previous = displays.get(key)

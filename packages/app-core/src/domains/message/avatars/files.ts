@@ -6,8 +6,11 @@ import {
   messageOf,
   orAborted,
 } from '../../../lib/index.ts'
+import type { AvatarTarget } from './display-cache.ts'
 import { type AvatarFileSystem, isUsable } from './file-system.ts'
 import { accountFolder, avatarHash } from './reference.ts'
+
+type Kind = AvatarTarget['kind']
 
 export interface AvatarFilesPorts {
   readonly fileSystem: AvatarFileSystem
@@ -15,7 +18,10 @@ export interface AvatarFilesPorts {
    * In pixels. Fails for what is no picture, or none that could be shown, and with
    * "ERR_AVATAR_LEFT_ALONE" for what has failed just now and is not tried again so soon.
    */
-  measureImage(uri: string): Promise<{ readonly width: number; readonly height: number }>
+  measureImage(
+    uri: string,
+    kind: Kind,
+  ): Promise<{ readonly width: number; readonly height: number }>
   /** The address at which this one picture may be fetched. */
   presignMedia(ref: string, method: 'get'): Promise<string>
 }
@@ -66,8 +72,8 @@ export function createAvatarFiles({ fileSystem, measureImage, presignMedia }: Av
     return folder && hash ? folder + hash : null
   }
 
-  async function assertImage(uri: string, signal: AbortSignal): Promise<void> {
-    const { width, height } = await orAborted(signal, measureImage(uri))
+  async function assertImage(uri: string, kind: Kind, signal: AbortSignal): Promise<void> {
+    const { width, height } = await orAborted(signal, measureImage(uri, kind))
     if (!(width > 0 && height > 0)) throw failure('ERR_AVATAR_IMAGE', 'the picture has no size')
   }
 
@@ -94,6 +100,7 @@ export function createAvatarFiles({ fileSystem, measureImage, presignMedia }: Av
     account: string,
     ref: string,
     uri: string,
+    kind: Kind,
     signal: AbortSignal,
   ): Promise<string | undefined> {
     const copies = [
@@ -103,7 +110,7 @@ export function createAvatarFiles({ fileSystem, measureImage, presignMedia }: Av
     for (const copy of copies) {
       try {
         if (!(await isUsable(fileSystem, copy))) continue
-        await assertImage(copy, signal)
+        await assertImage(copy, kind, signal)
         return await place(account, ref, uri, (to) => fileSystem.copyAsync({ from: copy, to }))
       } catch (error) {
         signal.throwIfAborted()
@@ -144,6 +151,7 @@ export function createAvatarFiles({ fileSystem, measureImage, presignMedia }: Av
     account: string,
     ref: string,
     uri: string,
+    kind: Kind,
     signal: AbortSignal,
   ): Promise<string> {
     for (let tries = 1; ; tries++) {
@@ -154,7 +162,7 @@ export function createAvatarFiles({ fileSystem, measureImage, presignMedia }: Av
             await attempt(ref, to, signal)
           })
           // Has its own limits. Whoever waits for those of others here takes up no download's place.
-          await assertImage(to, signal)
+          await assertImage(to, kind, signal)
         })
       } catch (error) {
         signal.throwIfAborted()
@@ -168,13 +176,13 @@ export function createAvatarFiles({ fileSystem, measureImage, presignMedia }: Av
     }
   }
 
-  async function prepare(account: string, ref: string, signal: AbortSignal): Promise<string> {
+  async function prepare(account: string, ref: string, kind: Kind, signal: AbortSignal) {
     const uri = avatarFileUri(account, ref)
     if (!uri) throw failure('ERR_AVATAR_KEY', 'the reference names no picture')
     if (await isUsable(fileSystem, uri)) return uri
     signal.throwIfAborted()
-    const adopted = await adopt(account, ref, uri, signal)
-    return adopted ?? download(account, ref, uri, signal)
+    const adopted = await adopt(account, ref, uri, kind, signal)
+    return adopted ?? download(account, ref, uri, kind, signal)
   }
 
   function cancel(account: string): Promise<string>[] {
@@ -195,12 +203,12 @@ export function createAvatarFiles({ fileSystem, measureImage, presignMedia }: Av
     },
 
     /** Whoever asks while the picture is on its way waits for the same one. */
-    prepareAvatarFile(account: string, ref: string): Promise<string> {
+    prepareAvatarFile(account: string, ref: string, kind: Kind = 'user'): Promise<string> {
       const key = `${account.toLowerCase()}:${ref}`
       const running = downloads.get(key)
       if (running) return running.file
       const cancellation = new AbortController()
-      const file = prepare(account, ref, cancellation.signal).finally(() => {
+      const file = prepare(account, ref, kind, cancellation.signal).finally(() => {
         if (downloads.get(key)?.cancellation === cancellation) downloads.delete(key)
       })
       downloads.set(key, { file, cancellation })
