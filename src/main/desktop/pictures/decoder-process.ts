@@ -1,5 +1,6 @@
 // A process that opens pictures and knows nothing else. It gets one after the other on its input, each
-// behind the words of its request, and answers in the same way.
+// behind the words of its request, and answers in the same way. Of the program, it can import only what
+// lies in this folder: its sandbox shows it nothing else.
 import { execFileSync } from 'node:child_process'
 import { readFileSync, readSync, writeFileSync } from 'node:fs'
 import sharp, { type Sharp } from 'sharp'
