@@ -14,8 +14,8 @@ function start({
   painted = async () => {},
   refusal = '' as ErrorCode | '',
   outcomes = OUTCOMES,
+  chat = fakeChat(session, () => {}),
 } = {}) {
-  const chat = fakeChat(session, () => {})
   chat.histories.set('1', { messages: fakeHistory(count) })
   if (refusal) chat.client.open = async () => ({ ok: false, error: { code: refusal } })
   const errors: ErrorCode[] = []
@@ -217,7 +217,7 @@ it.each([
   ['keeps what was typed', false, 'ten', []],
   ['sends what was entered', true, '', ['ten']],
 ])('%s although the user leaves while the chat opens', async (_, isEntered, text, sent) => {
-  const { control, chat } = start({ count: 0, painted: () => new Promise(() => {}) })
+  const { control, chat } = start({ count: 0 })
   const { handle, query, messages } = chat.thread()
   const { promise: isHeard, resolve } = Promise.withResolvers<void>()
   handle.subscribe = (listener) => isHeard.then(() => query.subscribe(listener))
@@ -231,6 +231,22 @@ it.each([
   expect(messages().map(({ body }) => body.kind === 'text' && body.text)).toEqual(sent)
   expect([query.get().composer.text, chat.thread().isClosed]).toEqual([text, true])
   expect(chat.visible).toEqual(['1', null])
+})
+
+it('opens a chat again only once all is taken that was written there before', async () => {
+  const { control, chat, main } = await open({ count: 0 })
+  const { promise, resolve } = Promise.withResolvers<undefined>()
+  main.refuse = ({ action }) => (action === 'submit-composer' ? promise : undefined)
+  void control.changeText('one')
+  void control.submit()
+  control.close()
+  start({ chat }).control.close()
+  start({ chat })
+  await turn()
+  expect(chat.thread()).toBe(main)
+  resolve(undefined)
+  await turn()
+  expect([main.messages().length, chat.thread() === main]).toEqual([1, false])
 })
 
 it.each([

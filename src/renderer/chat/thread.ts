@@ -105,10 +105,12 @@ function joined(first: Draft, second: Draft): Draft {
 
 export type Thread = ReturnType<typeof createThread>
 
+/** By conversation, until all is taken that was written there before the user has left. */
+const leaving = new Map<string, Promise<void>>()
+
 /**
  * The open chat. Its messages and drafts live in the main process: every gesture goes there as a
- * command, once the page has `painted` it, and comes back in a snapshot. Only Enter goes at once,
- * and what is left to say once the user has gone.
+ * command, once the page has `painted` it, and comes back in a snapshot. Only Enter goes at once.
  */
 export function createThread(
   { chat, api, files, session, conversation, onError, onNotice }: ChatPlace,
@@ -132,6 +134,8 @@ export function createThread(
   /** The requests whose outcome a snapshot has yet to tell, and the chat as they found it. */
   const watched = new Map<string, Watched>()
   let isClosed = false
+  const earlier = leaving.get(scope.conversationId)
+  const handedIn = Promise.withResolvers<void>()
   let active: Handle | undefined
   /** That of a chat which the user has left. Until all is answered, it still takes the draft. */
   let left: Handle | undefined
@@ -193,9 +197,8 @@ export function createThread(
   ): Promise<boolean> {
     const { requestId = crypto.randomUUID(), isWanted } = options
     if (!handle) return Promise.resolve(false)
-    // Somebody waits for what is sent, and the user for its row. Whoever has left may be back at once.
-    const isUrgent = command.action === 'submit-composer' || isClosed
-    const shown = isUrgent ? undefined : painted()
+    // Somebody waits for what is sent, and the user for its row.
+    const shown = command.action === 'submit-composer' ? undefined : painted()
     const turn = Promise.all([isWanted ?? true, lastCommand, shown])
     const answer = turn.then(([wanted]) => wanted && send(handle, requestId, command, options))
     lastCommand = isAnsweredAtEnd(command) ? turn.then(() => true) : answer
@@ -255,8 +258,11 @@ export function createThread(
 
   async function closeLast(handle: Handle): Promise<void> {
     if (isClosed) left = handle
+    await lastCommand
+    await lastCommand // by now also what has brought a refused text back
+    handedIn.resolve()
     await allAnswered
-    await allAnswered // by now also what has brought a refused text back
+    await allAnswered // as above
     left = undefined
     handle.close()
   }
@@ -264,7 +270,10 @@ export function createThread(
   /** The handle goes last, so that it still takes what was typed a moment ago. */
   function release(): void {
     const handle = active
-    if (!handle) return
+    if (!handle) {
+      handedIn.resolve()
+      return
+    }
     active = undefined
     observation?.close()
     void closeLast(handle)
@@ -285,6 +294,8 @@ export function createThread(
   }
 
   async function open(): Promise<void> {
+    // Both write into one draft: what is typed here would overwrite that, and be sent in its place.
+    if (earlier !== undefined) await earlier
     const opened = await chat.open(scope)
     if (isClosed && !typing) {
       if (opened.ok) opened.value.close()
@@ -417,6 +428,10 @@ export function createThread(
 
     close(): void {
       isClosed = true
+      const isLeft = Promise.all([earlier, handedIn.promise]).then(() => {
+        if (leaving.get(scope.conversationId) === isLeft) leaving.delete(scope.conversationId)
+      })
+      leaving.set(scope.conversationId, isLeft)
       // What was typed before the first snapshot is handed in with that.
       if (view.get().page || !typing) release()
       view.update({ visible: false })
