@@ -35,6 +35,13 @@ export function createTiles(files: Pick<ChatFiles, 'messageThumbnail'>, thread: 
   const isAway = () => data.connection() !== 'connected'
   let next = 0
 
+  /** The page asks for no address twice: to be tried again, the picture needs another one. */
+  function isStale(tile: Tile): boolean {
+    if (!tile.hasFailed) return false
+    tile.isDue ||= isAway()
+    return tile.isDue && !isAway()
+  }
+
   /** Gives nothing where there is no picture. The page asks for its bytes when it comes in sight. */
   return (media: AttachmentMedia, asset: TiledAsset, uri: string | undefined) => {
     if (!isVisual(asset)) return
@@ -43,7 +50,7 @@ export function createTiles(files: Pick<ChatFiles, 'messageThumbnail'>, thread: 
     if (!picture) return
     const { name, mime } = picture
     let tile = tiles.get(name)
-    if (!tile) {
+    if (!tile || isStale(tile)) {
       const { scope, window } = thread
       const lane = lanes[next++ % LANES]
       let later: NodeJS.Timeout | undefined
@@ -60,7 +67,6 @@ export function createTiles(files: Pick<ChatFiles, 'messageThumbnail'>, thread: 
         lane(picture.read).catch((error) => {
           made.hasFailed = true
           made.isDue ||= isAway()
-          if (tiles.get(name) === made) tiles.delete(name)
           tryLater()
           throw error
         })
@@ -83,12 +89,7 @@ export function createTiles(files: Pick<ChatFiles, 'messageThumbnail'>, thread: 
     used.uses++
     return {
       url: used.url,
-      /** The page asks for no address twice: to be tried again, the picture needs another one. */
-      isStale(): boolean {
-        if (!used.hasFailed) return false
-        used.isDue ||= isAway()
-        return used.isDue && !isAway()
-      },
+      isStale: () => isStale(used),
       release(): void {
         used.uses--
         if (used.uses > 0) return
