@@ -28,7 +28,7 @@ export const recordFilm = async (page: Page): Promise<Buffer> => {
     return btoa(Array.from(bytes, (byte) => String.fromCharCode(byte)).join(''))
   })
   const bytes = Buffer.from(film, 'base64')
-  // On a busy computer, that time may pass with a single frame, or none: that is no film.
+  // On a busy computer, that time may pass with few of its 13 frames, or none: that is no film.
   return bytes.length > 8000 ? bytes : recordFilm(page)
 }
 
