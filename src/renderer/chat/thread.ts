@@ -118,6 +118,9 @@ export function createThread(
   outcomes: Outcomes = OUTCOMES,
 ) {
   const scope = { session, conversationId: conversation.id }
+  const earlier = leaving.get(conversation.id)
+  /** Completes once the user has left and the main process has taken all that was written. */
+  const handedIn = Promise.withResolvers<void>()
   const view = createStore<ThreadView>({
     visible: true,
     tooLong: false,
@@ -134,8 +137,6 @@ export function createThread(
   /** The requests whose outcome a snapshot has yet to tell, and the chat as they found it. */
   const watched = new Map<string, Watched>()
   let isClosed = false
-  const earlier = leaving.get(scope.conversationId)
-  const handedIn = Promise.withResolvers<void>()
   let active: Handle | undefined
   /** That of a chat which the user has left. Until all is answered, it still takes the draft. */
   let left: Handle | undefined
