@@ -30,7 +30,7 @@ const avatarDecoder = (mostAtOnce: number) =>
 /** One stranger can make hundreds of groups: nobody else's picture waits for theirs. */
 const openNewAvatar = { user: avatarDecoder(2), group: avatarDecoder(1) }
 /** Nor does what was measured before wait for what is new. */
-const openKnownAvatar = { user: avatarDecoder(2), group: avatarDecoder(1) }
+const openKnownAvatar = { user: avatarDecoder(2), group: avatarDecoder(2) }
 const openPhoto = createDecoder({
   code: 'ERR_PREVIEW_FAILED',
   leftAloneCode: 'ERR_PREVIEW_FAILED',
