@@ -14,21 +14,15 @@ const PROGRAM = `
   console.log('opened')
   await avatarPreviewPng(Buffer.from(${JSON.stringify(endlessDrawing().toString())}))`
 
+/** Runs what follows where this script stands for `bwrap`. */
+const behind = (script: string): string[] => [
+  ...['bwrap', '--die-with-parent', '--dev-bind', '/', '/'],
+  ...['--ro-bind', join(import.meta.dirname, 'testing', script), '/usr/bin/bwrap'],
+]
+
 it.each([
   ['in a sandbox', []],
-  [
-    'where Node does not run in one',
-    [
-      'bwrap',
-      '--die-with-parent',
-      '--dev-bind',
-      '/',
-      '/',
-      '--ro-bind',
-      join(import.meta.dirname, 'testing/without-node.sh'),
-      '/usr/bin/bwrap',
-    ],
-  ],
+  ['where Node does not run in one', behind('without-node.sh')],
 ])(
   'opens pictures in a process that knows nothing and ends with the program, %s',
   async (_, refusing) => {
@@ -62,6 +56,15 @@ it.each([
   },
   60_000,
 )
+
+it('opens nothing while the system has no process left for a sandbox', async () => {
+  const [command = '', ...args] = [...behind('without-processes.sh'), process.execPath]
+  const program = promisify(execFile)(command, [...args, '--input-type=module', '-e', PROGRAM])
+  await expect(program).rejects.toMatchObject({
+    stdout: '',
+    stderr: expect.stringContaining('the trial of the sandbox was ended'),
+  })
+}, 60_000)
 
 /** Has processes started with no file descriptor left, and then with some, the first and a later one. */
 const WITHOUT_DESCRIPTORS = `

@@ -41,17 +41,24 @@ let sandbox: Promise<readonly string[]> | undefined
 async function findSandbox(): Promise<readonly string[]> {
   const trial = spawn('/usr/bin/bwrap', [...SANDBOX, process.execPath, '--version'], {
     env,
-    stdio: 'ignore',
+    stdio: ['ignore', 'ignore', 'pipe'],
     timeout: MOST_START_MS,
     killSignal: 'SIGKILL',
   })
-  const [code] = await once(trial, 'exit').catch((error) => {
+  let said = ''
+  trial.stderr?.on('data', (part) => {
+    said += part
+  })
+  const [code] = await once(trial, 'close').catch((error) => {
     if (error.code === 'ENOENT' || error.code === 'EACCES') return [127]
     throw error
   })
   if (code === 0) return ['/usr/bin/bwrap', ...SANDBOX]
-  // A signal has ended `bwrap`, or Node in it, which it tells by a code above 128.
-  if (code === null || code > 128) throw new Error('the trial of the sandbox was ended')
+  // A signal has ended `bwrap`, or Node in it, which it tells by a code above 128. Only its words tell that
+  // the system has no process left for them.
+  if (code === null || code > 128 || said.includes('temporarily unavailable')) {
+    throw new Error('the trial of the sandbox was ended')
+  }
   console.warn('[desktop-pictures] sandbox_refused')
   return ['/usr/bin/setpriv', '--pdeathsig', 'KILL']
 }
