@@ -187,7 +187,11 @@ it.each([
     const left = bob.conversation()?.id
 
     await managementOf(also, kind).leave()
-    await eventually(() => expect(bob.membership()).toBeUndefined())
+    await eventually(async () => {
+      // Of a normal group, nobody tells the other device, which sees it as soon as it looks there.
+      if (kind === 'group') await bob.refresh()
+      expect(bob.membership()).toBeUndefined()
+    })
     if (way === 'device') await enter(alice, other, kind)
     else await managementOf(alice, kind).add(phone.did)
     await eventually(() => expect([left, undefined]).not.toContain(bob.conversation()?.id))
