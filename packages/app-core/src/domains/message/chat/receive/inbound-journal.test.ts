@@ -2,6 +2,7 @@ import { beforeEach, expect, it, vi } from 'vitest'
 import { UNKNOWN_MSG_TYPE } from '../../../../gateways/index.ts'
 import { decodeMessage, MSG_TYPE } from '../../../../lib/proto/index.ts'
 import { envelopeFromMessage } from './parsed-message.ts'
+import { start } from './testing/installation.ts'
 import { aliceAndBob, quiet } from './testing/scenes.ts'
 
 beforeEach(quiet)
@@ -104,4 +105,20 @@ it('answers a request for a key once, although a replay has it too', async () =>
     b.inbox.mergeGuarded(b.deps, [request]),
   ])
   expect(merge).toHaveBeenCalledTimes(2)
+})
+
+it('does not miss a text that the user has deleted just after the program had died', async () => {
+  const { world, alice, bob, a, b, bobsDisk } = await aliceAndBob()
+  b.state.isWritten = false
+  for (const save of ['saveChainProgress', 'savePeerSeq'] as const) {
+    vi.spyOn(b.deps.sessions, save).mockRejectedValue(new Error('it has died'))
+  }
+  await b.hear(await a.send(bob, '1'))
+
+  const again = await start(world, bobsDisk)
+  await again.inbox.replayDecrypted(alice, again.deps)
+  expect(await again.shown(alice)).toEqual(['1'])
+  await bobsDisk.db.runAsync('DELETE FROM message')
+  for (let pull = 0; pull < 9; pull++) await again.pullPeer(alice)
+  expect([again.log.missing, await again.journal.listByPeer(alice)]).toEqual([[], []])
 })

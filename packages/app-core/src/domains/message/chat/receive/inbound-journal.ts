@@ -61,6 +61,8 @@ export function createInboundJournal(ports: JournalPorts) {
   const keyRequests = new Map<string, Promise<boolean>>()
   /** Calls that their page will bring once more. */
   const handedOver = new Map<string, Promise<boolean>>()
+  /** Shown after the program had died. They may come again, though the user has deleted them since. */
+  const replayed = new Set<string>()
   let merges = 0
   let openBatches = 0
   /** The host stores nothing for certain until the last of the batches that overlap has ended. */
@@ -87,18 +89,24 @@ export function createInboundJournal(ports: JournalPorts) {
     gen: await genOf(deps, message),
   })
 
-  /** Copies of what was refused. They have no row by which the journal would know them. */
-  async function rejectedAmong(
+  const keyOf = ({ session }: DecryptorDeps, message: ReceivedMessage): string =>
+    [session.did, bytesToHex(message.sender), messageIdOf(message)].join('/')
+
+  /** Copies of what was dealt with. They may have no row by which the journal would know them. */
+  async function copiesAmong(
+    deps: DecryptorDeps,
     messages: readonly ReceivedMessage[],
   ): Promise<ReadonlySet<ReceivedMessage>> {
-    const rejected = new Set<ReceivedMessage>()
+    const copies = new Set<ReceivedMessage>()
     for (const message of messages) {
       const { plaintext, sender, deviceId, seq } = message
       if (plaintext) continue
-      const isCopy = await ports.wasRejected(bytesToDid(sender), bytesToHex(deviceId), seq)
-      if (isCopy) rejected.add(message)
+      const isCopy =
+        replayed.has(keyOf(deps, message)) ||
+        (await ports.wasRejected(bytesToDid(sender), bytesToHex(deviceId), seq))
+      if (isCopy) copies.add(message)
     }
-    return rejected
+    return copies
   }
 
   async function merge(
@@ -119,9 +127,6 @@ export function createInboundJournal(ports: JournalPorts) {
     }
   }
 
-  const callKeyOf = ({ session }: DecryptorDeps, message: ReceivedMessage): string =>
-    [session.did, bytesToHex(message.sender), messageIdOf(message)].join('/')
-
   async function tryCall({ self16 }: DecryptorDeps, call: ReceivedMessage): Promise<boolean> {
     try {
       await ports.mergeDecrypted(call, self16, 'store')
@@ -137,7 +142,7 @@ export function createInboundJournal(ports: JournalPorts) {
     message: ReceivedMessage,
     source: MessageSource,
   ): Promise<boolean> {
-    const callKey = callKeyOf(deps, message)
+    const callKey = keyOf(deps, message)
     const early = handedOver.get(callKey)
     handedOver.delete(callKey)
     if (early !== undefined && (await early)) return true
@@ -231,11 +236,11 @@ export function createInboundJournal(ports: JournalPorts) {
       if (!sameAccount(deps.session)) {
         throw new Error('account changed: refusing to journal into another account')
       }
-      const rejected = await rejectedAmong(released)
+      const copies = await copiesAmong(deps, released)
       const kept = released.filter(
-        (message) => isKept(message, deps.selfDevKeys.deviceId) && !rejected.has(message),
+        (message) => isKept(message, deps.selfDevKeys.deviceId) && !copies.has(message),
       )
-      if (kept.length === 0 && rejected.size === 0) return released
+      if (kept.length === 0 && copies.size === 0) return released
       const store = openJournal(deps.session.did)
       if (!store) throw new Error('account library not open: cannot journal')
 
@@ -245,7 +250,7 @@ export function createInboundJournal(ports: JournalPorts) {
       return released.map((message) => {
         const own = named.get(message)
         // A copy of what was dealt with cannot open, and tells nothing about the session.
-        if (rejected.has(message)) return { ...message, failReason: undefined }
+        if (copies.has(message)) return { ...message, failReason: undefined }
         if (own?.isKnown) return { ...message, id: own.id, failReason: undefined }
         return own ? { ...message, id: own.id } : message
       })
@@ -258,7 +263,7 @@ export function createInboundJournal(ports: JournalPorts) {
      * the answer needs the lock under which the page is opened.
      */
     handOver(deps: DecryptorDeps, call: ReceivedMessage): void {
-      if (sameAccount(deps.session)) handedOver.set(callKeyOf(deps, call), tryCall(deps, call))
+      if (sameAccount(deps.session)) handedOver.set(keyOf(deps, call), tryCall(deps, call))
     },
 
     /**
@@ -277,6 +282,7 @@ export function createInboundJournal(ports: JournalPorts) {
       await giveUp(store, peerDid, [...failed])
 
       const messages = opened.flatMap((row) => (failed.has(row) ? [] : receivedFrom(row)))
+      for (const message of messages) replayed.add(keyOf(deps, message))
       const ctx = { peer: peerDid, count: messages.length }
       chatDiag('receive', 'info', '收件箱重放:解开但未合入的消息', { ctx })
       return (await mergeGuarded(deps, messages)) ? messages : []
