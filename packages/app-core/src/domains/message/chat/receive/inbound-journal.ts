@@ -61,7 +61,7 @@ export function createInboundJournal(ports: JournalPorts) {
   const keyRequests = new Map<string, Promise<boolean>>()
   /** Calls that their page will bring once more. */
   const handedOver = new Map<string, Promise<boolean>>()
-  /** Shown after the program had died. They may come again, though the user has deleted them since. */
+  /** Taken up from the journal. They may come again, though the user has deleted them since. */
   const replayed = new Set<string>()
   let merges = 0
   let openBatches = 0
