@@ -86,11 +86,11 @@ const { collectMedia, collectLinks } = createMediaAggregate({
  */
 export function createGroupMedia(ports: GroupMediaPorts): GroupMediaFlow {
   const { chat, files, ids, nameOf, emit } = ports
-  const { scope, window, data, notify } = chat()
+  const { scope, window, data } = chat()
   const { shownAs } = data.messageNames
   const tokens = createTokens()
   const state = createFlowState(scope.session, FIRST, emit)
-  const tileOf = createTiles(files, { data, notify, scope, window })
+  const tileOf = createTiles(files, { data, scope, window })
   /** Whose entries the page has, by tab and key. */
   let entries: Partial<Record<Tab, ReadonlyMap<string, Entry>>> = {}
   let tiles = new Map<string, NonNullable<Tile>>()

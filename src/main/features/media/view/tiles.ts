@@ -4,7 +4,8 @@ import type { CreateMessageBody } from '../../chat/index.ts'
 import type { ChatFiles } from '../files/chat-files.ts'
 import { isVisual, type MediaAsset } from './media-assets.ts'
 
-type Thread = Pick<Parameters<CreateMessageBody>[0], 'data' | 'notify' | 'scope' | 'window'>
+type Chat = Parameters<CreateMessageBody>[0]
+type Thread = Pick<Chat, 'data' | 'scope' | 'window'> & Partial<Pick<Chat, 'notify'>>
 
 type TiledAsset = Pick<MediaAsset, 'item' | 'kind'>
 
@@ -26,7 +27,10 @@ const LANES = 4
  */
 const LATER_MS = [5_000, 60_000, 11 * 60_000]
 
-/** The small pictures of a chat's messages. One that several rows show has one URL. */
+/**
+ * The small pictures of a chat's messages. One that several rows show has one URL. Without `notify`, none
+ * is tried again by itself, and whoever asks for one that has failed gets another URL.
+ */
 export function createTiles(files: Pick<ChatFiles, 'messageThumbnail'>, thread: Thread) {
   const { data, notify } = thread
   const tiles = new Map<string, Tile>()
@@ -50,13 +54,13 @@ export function createTiles(files: Pick<ChatFiles, 'messageThumbnail'>, thread: 
     if (!picture) return
     const { name, mime } = picture
     let tile = tiles.get(name)
-    if (!tile || isStale(tile)) {
+    if (!tile || (notify ? isStale(tile) : tile.hasFailed)) {
       const { scope, window } = thread
       const lane = lanes[next++ % LANES]
       let later: NodeJS.Timeout | undefined
       function tryLater(): void {
         const tries = laterTries.get(name) ?? 0
-        if (later || ending.signal.aborted || tries === LATER_MS.length) return
+        if (!notify || later || ending.signal.aborted || tries === LATER_MS.length) return
         later = setTimeout(() => {
           laterTries.set(name, tries + 1)
           made.isDue = true
