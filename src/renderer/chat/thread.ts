@@ -263,7 +263,6 @@ export function createThread(
     await lastCommand // by now also what has brought a refused text back
     handedIn.resolve()
     await allAnswered
-    await allAnswered // as above
     left = undefined
     handle.close()
   }
