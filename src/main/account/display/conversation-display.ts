@@ -111,8 +111,13 @@ export function createConversationDisplay(ports: ConversationDisplayPorts) {
     looks = new WeakMap()
   }
 
+  let newestChat: string | undefined
   const follow = oncePerTurn(() => {
-    if (!isClosed) watched.refresh()
+    if (isClosed) return
+    watched.refresh()
+    const newest = messages.snapshot()[0]?.id
+    if (newest !== newestChat) keepNames() // who was known before there was a chat with them is no news
+    newestChat = newest
     if (!hasNews) return
     hasNews = false
     listeners.emit()

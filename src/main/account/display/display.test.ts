@@ -55,6 +55,25 @@ it('shows people as they present themselves, also after a start without a networ
   expect(await again.avatar(avatarUrl)).toEqual(served)
 })
 
+it.each(['writes to', 'hears from'])(
+  'keeps the name of somebody whom the user has looked up and %s',
+  async (way) => {
+    const { net, desk, bob } = await stranger()
+    net.phone.present(bob, { username: 'bobby' })
+    const { display } = desk.data()
+    display.refreshPeer(bob.did)
+    await eventually(() => expect(display.peerName(bob.did)).toBe('@bobby'))
+    const { messages } = desk.core()
+    if (way === 'hears from') receive(desk, bob.did, 1)
+    else messages.sendMessage(messages.addConversation(bob.did), 'hello')
+    await eventually(async () => expect(await entryOf(desk)).toMatchObject({ name: '@bobby' }))
+
+    await desk.stop()
+    await net.close()
+    expect(await entryOf(await restart(net, desk))).toMatchObject({ name: '@bobby' })
+  },
+)
+
 it('shows the picture of somebody whose card is in an open chat', async () => {
   const { net, desk, bob } = await stranger()
   const carol = net.phone.createAccount()
