@@ -46,9 +46,10 @@ export function GroupInfoPanel(props: GroupInfoPanelProps) {
 function Panel(props: Omit<GroupInfoPanelProps, 'profile'> & { profile: GroupInfoProfile }) {
   const { profile, labels, pendingJoinRequests, onJoinRequests, onExit } = props
   const { role, memberCount, entries } = profile
-  const count = memberCount.status === 'ready' ? labels.memberCount(memberCount.value) : undefined
-  const exit = role === 'owner' ? 'dissolve' : 'leave'
   const isInside = role !== 'former-member'
+  const count =
+    isInside && memberCount.status === 'ready' ? labels.memberCount(memberCount.value) : undefined
+  const exit = role === 'owner' ? 'dissolve' : 'leave'
   return (
     <div className="group-info">
       <GroupIdentity {...props} {...profile} count={count} />

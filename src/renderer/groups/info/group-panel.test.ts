@@ -77,6 +77,21 @@ it('takes the banner away once its announcement was read, and closes with the gr
   expect(await page.getByTestId('desktop-toast').count()).toBe(0)
 }, 60_000)
 
+it('counts no members for whoever is not among them any more', async () => {
+  const { page } = await openPanel('en')
+  const members = page.locator('[data-group-info-row=members]')
+  expect(await members.textContent()).toBe('12 members')
+  await page.evaluate(() => {
+    const { profile } = program.groupInfo.view()
+    if (profile.status !== 'ready') return
+    const out = { role: 'former-member', memberCount: { status: 'ready', value: 0 } } as const
+    program.groupInfo.change({ profile: { ...profile, value: { ...profile.value, ...out } } })
+  })
+  await page.locator('.group-info-tiles').waitFor({ state: 'detached' })
+  expect(await members.textContent()).toBe('Members')
+  expect(await page.getByText('0 members').count()).toBe(0)
+}, 60_000)
+
 it('opens the texts about a group anew when they are lost, but not again and again', async () => {
   const warn = vi.spyOn(console, 'warn').mockReturnValue()
   onTestFinished(() => warn.mockRestore())
