@@ -1,3 +1,4 @@
+import { pathToFileURL } from 'node:url'
 import type { Plugin } from 'esbuild'
 
 /** Each text in a function of its own: the page neither reads nor keeps those that nobody asks for. */
@@ -17,7 +18,7 @@ export const packTexts = (languages?: readonly string[]): Plugin => ({
   name: 'packed-texts',
   setup(build) {
     build.onLoad({ filter: /\/i18n\/packed\.ts$/ }, async ({ path }) => {
-      const values: object = await import(path)
+      const values: object = await import(pathToFileURL(path).href)
       const lines = Object.entries(values).map(
         ([name, value]) => `export const ${name} = ${codeOf(value, languages)}`,
       )
