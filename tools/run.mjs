@@ -30,8 +30,24 @@ const SYSTEM_PACKAGES = {
   'fonts-noto-color-emoji': '/usr/share/fonts/truetype/noto/NotoColorEmoji.ttf',
 }
 
+// Without the terminal's input: what outlives an interrupted start would take the next one's keys.
 const succeeds = (command, ...args) =>
-  spawnSync(command, args, { cwd: root, stdio: 'inherit' }).status === 0
+  spawnSync(command, args, { cwd: root, stdio: ['ignore', 'inherit', 'inherit'] }).status === 0
+
+/** Installations spoil each other, and one that was interrupted may still be at work. */
+function succeedsInTurn(...command) {
+  if (!existsSync('/usr/bin/flock')) return succeeds(...command)
+  const isFree = succeeds('flock', '-n', 'package-lock.json', 'true')
+  if (!isFree) console.log('Waiting for another installation to end.')
+  return succeeds('flock', 'package-lock.json', ...command)
+}
+
+/** npm, from which a shell separates this process. */
+function starter() {
+  const shell = `/proc/${process.ppid}/status`
+  return existsSync(shell) ? /^PPid:.*/m.exec(readFileSync(shell, 'utf8'))?.[0] : undefined
+}
+const startedBy = starter()
 
 function fail(sentence) {
   console.error(sentence)
@@ -50,10 +66,16 @@ function packagesMissing() {
 
 function installPackages() {
   console.log("Installing the project's packages. That takes a minute, once.")
-  const npm = (...args) => succeeds('npm', ...args, '--no-audit', '--no-fund', '--loglevel=error')
-  // npm 10 does not know `allowScripts`, and would compile what comes ready-made.
-  const isInstalled = npm('ci', '--ignore-scripts') && npm('rebuild', 'node', 'esbuild')
-  if (!isInstalled) fail("The project's packages could not be installed.")
+  const npm = (command) => `npm ${command} --no-audit --no-fund --loglevel=error`
+  const steps = [
+    'node tools/run.mjs', // whether they are still missing, after a wait
+    // npm 10 does not know `allowScripts`, and would compile what comes ready-made.
+    npm('ci --ignore-scripts'),
+    // Out of reach of Ctrl+C, which some of its processes would outlive.
+    `$(command -v setsid) ${npm('rebuild node esbuild')}`,
+  ]
+  succeedsInTurn('sh', '-c', steps.join(' && '))
+  if (packagesMissing()) fail("The project's packages could not be installed.")
 }
 
 /** Where somebody sits at the terminal, `sudo` may ask for the password. */
@@ -70,13 +92,16 @@ function installSystemPackages(missing) {
   const sudo = process.getuid() === 0 ? [] : ['sudo']
   if (!existsSync('/usr/bin/apt-get') || (sudo.length > 0 && !maySudo())) giveUp()
   console.log(`Installing the system's packages: ${names}`)
-  const aptGet = (...args) =>
-    succeeds(...sudo, 'env', 'DEBIAN_FRONTEND=noninteractive', 'apt-get', '-qq', ...args)
-  aptGet('update') // one source that does not answer need not be one of these packages
+  const run = (...args) => succeeds(...sudo, 'env', 'DEBIAN_FRONTEND=noninteractive', ...args)
+  const aptGet = (...args) => run('apt-get', '-qq', '-o', 'DPkg::Lock::Timeout=600', ...args)
+  // One source that does not answer need not be one of these packages. This alone has no time-out.
+  succeedsInTurn(...sudo, 'apt-get', '-qq', 'update')
+  if (!aptGet('check')) run('dpkg', '--configure', '-a') // ends an installation that was killed
   if (!aptGet('install', '-y', '--no-install-recommends', ...missing)) giveUp()
 }
 
 const [tool, ...args] = process.argv.slice(2)
+if (!tool) process.exit(packagesMissing() ? 0 : 1) // an installation asks, when its turn has come
 if (process.platform !== 'linux' && tool.endsWith('start.ts')) fail('Quorl runs on Linux only.')
 // What may ask for a password comes first, while the person is still looking.
 if (process.platform === 'linux' && /(start|test|bench|phone\/main)\.ts$/.test(tool)) {
@@ -84,6 +109,7 @@ if (process.platform === 'linux' && /(start|test|bench|phone\/main)\.ts$/.test(t
   if (missing.length > 0) installSystemPackages(missing)
 }
 if (packagesMissing()) installPackages()
+if (starter() !== startedBy) process.exit(1) // npm was killed, and another start may go on instead
 
 const child = spawn(join(bin, 'node'), [join(root, tool), ...args], {
   cwd: root,
