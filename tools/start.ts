@@ -93,7 +93,8 @@ async function runOnLocalNetwork(): Promise<number> {
   const env = {
     QUORL_SERVICES_FILE: launcher.readable(servicesFileIn(dir)),
     // A profile for this network alone: any other would tell its accounts that they don't exist.
-    XDG_CONFIG_HOME: join(launcher.profiles, networkNameIn(dir).slice(-8)),
+    // What else is set up for the person stays where it is, as how they write Chinese.
+    QUORL_PROFILES: join(launcher.profiles, networkNameIn(dir).slice(-8)),
     ...loginsFor(launcher, 'out', { ...loginsIn(dir), bin: BROWSER_DIR }),
   }
   const code = await run(env, leadIntoChat)
@@ -103,7 +104,7 @@ async function runOnLocalNetwork(): Promise<number> {
 
 async function start(): Promise<number> {
   const announce = (file: string) => () => console.log(`Quorl runs ${where}, with ${file}.`)
-  const profile = launcher.isVirtual ? { XDG_CONFIG_HOME: launcher.profiles } : {}
+  const profile = launcher.isVirtual ? { QUORL_PROFILES: launcher.profiles } : {}
   const named = process.env.QUORL_SERVICES_FILE
   if (named) {
     // npm runs its scripts in the project's root, wherever the command was typed.

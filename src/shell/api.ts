@@ -233,6 +233,8 @@ export interface TrayOptions {
 
 /** Without double clicks, where the system tells of two clicks. */
 export interface Tray extends EventEmitter<{ click: []; doubleClick: [] }> {
+  /** False while the panel that had the icon is gone. */
+  isShown(): boolean
   destroy(): void
 }
 

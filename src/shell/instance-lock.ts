@@ -1,6 +1,6 @@
 import { createHash } from 'node:crypto'
 import { once } from 'node:events'
-import { lstatSync, rmSync } from 'node:fs'
+import { lstatSync, openSync, rmSync } from 'node:fs'
 import { connect, createServer, type Server } from 'node:net'
 import { join, resolve } from 'node:path'
 import { json } from 'node:stream/consumers'
@@ -8,8 +8,15 @@ import { json } from 'node:stream/consumers'
 /** Nobody listens, or whoever did has ended meanwhile. */
 const NOBODY = ['ECONNREFUSED', 'ECONNRESET', 'ENOENT', 'EPIPE']
 
-/** In the user's own runtime directory, which nobody else may enter. */
-function address(profile: string): string {
+/**
+ * In the profile, for the user's sessions need not share a runtime directory. It goes by the number of
+ * its open folder: a socket's path has to be short.
+ */
+const addressInProfile = (profile: string): string =>
+  `/proc/self/fd/${openSync(profile, 'r')}/running.socket`
+
+/** Where earlier versions listen, one of which may still run. */
+function addressInSession(profile: string): string {
   const name = createHash('sha256').update(resolve(profile)).digest('hex').slice(0, 16)
   return join(process.env.XDG_RUNTIME_DIR || profile, `quorl-${name}.socket`)
 }
@@ -33,16 +40,11 @@ async function forward(path: string, argv: readonly string[]): Promise<boolean> 
   }
 }
 
-/**
- * One instance for each profile. Nothing when another holds the lock, which then hears of this
- * process's command line. The function given back releases the lock.
- */
-export async function takeInstanceLock(
-  profile: string,
+/** Nothing when another instance listens there, which then hears of this process's command line. */
+async function take(
+  path: string,
   onSecond: (argv: readonly string[]) => void,
-): Promise<(() => void) | undefined> {
-  const path = address(profile)
-
+): Promise<Server | undefined> {
   async function listen(): Promise<Server> {
     const server = createServer({ allowHalfOpen: true }, (socket) => {
       json(socket)
@@ -57,8 +59,7 @@ export async function takeInstanceLock(
 
   for (;;) {
     try {
-      const server = (await listen()).unref()
-      return () => server.close()
+      return (await listen()).unref()
     } catch (error) {
       if ((error as NodeJS.ErrnoException).code !== 'EADDRINUSE') throw error
     }
@@ -66,5 +67,26 @@ export async function takeInstanceLock(
     if (await forward(path, process.argv)) return undefined
     // Left behind by an instance that was killed, unless another start has just taken its place.
     if (identityOf(path) === found) rmSync(path, { force: true })
+  }
+}
+
+/**
+ * One instance for each profile. Nothing when another holds the lock, which then hears of this
+ * process's command line. The function given back releases the lock.
+ */
+export async function takeInstanceLock(
+  profile: string,
+  onSecond: (argv: readonly string[]) => void,
+): Promise<(() => void) | undefined> {
+  const inSession = await take(addressInSession(profile), onSecond)
+  if (!inSession) return undefined
+  const inProfile = await take(addressInProfile(profile), onSecond).catch((error) => {
+    if (error.syscall !== 'listen') throw error
+    return inSession // not every file system has sockets
+  })
+  if (!inProfile) return void inSession.close()
+  return () => {
+    inSession.close()
+    inProfile.close()
   }
 }

@@ -17,6 +17,8 @@ export interface Platform
     | 'system'
   > {
   readonly adoptWindow: AdoptWindow
+  /** Settles once the user has logged out. */
+  readonly ended: Promise<void>
 }
 
 export function assertPlatform(platform: string): asserts platform is SystemName {

@@ -73,6 +73,8 @@ export async function startShell(options: ShellOptions): Promise<Shell | undefin
   }
 
   for (const signal of ['SIGHUP', 'SIGINT', 'SIGTERM'] as const) process.on(signal, quit)
+  // Left behind without a window, it would keep the next session's from starting.
+  void platform.ended.then(quit)
 
   return Object.assign(events, {
     ...platform,

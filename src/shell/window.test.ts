@@ -1,5 +1,7 @@
+import { once } from 'node:events'
 import { setTimeout as wait } from 'node:timers/promises'
 import { expect } from 'vitest'
+import { createClient } from 'x11'
 import { paintedAt } from '../../tools/desktop/drive-page.ts'
 import { eventually, onDesktop } from './testing/launch.ts'
 
@@ -71,6 +73,37 @@ onDesktop(
   },
 )
 
+/** As whatever locks the screen does. */
+const takeKeyboard = (display?: string) =>
+  new Promise<() => void>((resolve) => {
+    createClient({ display }, (_, { client, screen }) => {
+      client.GrabKeyboard(screen[0].root, 0, 0, 1, 1, () => resolve(() => client.terminate()))
+    })
+  })
+
+onDesktop(
+  'comes to the front from another desktop, and is not there while the screen is locked',
+  async (desktop) => {
+    const program = await desktop.start()
+    await program.run(({ open }) => open('<p>page</p>').then(({ window }) => window.show()))
+    const expectFocus = (value: boolean) =>
+      eventually(async () => {
+        expect(await program.run(({ window }) => window.focused)).toBe(value)
+      })
+    await expectFocus(true)
+
+    await desktop.sh('wmctrl -n 2; wmctrl -s 1')
+    await expectFocus(false)
+    await program.run(({ window }) => window.focus())
+    await expectFocus(true)
+
+    const release = await takeKeyboard(desktop.env.DISPLAY)
+    await expectFocus(false)
+    release()
+    await expectFocus(true)
+  },
+)
+
 onDesktop(
   'takes its sizes for those of the page where the desktop draws everything larger',
   async (desktop) => {
@@ -88,7 +121,7 @@ onDesktop(
     await paintedAt(page)
     const [x, y] = (await desktop.sh('wmctrl -lG')).split(/ +/).slice(2, 4).map(Number)
     await desktop.sh(`xdotool mousemove ${x + 1} ${y + 1} mousedown 1`)
-    await page.waitForFunction('globalThis.isPressed')
+    await eventually(async () => expect(await page.evaluate('globalThis.isPressed')).toBe(true))
     await desktop.sh(`xdotool mousemove ${x + 2000} ${y + 1500}`)
     await eventually(async () => expect(await size()).toEqual([960, 600]))
     await desktop.sh('xdotool mouseup 1')
@@ -217,7 +250,10 @@ onDesktop('brings the first instance forward instead of starting twice', async (
     shell.on('secondInstance', (argv) => heard.push(argv.at(-1) ?? ''))
   })
 
+  const { XDG_RUNTIME_DIR } = desktop.env
+  desktop.env.XDG_RUNTIME_DIR = desktop.home // as another session of the user may have it
   await expect(desktop.start('kestroapp://apple-callback')).rejects.toThrow('second')
+  desktop.env.XDG_RUNTIME_DIR = XDG_RUNTIME_DIR
   expect(await program.run(({ heard }) => heard)).toEqual(['kestroapp://apple-callback'])
 
   // What a killed instance leaves behind doesn't keep the next from starting.
@@ -235,6 +271,15 @@ onDesktop('brings the first instance forward instead of starting twice', async (
   expect(quit).toEqual(['beforeQuit'])
   next.child.kill('SIGTERM')
   expect(await next.exited).toBe(0)
+})
+
+onDesktop('ends with its display, so that it can be started on the next one', async (desktop) => {
+  const display = desktop.run('Xvfb', { args: ['-displayfd', '1', '-nolisten', 'tcp'] })
+  const [number] = await once(display.stdout ?? display, 'data')
+  desktop.env.DISPLAY = `:${`${number}`.trim()}`
+  const program = await desktop.start()
+  display.kill()
+  expect(await program.exited).toBe(0)
 })
 
 onDesktop("tells the page the desktop's language", async (desktop) => {

@@ -126,7 +126,7 @@ export async function openProgram(options: ProgramOptions): Promise<void> {
       entryUrl,
       isDiagnostics,
       isQuitting: () => quit.hasBegun,
-      tellFailure: () => tellFailure(profile),
+      tellFailure: (error) => tellFailure(profile, error),
       icon,
       menu: menus.application,
       switches: [
@@ -147,7 +147,7 @@ export async function openProgram(options: ProgramOptions): Promise<void> {
     const tray = useTray && (await openTray(shell, platform, icon, menus.tray, activation.activate))
     if (!tray) return false
     quit.releaseAtEnd(tray.destroy)
-    lifecycle.setTrayAvailable(true)
+    lifecycle.setTray(tray.isShown)
     return true
   }
 

@@ -9,6 +9,8 @@ import type { ProgramOptions } from './open-program.ts'
 /** They would have no effect, but whoever gives them expects the program to run without. */
 const SANDBOX_SWITCH = /^--(no-sandbox|disable-sandbox|disable-setuid-sandbox)(=|$)/
 
+const LEAST_NODE = 24
+
 /** What tests have otherwise. No switch or setting does the same. */
 export interface TestPorts extends Pick<ProgramOptions, 'web'> {
   readonly engineSwitches?: readonly string[]
@@ -25,10 +27,13 @@ async function startDesktop(program: string, { engineSwitches, web }: TestPorts)
     throw new Error('ERR_DESKTOP_SANDBOX_DISABLED')
   }
   const { appId, executableName, languages, productName: name, profileName } = APPLICATION
-  const profile = join(paths(platform).appData, profileName)
+  const profile = join(process.env.QUORL_PROFILES || paths(platform).appData, profileName)
   const id = platform === 'win32' ? appId : executableName
   const language = systemLanguage(languages)
   try {
+    if (Number.parseInt(process.versions.node, 10) < LEAST_NODE) {
+      throw new Error(`Quorl needs Node.js ${LEAST_NODE} or later: this is ${process.version}.`)
+    }
     mkdirSync(profile, { recursive: true, mode: 0o700 })
     const shell = await startShell({ name, id, profile, language, engineSwitches })
     if (!shell) return console.info('[desktop] second_instance_forwarded')

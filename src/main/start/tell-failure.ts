@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { mkdirSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { hasCode } from '@quorl/app-core/lib'
+import { hasCode, messageOf } from '@quorl/app-core/lib'
 import { SECURE_STORAGE_UNAVAILABLE } from '@quorl/app-core/storage'
 import { localeTable, systemUiLocale, UI_LOCALES } from '@quorl/ui-shared/i18n'
 import { openDialogs, type SafeStorage, systemLanguage } from '../../shell/index.ts'
@@ -65,8 +65,8 @@ export async function explain(profile: string, error?: unknown, safe?: SafeStora
 }
 
 async function tell(...failure: Parameters<typeof explain>): Promise<void> {
-  const message = await explain(...failure)
-  if (message === undefined) return
+  // The program's own words are in English alone, but whoever clicked on its icon sees nothing else.
+  const message = (await explain(...failure)) ?? messageOf(failure[1])
   const dialogs = await openDialogs(APPLICATION.productName)
   dialogs.error(APPLICATION.productName, message).catch(() => {})
 }
@@ -74,9 +74,9 @@ async function tell(...failure: Parameters<typeof explain>): Promise<void> {
 let told: Promise<void> | undefined
 
 /**
- * Says why the program ends, where the user can do something about it: once, though several parts may
- * fail of the same. The message stays until it has been read; the program needn't wait for that.
- * `safe` is given where it was the saved accounts that did not come back.
+ * Says why the program ends: once, though several parts may fail of the same. The message stays until
+ * it has been read; the program needn't wait for that. `safe` is given where it was the saved accounts
+ * that did not come back.
  */
 export function tellFailure(...failure: Parameters<typeof explain>): Promise<void> {
   told ??= tell(...failure).catch(() => {})

@@ -66,6 +66,7 @@ function spawnEngine(
     // Or it would save what is typed into the page, unencrypted, to restore it after a restart.
     '--incognito',
     '--ozone-platform=x11',
+    '--window-size=1,1', // or it would be seen, blank, before it can be hidden
     // Or its pages would hear of no language but those that the engine itself has texts for.
     `--accept-lang=${language}`,
   ]

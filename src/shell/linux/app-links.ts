@@ -1,4 +1,4 @@
-import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { dirname, join } from 'node:path'
 import type { ShellOptions, System } from '../api.ts'
@@ -39,6 +39,9 @@ function quoted(argument: string): string {
   return /^[\w%+,./:=@-]+$/.test(plain) ? plain : `"${plain.replace(/["`$\\]/g, '\\$&')}"`
 }
 
+/** The same for entries of the program's own that start different versions of it. */
+const withoutCommand = (entry: string): string => entry.replace(/^Exec=.*\n/m, '')
+
 /** Makes the program the one that opens links of its own schemes. */
 export function appLinks({
   id,
@@ -47,21 +50,25 @@ export function appLinks({
   const entry = `${id}.desktop`
   const data = process.env.XDG_DATA_HOME || join(homedir(), '.local/share')
   const entryFile = join(data, 'applications', entry)
+  const shared = (process.env.XDG_DATA_DIRS || '/usr/local/share:/usr/share').split(':')
   const list = join(paths().appData, 'mimeapps.list')
   const typeOf = (scheme: string) => `x-scheme-handler/${scheme}`
+  const typesIn = (file: string) => /^MimeType=(.*)$/m.exec(read(file))?.[1].split(';') ?? []
+
+  /** Whether the program has been installed with an entry that opens such links. */
+  const isInstalled = (scheme: string): boolean =>
+    shared.some((folder) => typesIn(join(folder, 'applications', entry)).includes(typeOf(scheme)))
 
   function isDefaultProtocolClient(scheme: string): boolean {
     const known = read(list).split('\n')
-    const [, types = ''] = /^MimeType=(.*)$/m.exec(read(entryFile)) ?? []
-    const isOpener = types.split(';').includes(typeOf(scheme))
+    const isOpener = typesIn(entryFile).includes(typeOf(scheme)) || isInstalled(scheme)
     return isOpener && known.includes(`${typeOf(scheme)}=${entry}`)
   }
 
   return {
     isDefaultProtocolClient,
     setAsDefaultProtocolClient(scheme) {
-      const [, types = ''] = /^MimeType=(.*)$/m.exec(read(entryFile)) ?? []
-      const all = new Set([...types.split(';').filter(Boolean), typeOf(scheme)])
+      const all = new Set([...typesIn(entryFile).filter(Boolean), typeOf(scheme)])
       const command = [process.execPath, ...process.execArgv, process.argv[1]].map(quoted)
       const lines = [
         '[Desktop Entry]',
@@ -72,7 +79,10 @@ export function appLinks({
         `MimeType=${[...all].join(';')};`,
         '',
       ]
-      write(entryFile, lines.join('\n'))
+      const own = lines.join('\n')
+      // It would hide the installer's, also in menus, which then went on starting this version.
+      if (!isInstalled(scheme)) write(entryFile, own)
+      else if (withoutCommand(read(entryFile)) === withoutCommand(own)) rmSync(entryFile)
       write(list, withDefault(read(list), typeOf(scheme), entry))
       return true
     },

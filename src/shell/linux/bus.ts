@@ -39,6 +39,8 @@ export interface Bus {
   /** The names whose programs the bus starts when they are called. */
   startable(): Promise<string[]>
   close(): void
+  /** Tells once the bus itself has ended. It may also drop a connection alone. */
+  onEnd(listener: () => void): void
 }
 
 const DBUS = {
@@ -66,6 +68,7 @@ function absentBus(): Bus {
     watch: async () => () => false,
     startable: async () => [],
     close() {},
+    onEnd() {},
   }
 }
 
@@ -132,6 +135,11 @@ export async function openBus(address: string): Promise<Bus> {
       return names as string[]
     },
     close: () => client.connection.end(),
+    onEnd(listener) {
+      client.connection.on('close', () => {
+        open(address).then(({ connection }) => connection.end(), listener)
+      })
+    },
   }
   bus.on(DBUS, 'NameOwnerChanged', (changed, _before, owner) => {
     const name = String(changed)

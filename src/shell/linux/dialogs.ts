@@ -10,19 +10,31 @@ const SEPARATOR = '//'
 const filterOf = ({ name, extensions }: FileFilter): string =>
   `--file-filter=${name} | ${extensions.flatMap((end) => [`*.${end}`, `*.${end.toUpperCase()}`]).join(' ')}`
 
+/** The program's window, while it has one. */
+export interface DialogParent {
+  /** Its X11 id. */
+  readonly id: string
+  /** Has the window that the process opens stay in front of this one. */
+  lead(pid: number, signal: AbortSignal): void
+}
+
 /**
- * Each dialog stays in front of the program's window, whose X11 id `parent` gives, and has the
- * program's name as its title where it is given none.
+ * Each dialog stays in front of the program's window, and has the program's name as its title where
+ * it is given none.
  */
-export function createDialogs(name: string, parent: () => string | undefined): Dialogs {
+export function createDialogs(name: string, parent: () => DialogParent | undefined): Dialogs {
   async function ask(title = name, ...args: string[]): Promise<string | undefined> {
     const window = parent()
-    const attach = window ? ['--modal', `--attach=${window}`] : []
+    const attach = window ? ['--modal', `--attach=${window.id}`] : []
     const named = [`--title=${title}`, ...attach, ...args]
     // Who asks for a file goes with this program, however it ends. An error may say why, and stays.
     const bond = args.includes('--error') ? [] : ['setpriv', '--pdeathsig', 'TERM']
     // With a language that is not installed, it would refuse all but plain ASCII.
-    const { code, output } = await run('env', ['CHARSET=UTF-8', ...bond, 'zenity', ...named])
+    const command = ['CHARSET=UTF-8', ...bond, 'zenity', ...named]
+    const life = new AbortController()
+    // By itself, zenity attaches no dialog for files.
+    const onStart = (pid: number) => window?.lead(pid, life.signal)
+    const { code, output } = await run('env', command, { onStart }).finally(() => life.abort())
     if (code === CANCELLED) return undefined
     if (code !== 0) throw new ShellError('ERR_SHELL_PROGRAM', `zenity ended with ${code}`)
     // Who confirms before anything is chosen is told of an empty path.

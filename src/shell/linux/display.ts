@@ -1,21 +1,26 @@
-import { createClient, eventMask, type XClient } from 'x11'
+import { createClient, eventMask, type Geometry, type XClient } from 'x11'
 import { ShellError } from '../errors.ts'
 
 const ATOMS = [
   'ATOM',
   'CARDINAL',
   'STRING',
+  'WINDOW',
   'WM_CHANGE_STATE',
   'WM_CLASS',
   'WM_NORMAL_HINTS',
   'WM_SIZE_HINTS',
   'WM_STATE',
+  'WM_TRANSIENT_FOR',
   '_MOTIF_WM_HINTS',
   '_NET_ACTIVE_WINDOW',
   '_NET_CLIENT_LIST',
+  '_NET_CURRENT_DESKTOP',
+  '_NET_WM_DESKTOP',
   '_NET_WM_ICON',
   '_NET_WM_PID',
   '_NET_WM_STATE',
+  '_NET_WM_STATE_DEMANDS_ATTENTION',
   '_NET_WM_STATE_FULLSCREEN',
   '_NET_WM_STATE_MAXIMIZED_HORZ',
   '_NET_WM_STATE_MAXIMIZED_VERT',
@@ -24,10 +29,19 @@ const ATOMS = [
 
 export type Atom = (typeof ATOMS)[number]
 
+export interface Box {
+  readonly x: number
+  readonly y: number
+  readonly width: number
+  readonly height: number
+}
+
 export interface Display {
   readonly root: number
   readonly atoms: Readonly<Record<Atom, number>>
   readonly x: XClient
+  /** Settles once it has gone, as it does when its user logs out. */
+  readonly ended: Promise<void>
   /** Tells of changed properties: the root's, and those of windows that were asked to tell. */
   onProperty(listener: (window: number, property: number) => void): () => void
   /** The property's 32-bit words, none when it isn't there. */
@@ -35,8 +49,8 @@ export interface Display {
   write(window: number, property: Atom, type: Atom, words: readonly number[]): void
   /** Asks the window manager. */
   request(window: number, type: Atom, data: readonly number[]): void
-  /** Where its top left corner lies on the screen. */
-  placeOf(window: number): Promise<{ x: number; y: number }>
+  /** Where it lies on the screen. */
+  boxOf(window: number): Promise<Box>
   /** One request that is answered. */
   ask<T>(send: (reply: (error: Error | null, value: T) => void) => void): Promise<T>
 }
@@ -79,6 +93,7 @@ export async function openDisplay(): Promise<Display> {
     root,
     atoms,
     x,
+    ended: new Promise((resolve) => x.stream.once('close', () => resolve())),
     onProperty(listener) {
       listeners.add(listener)
       return () => listeners.delete(listener)
@@ -92,11 +107,14 @@ export async function openDisplay(): Promise<Display> {
     write: (window, property, type, words) =>
       x.ChangeProperty(0, window, atoms[property], atoms[type], 32, words),
     request: (window, type, data) => x.SendClientMessage(root, window, atoms[type], 32, data),
-    async placeOf(window) {
-      const { destX, destY } = await ask<{ destX: number; destY: number }>((reply) =>
-        x.TranslateCoordinates(window, root, 0, 0, reply),
-      )
-      return { x: destX, y: destY }
+    async boxOf(window) {
+      const [{ width, height }, { destX, destY }] = await Promise.all([
+        ask<Geometry>((reply) => x.GetGeometry(window, reply)),
+        ask<{ destX: number; destY: number }>((reply) =>
+          x.TranslateCoordinates(window, root, 0, 0, reply),
+        ),
+      ])
+      return { x: destX, y: destY, width, height }
     },
     ask,
   }

@@ -3,8 +3,9 @@ import type { ShellOptions } from '../api.ts'
 import type { Platform } from '../platform.ts'
 import { type Bus, sessionBus, systemBus } from './bus.ts'
 import { clipboard } from './clipboard.ts'
-import { createDialogs } from './dialogs.ts'
+import { createDialogs, type DialogParent } from './dialogs.ts'
 import { openDisplay } from './display.ts'
+import { managedWindowOf } from './managed-windows.ts'
 import { createNotifications } from './notifications.ts'
 import { followSystemProxy } from './proxy.ts'
 import { openSafeStorage } from './safe-storage.ts'
@@ -37,9 +38,11 @@ export async function openLinux(program: ShellOptions): Promise<Platform> {
     bus.watch(LAUNCHER_NAME),
   ])
   const { safe, settled } = openSafeStorage(bus, program)
-  let window: string | undefined
+  let window: DialogParent | undefined
 
   return {
+    // A display that outlives its session gets a new bus with the next one.
+    ended: Promise.race([display.ended, new Promise<void>(bus.onEnd)]),
     ready: Promise.all([settled, followSystemProxy()]).then(() => {}),
     clipboard,
     dialogs: createDialogs(program.name, () => window),
@@ -58,7 +61,15 @@ export async function openLinux(program: ShellOptions): Promise<Platform> {
     },
     async adoptWindow(adoption) {
       const native = await adoptWindow(display, program, adoption)
-      window = native.id
+      window = {
+        id: native.id,
+        lead(pid, signal) {
+          managedWindowOf(display, pid, signal).then(
+            (dialog) => display.write(dialog, 'WM_TRANSIENT_FOR', 'WINDOW', [Number(native.id)]),
+            () => {}, // it was closed before it was shown
+          )
+        },
+      }
       adoption.signal.addEventListener('abort', () => {
         window = undefined
       })

@@ -1,7 +1,6 @@
 import { setTimeout } from 'node:timers/promises'
-import type { Geometry } from 'x11'
 import type { WindowLook } from '../native-window.ts'
-import type { Display } from './display.ts'
+import type { Box, Display } from './display.ts'
 
 interface Point {
   readonly x: number
@@ -9,7 +8,6 @@ interface Point {
 }
 
 type Least = Pick<WindowLook, 'minWidth' | 'minHeight'>
-type Box = Point & { readonly width: number; readonly height: number }
 
 /** How far a maximised window is pulled before it comes loose. */
 const PULL = 8
@@ -39,7 +37,7 @@ export function createPointerMoves(
   least: Least,
   maximized: { is(): boolean; end(): void },
 ) {
-  const { x, root, ask, placeOf } = display
+  const { x, root, ask, boxOf } = display
   interface Drag {
     readonly edge: string
     readonly start: Promise<[window: Box, pointer: Point]>
@@ -56,14 +54,6 @@ export function createPointerMoves(
     return { x: rootX, y: rootY, isPressed: (keyMask & BUTTON) !== 0 }
   }
 
-  async function box(): Promise<Box> {
-    const [{ width, height }, place] = await Promise.all([
-      ask<Geometry>((reply) => x.GetGeometry(window, reply)),
-      placeOf(window),
-    ])
-    return { ...place, width, height }
-  }
-
   /** The pointer's notices come faster than windows move: those in between are left out. */
   async function follow(): Promise<void> {
     isMoving = true
@@ -76,7 +66,7 @@ export function createPointerMoves(
         if (edge !== '') x.ConfigureWindow(window, resized(from, edge, by, least))
         else if (!maximized.is()) {
           // One that has come loose is smaller now, and still hangs where the pointer took it.
-          const { width } = await box()
+          const { width } = await boxOf(window)
           const held = Math.round(((origin.x - from.x) / from.width) * width)
           x.ConfigureWindow(window, { x: to.x - held, y: from.y + by.y })
         } else if (Math.hypot(by.x, by.y) > PULL) {
@@ -105,7 +95,7 @@ export function createPointerMoves(
 
   return {
     press(edge: string): void {
-      drag = { edge, start: Promise.all([box(), pointer()]), isLoose: false }
+      drag = { edge, start: Promise.all([boxOf(window), pointer()]), isLoose: false }
       drag.start.catch(() => {}) // the window is gone
     },
     move,

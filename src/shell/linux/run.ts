@@ -13,15 +13,18 @@ export interface Limits {
   /** Of the output. */
   readonly maxBytes?: number
   readonly timeoutMs?: number
+  /** Hears of its process. */
+  onStart?(pid: number): void
 }
 
 /** Runs one of the desktop's programs to its end, or stops it at a limit. */
 export async function run(
   command: string,
   args: readonly string[],
-  { maxBytes = Number.POSITIVE_INFINITY, timeoutMs }: Limits = {},
+  { maxBytes = Number.POSITIVE_INFINITY, timeoutMs, onStart }: Limits = {},
 ): Promise<Outcome> {
   const child = spawn(command, args, { stdio: ['ignore', 'pipe', 'ignore'], timeout: timeoutMs })
+  if (child.pid !== undefined) onStart?.(child.pid)
 
   let isTooLong = false
   async function* limited(): AsyncGenerator<Buffer> {

@@ -269,6 +269,18 @@ onDesktop('asks for files in dialogs of the desktop', async (desktop) => {
   expect([picked, chosen, cancelled]).toEqual([[file], true, true])
 })
 
+onDesktop('asks for a file in front of its window, even of one that is called', async (desktop) => {
+  const program = await desktop.start()
+  await program.run(async ({ shell, open }) => {
+    const { window } = await open('<p>page</p>')
+    window.show()
+    shell.dialogs.save({ title: 'file', path: 'a.txt' }).catch(() => {})
+  })
+  await eventually(async () => expect(await desktop.sh('wmctrl -l')).toMatch(/ file$/m))
+  const front = 'wmctrl -x -a quorl-desktop; sleep 0.5; xdotool getactivewindow getwindowname'
+  await eventually(async () => expect(await desktop.sh(front)).toBe('file'))
+})
+
 onDesktop('asks for no file once it has ended, but lets a message be read', async (desktop) => {
   const shows = (...titles: string[]) =>
     eventually(async () => {
@@ -323,7 +335,10 @@ onDesktop(
     await desktop.sh(`entries=.local/share/applications; mkdir -p $entries .config
     printf '#!/bin/sh\\necho "$1" >> ~/opened' > viewer; chmod +x viewer
     printf '[Desktop Entry]\\nType=Application\\nExec=%s/viewer %%f\\n' "$HOME" > $entries/viewer.desktop
-    xdg-mime default viewer.desktop text/plain inode/directory`)
+    xdg-mime default viewer.desktop text/plain inode/directory
+    services=.local/share/dbus-1/services; mkdir -p $services # ahead of any that is installed
+    printf '[D-BUS Service]\nName=org.freedesktop.FileManager1\nExec=/bin/false\n' > $services/none.service
+    dbus-send --print-reply --dest=org.freedesktop.DBus / org.freedesktop.DBus.ReloadConfig`)
     const program = await desktop.start()
 
     const shown = await program.run(async ({ shell, openBus, own }, file) => {

@@ -113,6 +113,7 @@ function serveMenu(bus: Bus, items: readonly MenuItem[]): void {
 }
 
 class BusTray extends EventEmitter<{ click: []; doubleClick: [] }> implements Tray {
+  isShown = () => false
   readonly destroy: () => void
 
   constructor(destroy: () => void) {
@@ -134,7 +135,7 @@ export async function createTray(
     serveMenu(bus, options.menu)
     const register = () => bus.call(WATCHER, 'RegisterStatusNotifierItem', 's', ITEM)
     // The desktop's panel may start anew.
-    await bus.watch(WATCHER.name, () => {
+    tray.isShown = await bus.watch(WATCHER.name, () => {
       register().catch(() => {})
     })
     const properties = { ...WATCHER, interface: 'org.freedesktop.DBus.Properties' }

@@ -1,9 +1,10 @@
 import { eventMask } from 'x11'
 import type { Picture } from '../api.ts'
 import { type Adoption, HIDDEN, type NativeWindow, type WindowLook } from '../native-window.ts'
-import type { Atom, Display } from './display.ts'
+import type { Atom, Box, Display } from './display.ts'
 import { managedWindowOf, untilManaged } from './managed-windows.ts'
 import { createPointerMoves } from './pointer-moves.ts'
+import { watchScreenLock } from './screen-lock.ts'
 
 const ICONIC = 3
 const BY_USER = 2
@@ -43,6 +44,19 @@ async function sizesOf(display: Display, { look, scale }: Adoption): Promise<Siz
   }
 }
 
+/** The box, moved and made smaller as far as it takes to lie within the area. */
+function fitted(box: Box, area: Box): Box {
+  const [width, height] = [Math.min(box.width, area.width), Math.min(box.height, area.height)]
+  const within = (place: number, from: number, room: number) =>
+    Math.max(from, Math.min(place, from + room))
+  return {
+    x: within(box.x, area.x, area.width - width),
+    y: within(box.y, area.y, area.height - height),
+    width,
+    height,
+  }
+}
+
 /**
  * The engine shows its window at once, in its own size and frame. It is hidden as soon as the window
  * manager has it, and gets the program's look when it is shown.
@@ -56,12 +70,14 @@ export async function adoptWindow(
   const { x, root, atoms, read, write, request } = display
   const window = await managedWindowOf(display, pid, signal)
   const icon = look.icon && iconWords(look.icon)
-  /** Where it was when it was hidden. */
-  let place: { x: number; y: number } | undefined
+  /** Where it is while it doesn't fill the screen. The manager chooses its first place. */
+  let box: Box | undefined
   /** Turns false before the manager lets go, which takes the window's states off one by one. */
   let isShown = false
   let state = HIDDEN
   let hasFrame = look.frame
+  let isLocked = false
+  let isCalled = false
 
   const writeFrame = () =>
     write(window, '_MOTIF_WM_HINTS', '_MOTIF_WM_HINTS', [2, 0, hasFrame ? 1 : 0, 0, 0])
@@ -76,14 +92,17 @@ export async function adoptWindow(
       wid: window,
     })
     await untilManaged(display, window, false, signal)
+    x.UnmapWindow(window) // a manager that was about to show it may have done so first
   }
 
   /** What the window manager reads when the window appears. */
   function dress(): void {
+    // One that has filled the screen would otherwise take that for its own size.
+    if (box) x.ConfigureWindow(window, box)
     const hints = new Array<number>(18).fill(0)
-    hints[0] = MIN_SIZE | GRAVITY | (place ? POSITION : 0)
-    hints[1] = place?.x ?? 0
-    hints[2] = place?.y ?? 0
+    hints[0] = MIN_SIZE | GRAVITY | (box ? POSITION : 0)
+    hints[1] = box?.x ?? 0
+    hints[2] = box?.y ?? 0
     hints[5] = sizes.minWidth
     hints[6] = sizes.minHeight
     hints[17] = STATIC_GRAVITY
@@ -126,11 +145,21 @@ export async function adoptWindow(
       // Hidden, it keeps what it will have when it is shown again.
       maximized: visible ? MAXIMIZED.every(has) : state.maximized,
       fullScreen: visible ? has('_NET_WM_STATE_FULLSCREEN') : state.fullScreen,
-      focused: visible && !minimized && active === window,
+      focused: visible && !minimized && !isLocked && active === window,
     }
     onState(state)
     // The pointer may have stopped by now.
     if (wasMaximized && !state.maximized) move()
+    if (state.focused) isCalled = false
+    else if (isCalled && has('_NET_WM_STATE_DEMANDS_ATTENTION')) await goToDesktop()
+  }
+
+  /** Before it fills the screen or is hidden: afterwards, no manager tells. */
+  async function keepBox(): Promise<void> {
+    if (!isShown) return
+    await refresh()
+    const now = await display.boxOf(window)
+    box = box && (state.maximized || state.fullScreen) ? fitted(box, now) : now
   }
 
   const changeState = (add: boolean, first: Atom, second?: Atom) =>
@@ -142,12 +171,28 @@ export async function adoptWindow(
       0,
     ])
 
-  const focus = () => request(window, '_NET_ACTIVE_WINDOW', [BY_USER, 0, 0, 0, 0])
+  async function setMaximized(value: boolean): Promise<void> {
+    await keepBox()
+    changeState(value, ...MAXIMIZED)
+  }
+
+  const activate = () => request(window, '_NET_ACTIVE_WINDOW', [BY_USER, 0, 0, 0, 0])
+
+  /** Some managers only mark a window that is called from another desktop. */
+  async function goToDesktop(): Promise<void> {
+    isCalled = false
+    const [desktop] = await read(window, '_NET_WM_DESKTOP')
+    request(root, '_NET_CURRENT_DESKTOP', [desktop, 0])
+    activate()
+  }
 
   await withdraw()
+  let screen = await display.boxOf(root)
   const sizes = await sizesOf(display, adoption)
   x.ConfigureWindow(window, { width: sizes.width, height: sizes.height })
-  x.ChangeWindowAttributes(window, { eventMask: eventMask.PropertyChange })
+  x.ChangeWindowAttributes(window, {
+    eventMask: eventMask.PropertyChange | eventMask.FocusChange,
+  })
   const watched = [atoms.WM_STATE, atoms._NET_ACTIVE_WINDOW, atoms._NET_WM_STATE]
   const stopWatching = display.onProperty((owner, property) => {
     if (owner !== window && owner !== root) return
@@ -156,6 +201,10 @@ export async function adoptWindow(
     else if (watched.includes(property)) refresh().catch(() => {})
   })
   signal.addEventListener('abort', stopWatching)
+  watchScreenLock(display, window, signal, (value) => {
+    isLocked = value
+    refresh().catch(() => {})
+  })
 
   const { press, move, release } = createPointerMoves(display, window, sizes, {
     is: () => state.maximized,
@@ -166,25 +215,37 @@ export async function adoptWindow(
     id: `${window}`,
     async show() {
       if (isShown) return x.MapWindow(window)
+      const before = screen
+      screen = await display.boxOf(root)
+      // Nobody else looks after a window that says where it belongs.
+      const isSmaller = screen.width < before.width || screen.height < before.height
+      if (box && isSmaller) box = fitted(box, screen)
       dress()
       x.MapWindow(window)
       await untilManaged(display, window, true, signal)
       isShown = true
-      focus() // a manager does not always give it to a window that it has seen before
+      box ??= await display.boxOf(window)
+      activate() // a manager does not always give it to a window that it has seen before
       await refresh()
     },
     async hide() {
       if (!isShown) return
-      place = await display.placeOf(window)
+      await keepBox()
       isShown = false
       await withdraw()
       await refresh()
     },
     minimize: () => request(window, 'WM_CHANGE_STATE', [ICONIC, 0, 0, 0, 0]),
     restore: () => x.MapWindow(window),
-    setMaximized: (value) => changeState(value, ...MAXIMIZED),
-    setFullScreen: (value) => changeState(value, '_NET_WM_STATE_FULLSCREEN'),
-    focus,
+    setMaximized,
+    async setFullScreen(value) {
+      await keepBox()
+      changeState(value, '_NET_WM_STATE_FULLSCREEN')
+    },
+    focus() {
+      isCalled = !state.focused
+      activate()
+    },
     addFrame() {
       hasFrame = true
       writeFrame()
@@ -194,7 +255,7 @@ export async function adoptWindow(
         if (!state.fullScreen && (!state.maximized || note.edge === '')) press(note.edge)
       } else if (note.kind === 'double-press') {
         release()
-        changeState(!state.maximized, ...MAXIMIZED)
+        return setMaximized(!state.maximized)
       } else if (note.kind === 'move') move()
       else release()
     },

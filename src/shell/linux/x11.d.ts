@@ -6,6 +6,7 @@ declare module 'x11' {
     readonly name: string
     readonly wid: number
     readonly atom: number
+    readonly mode: number
   }
 
   export interface Geometry {
@@ -17,7 +18,10 @@ declare module 'x11' {
 
   export interface XClient {
     on(event: 'event', listener: (event: XEvent) => void): void
-    on(event: 'error' | 'end', listener: (error: Error) => void): void
+    on(event: 'error', listener: (error: Error) => void): void
+    off(event: 'event', listener: (event: XEvent) => void): void
+    /** The connection. */
+    readonly stream: import('node:net').Socket
     InternAtom(onlyIfExists: boolean, name: string, reply: Reply<number>): void
     ChangeWindowAttributes(window: number, attributes: { eventMask: number }): void
     ChangeProperty(
@@ -48,6 +52,14 @@ declare module 'x11' {
     QueryPointer(
       window: number,
       reply: Reply<{ readonly rootX: number; readonly rootY: number; readonly keyMask: number }>,
+    ): void
+    GrabKeyboard(
+      window: number,
+      ownerEvents: 0,
+      time: 0,
+      pointerMode: 1,
+      keyboardMode: 1,
+      reply: Reply<number>,
     ): void
     MapWindow(window: number): void
     UnmapWindow(window: number): void

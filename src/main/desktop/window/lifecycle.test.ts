@@ -35,19 +35,23 @@ it('hides the window where a tray brings it back, and minimises it elsewhere', (
   const { lifecycle, close, since } = openLifecycle()
   lifecycle.ensure()
   expect([close(), lifecycle.closeBehavior, since()]).toEqual([true, 'minimize', ['minimize']])
-  lifecycle.setTrayAvailable(true)
+  let hasPanel = true
+  lifecycle.setTray(() => hasPanel)
   expect([close(), lifecycle.closeBehavior, since()]).toEqual([true, 'hide-to-tray', ['hide']])
+  hasPanel = false
+  expect([close(), lifecycle.closeBehavior, since()]).toEqual([true, 'minimize', ['minimize']])
   lifecycle.activate()
   expect(since()).toEqual(['restore', 'show', 'focus'])
 })
 
 it('makes another window for one that is gone or whose page has crashed', () => {
-  const { lifecycle, windows, since } = openLifecycle()
+  const { lifecycle, windows, close, since } = openLifecycle()
   lifecycle.activate()
   windows[0].destroyed = true
   lifecycle.activate()
   expect(windows).toHaveLength(2)
   windows[1].page.emit('gone')
+  expect(close()).toBe(false)
   since()
   lifecycle.activate()
   lifecycle.activate()

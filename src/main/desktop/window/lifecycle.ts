@@ -7,7 +7,7 @@ export type WindowLifecycle = ReturnType<typeof createWindowLifecycle>
 export function createWindowLifecycle(create: () => ShellWindow) {
   let current: ShellWindow | undefined
   let isLost = false
-  let hasTray = false
+  let hasTray = () => false
   let isQuitting = false
 
   function ensure(): ShellWindow {
@@ -30,12 +30,13 @@ export function createWindowLifecycle(create: () => ShellWindow) {
       return current?.destroyed ? undefined : current
     },
 
-    setTrayAvailable(value: boolean): void {
-      hasTray = value
+    /** Asked at each closing, for the desktop's panel may end before the program does. */
+    setTray(isShown: () => boolean): void {
+      hasTray = isShown
     },
 
     get closeBehavior() {
-      return hasTray ? 'hide-to-tray' : 'minimize'
+      return hasTray() ? 'hide-to-tray' : 'minimize'
     },
 
     activate(): void {
@@ -49,10 +50,11 @@ export function createWindowLifecycle(create: () => ShellWindow) {
     },
 
     close(event: Event): void {
-      if (isQuitting) return
+      // Without its page, it would come back as empty as it is.
+      if (isQuitting || isLost) return
       event.preventDefault()
       if (!current || current.destroyed) return
-      if (hasTray) current.hide()
+      if (hasTray()) current.hide()
       else current.minimize()
     },
 

@@ -21,8 +21,8 @@ export interface MainWindowOptions {
   readonly entryUrl: string
   readonly isDiagnostics: boolean
   isQuitting(): boolean
-  /** Says why there is no page, if that is known. Settles without waiting for the user. */
-  tellFailure(): Promise<void>
+  /** Says why there is no page. Settles without waiting for the user. */
+  tellFailure(error: unknown): Promise<void>
   readonly icon?: Picture
   readonly menu: ApplicationMenu
   /** Which features the page may offer. */
@@ -56,7 +56,7 @@ export function openMainWindow(options: MainWindowOptions): ShellWindow {
   /** Without its page or its bridge the program can do nothing, and would be an empty window. */
   async function giveUp(event: string, details: Readonly<Record<string, string>>): Promise<void> {
     console.error(`[desktop] ${event}`, details)
-    await options.tellFailure()
+    await options.tellFailure(details.message)
     shell.exit(1)
   }
 
