@@ -70,6 +70,14 @@ onDesktop(
     await after('hide', 'hide', 'blur')
     await after('show', 'show', 'focus')
     await expectPlace()
+
+    // As its manager does it, without the program.
+    await desktop.sh('wmctrl -x -r quorl-desktop -b add,maximized_vert,maximized_horz')
+    await eventually(async () => expect(await heard()).toEqual(['maximize']))
+    await after('hide', 'hide', 'blur')
+    await after('show', 'show', 'focus')
+    await after('unmaximize', 'unmaximize')
+    await expectPlace()
   },
 )
 

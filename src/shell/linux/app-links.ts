@@ -1,4 +1,4 @@
-import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { dirname, join } from 'node:path'
 import type { ShellOptions, System } from '../api.ts'
@@ -51,13 +51,16 @@ export function appLinks({
   const data = process.env.XDG_DATA_HOME || join(homedir(), '.local/share')
   const entryFile = join(data, 'applications', entry)
   const shared = (process.env.XDG_DATA_DIRS || '/usr/local/share:/usr/share').split(':')
+  const others = shared
+    .map((folder) => join(folder, 'applications', entry))
+    .filter((file) => file !== entryFile)
   const list = join(paths().appData, 'mimeapps.list')
   const typeOf = (scheme: string) => `x-scheme-handler/${scheme}`
   const typesIn = (file: string) => /^MimeType=(.*)$/m.exec(read(file))?.[1].split(';') ?? []
 
   /** Whether the program has been installed with an entry that opens such links. */
   const isInstalled = (scheme: string): boolean =>
-    shared.some((folder) => typesIn(join(folder, 'applications', entry)).includes(typeOf(scheme)))
+    others.some((file) => existsSync(file) && typesIn(file).includes(typeOf(scheme)))
 
   function isDefaultProtocolClient(scheme: string): boolean {
     const known = read(list).split('\n')

@@ -136,9 +136,9 @@ export async function openBus(address: string): Promise<Bus> {
     },
     close: () => client.connection.end(),
     onEnd(listener) {
-      client.connection.on('close', () => {
-        open(address).then(({ connection }) => connection.end(), listener)
-      })
+      const follow = ({ connection }: MessageBus) =>
+        void connection.on('close', () => open(address).then(follow, listener))
+      follow(client)
     },
   }
   bus.on(DBUS, 'NameOwnerChanged', (changed, _before, owner) => {

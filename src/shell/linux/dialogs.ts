@@ -14,8 +14,8 @@ const filterOf = ({ name, extensions }: FileFilter): string =>
 export interface DialogParent {
   /** Its X11 id. */
   readonly id: string
-  /** Has the window that the process opens stay in front of this one. */
-  lead(pid: number, signal: AbortSignal): void
+  /** Has the window that the process opens stay in front of this one. Fails if it opens none. */
+  lead(pid: number, signal: AbortSignal): Promise<void>
 }
 
 /**
@@ -33,7 +33,7 @@ export function createDialogs(name: string, parent: () => DialogParent | undefin
     const command = ['CHARSET=UTF-8', ...bond, 'zenity', ...named]
     const life = new AbortController()
     // By itself, zenity attaches no dialog for files.
-    const onStart = (pid: number) => window?.lead(pid, life.signal)
+    const onStart = (pid: number) => void window?.lead(pid, life.signal).catch(() => {})
     const { code, output } = await run('env', command, { onStart }).finally(() => life.abort())
     if (code === CANCELLED) return undefined
     if (code !== 0) throw new ShellError('ERR_SHELL_PROGRAM', `zenity ended with ${code}`)

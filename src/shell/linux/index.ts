@@ -63,11 +63,12 @@ export async function openLinux(program: ShellOptions): Promise<Platform> {
       const native = await adoptWindow(display, program, adoption)
       window = {
         id: native.id,
-        lead(pid, signal) {
-          managedWindowOf(display, pid, signal).then(
-            (dialog) => display.write(dialog, 'WM_TRANSIENT_FOR', 'WINDOW', [Number(native.id)]),
-            () => {}, // it was closed before it was shown
-          )
+        async lead(pid, signal) {
+          const own = Number(native.id)
+          const [active] = await display.read(display.root, '_NET_ACTIVE_WINDOW')
+          if (active !== own) return // out of sight, it would take the dialog along
+          const dialog = await managedWindowOf(display, pid, signal)
+          display.write(dialog, 'WM_TRANSIENT_FOR', 'WINDOW', [own])
         },
       }
       adoption.signal.addEventListener('abort', () => {

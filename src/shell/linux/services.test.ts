@@ -273,8 +273,10 @@ onDesktop('asks for a file in front of its window, even of one that is called', 
   const program = await desktop.start()
   await program.run(async ({ shell, open }) => {
     const { window } = await open('<p>page</p>')
+    window.once('focus', () => {
+      shell.dialogs.save({ title: 'file', path: 'a.txt' }).catch(() => {})
+    })
     window.show()
-    shell.dialogs.save({ title: 'file', path: 'a.txt' }).catch(() => {})
   })
   await eventually(async () => expect(await desktop.sh('wmctrl -l')).toMatch(/ file$/m))
   const front = 'wmctrl -x -a quorl-desktop; sleep 0.5; xdotool getactivewindow getwindowname'
@@ -306,6 +308,7 @@ onDesktop('asks for no file once it has ended, but lets a message be read', asyn
 })
 
 onDesktop("opens the program's own links, files and nothing that isn't there", async (desktop) => {
+  desktop.env.XDG_DATA_DIRS = desktop.home // where no other version is installed
   const program = await desktop.start()
   const link = 'kestroapp://apple-callback?state=12345678'
 

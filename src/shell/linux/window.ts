@@ -154,7 +154,7 @@ export async function adoptWindow(
     else if (isCalled && has('_NET_WM_STATE_DEMANDS_ATTENTION')) await goToDesktop()
   }
 
-  /** Before it fills the screen or is hidden: afterwards, no manager tells. */
+  /** Before it fills the screen or is hidden: afterwards, most managers don't tell. */
   async function keepBox(): Promise<void> {
     if (!isShown) return
     await refresh()
@@ -231,8 +231,12 @@ export async function adoptWindow(
     async hide() {
       if (!isShown) return
       await keepBox()
+      const { width, height } = await display.boxOf(window)
       isShown = false
       await withdraw()
+      // Some managers give it its own size back as they let go of it.
+      const left = await display.boxOf(window)
+      if (left.width !== width || left.height !== height) box = left
       await refresh()
     },
     minimize: () => request(window, 'WM_CHANGE_STATE', [ICONIC, 0, 0, 0, 0]),
