@@ -7,29 +7,29 @@ const TAKEN = [1, 3]
 const LOCK_MS = 1000
 
 /**
- * A locked screen leaves its windows as they are, and takes the keyboard. The window has to hear of
- * its focus.
+ * Whether the screen is locked: that leaves its windows as they are, and takes the keyboard. The
+ * window has to hear of its focus.
  */
 export function watchScreenLock(
   { x }: Display,
   window: number,
   signal: AbortSignal,
-  onChange: (isLocked: boolean) => void,
-): void {
+  onChange: () => void,
+): () => boolean {
   let isLocked = false
   let locking: NodeJS.Timeout | undefined
 
-  function tell(value: boolean): void {
+  function settle(value: boolean): void {
     if (value === isLocked) return
     isLocked = value
-    onChange(value)
+    onChange()
   }
 
   function follow({ name, wid, mode }: XEvent): void {
     if (wid !== window || (name !== 'FocusIn' && name !== 'FocusOut')) return
     clearTimeout(locking)
-    if (TAKEN.includes(mode)) locking = setTimeout(tell, LOCK_MS, true)
-    else tell(false)
+    if (TAKEN.includes(mode)) locking = setTimeout(settle, LOCK_MS, true)
+    else settle(false)
   }
 
   x.on('event', follow)
@@ -37,4 +37,5 @@ export function watchScreenLock(
     x.off('event', follow)
     clearTimeout(locking)
   })
+  return () => isLocked
 }

@@ -76,7 +76,6 @@ export async function adoptWindow(
   let isShown = false
   let state = HIDDEN
   let hasFrame = look.frame
-  let isLocked = false
   let isCalled = false
 
   const writeFrame = () =>
@@ -145,7 +144,7 @@ export async function adoptWindow(
       // Hidden, it keeps what it will have when it is shown again.
       maximized: visible ? MAXIMIZED.every(has) : state.maximized,
       fullScreen: visible ? has('_NET_WM_STATE_FULLSCREEN') : state.fullScreen,
-      focused: visible && !minimized && !isLocked && active === window,
+      focused: visible && !minimized && !isLocked() && active === window,
     }
     onState(state)
     // The pointer may have stopped by now.
@@ -154,12 +153,15 @@ export async function adoptWindow(
     else if (isCalled && has('_NET_WM_STATE_DEMANDS_ATTENTION')) await goToDesktop()
   }
 
-  /** Before it fills the screen or is hidden: afterwards, most managers don't tell. */
-  async function keepBox(): Promise<void> {
-    if (!isShown) return
+  /**
+   * Before it fills the screen or is hidden: afterwards, most managers don't tell. Answers where it
+   * is now, filling the screen or not.
+   */
+  async function keepBox(): Promise<Box> {
     await refresh()
     const now = await display.boxOf(window)
-    box = box && (state.maximized || state.fullScreen) ? fitted(box, now) : now
+    if (isShown) box = box && (state.maximized || state.fullScreen) ? fitted(box, now) : now
+    return now
   }
 
   const changeState = (add: boolean, first: Atom, second?: Atom) =>
@@ -201,8 +203,7 @@ export async function adoptWindow(
     else if (watched.includes(property)) refresh().catch(() => {})
   })
   signal.addEventListener('abort', stopWatching)
-  watchScreenLock(display, window, signal, (value) => {
-    isLocked = value
+  const isLocked = watchScreenLock(display, window, signal, () => {
     refresh().catch(() => {})
   })
 
@@ -230,8 +231,7 @@ export async function adoptWindow(
     },
     async hide() {
       if (!isShown) return
-      await keepBox()
-      const { width, height } = await display.boxOf(window)
+      const { width, height } = await keepBox()
       isShown = false
       await withdraw()
       // Some managers give it its own size back as they let go of it.
