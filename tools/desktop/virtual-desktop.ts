@@ -1,6 +1,6 @@
 import { type ChildProcess, spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { mkdtempSync, rmSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { createInterface } from 'node:readline'
@@ -20,6 +20,21 @@ export interface Desktop {
 /** The keyring asks for a password in a window of its own where it finds no directory to keep. */
 const UNLOCK = `mkdir -p "$XDG_DATA_HOME/keyrings"
   printf virtual | gnome-keyring-daemon --daemonize --unlock --components=secrets >/dev/null`
+
+/** Programs of a whole desktop, which mount folders that outlive it. */
+const MOUNTING = ['org.freedesktop.portal.Documents', 'org.gtk.vfs.Daemon']
+
+/** Keeps the bus of this runtime directory from starting them. It reads only what its user owns. */
+function refuseMounts(user: OrdinaryUser, runtime: string): void {
+  for (const folder of ['dbus-1', 'dbus-1/services']) {
+    mkdirSync(join(runtime, folder))
+    giveTo(user, join(runtime, folder))
+  }
+  for (const name of MOUNTING) {
+    const service = `[D-BUS Service]\nName=${name}\nExec=/bin/false\n`
+    writeFileSync(join(runtime, 'dbus-1/services', `${name}.service`), service)
+  }
+}
 
 /** What a person chooses in the desktop's settings: how many pixels a length of one takes up. */
 async function setScale(display: string, scale: number): Promise<void> {
@@ -45,6 +60,7 @@ export async function openVirtualDesktop(
 ): Promise<Desktop> {
   const runtime = mkdtempSync(join(tmpdir(), 'quorl-desktop-'))
   giveTo(user, runtime)
+  refuseMounts(user, runtime)
   const services: ChildProcess[] = []
   const env: NodeJS.ProcessEnv = {
     PATH: process.env.PATH,
