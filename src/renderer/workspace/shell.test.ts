@@ -26,7 +26,8 @@ it.each([
 
   expect([await edges('region', 'Chats'), await edges('main')]).toEqual([column, main])
   expect(await edges('complementary')).toEqual([width - 300, width])
-  expect(middle).toBeCloseTo((main[0] + 1 + width - 300) / 2)
+  // Halves of a text's width are rounded, which depends on the fonts that are installed.
+  expect(middle).toBeCloseTo((main[0] + 1 + width - 300) / 2, 1)
 })
 
 it('brings the details back where the user left them', async () => {
