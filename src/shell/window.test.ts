@@ -83,9 +83,14 @@ onDesktop(
 
 /** As whatever locks the screen does. */
 const takeKeyboard = (display?: string) =>
-  new Promise<() => void>((resolve) => {
+  new Promise<{ handOn(): void; release(): void }>((resolve) => {
     createClient({ display }, (_, { client, screen }) => {
-      client.GrabKeyboard(screen[0].root, 0, 0, 1, 1, () => resolve(() => client.terminate()))
+      const take = (then = () => {}) => client.GrabKeyboard(screen[0].root, 0, 0, 1, 1, then)
+      const handOn = () => {
+        client.UngrabKeyboard(0)
+        take()
+      }
+      take(() => resolve({ handOn, release: () => client.terminate() }))
     })
   })
 
@@ -105,12 +110,56 @@ onDesktop(
     await program.run(({ window }) => window.focus())
     await expectFocus(true)
 
-    const release = await takeKeyboard(desktop.env.DISPLAY)
+    await program.run(({ listen }) => listen('focus'))
+    const expectFocusAfter = async (lock: { release(): void }) => {
+      await wait(ENGINE_MS)
+      expect(await program.run(({ heard }) => heard)).toEqual([])
+      lock.release()
+      await expectFocus(true)
+      await program.run(({ heard }) => heard.splice(0))
+    }
+    const lock = await takeKeyboard(desktop.env.DISPLAY)
     await expectFocus(false)
-    release()
-    await expectFocus(true)
+    lock.handOn() // to its dialog
+    await expectFocusAfter(lock)
+
+    await program.run(({ window }) => window.minimize())
+    await expectFocus(false)
+    const next = await takeKeyboard(desktop.env.DISPLAY)
+    await program.run(({ window }) => window.restore())
+    await eventually(async () => {
+      expect(await program.run(({ window }) => window.minimized)).toBe(false)
+    })
+    await expectFocusAfter(next)
   },
 )
+
+onDesktop('is not in front while the desktop tells that it is locked', async (desktop) => {
+  const program = await desktop.start()
+  const notices = await program.run(async ({ open, listen, heard, openBus, own }) => {
+    const { window } = await open('<p>page</p>')
+    const focused = new Promise<void>((resolve) => window.once('focus', resolve))
+    window.show()
+    await focused
+    listen('focus', 'blur')
+    const bus = await openBus()
+    for (const [name, path, face] of [
+      ['org.gnome.Shell', '/org/gnome/ScreenSaver', 'org.gnome.ScreenSaver'],
+      ['org.freedesktop.ScreenSaver', '/ScreenSaver', 'org.freedesktop.ScreenSaver'],
+    ]) {
+      await own(bus, name)
+      for (const isLocked of [true, false]) {
+        const told = new Promise<void>((resolve) =>
+          window.once(isLocked ? 'blur' : 'focus', resolve),
+        )
+        bus.emit({ path, interface: face }, 'ActiveChanged', 'b', isLocked)
+        await told
+      }
+    }
+    return heard
+  })
+  expect(notices).toEqual(['blur', 'focus', 'blur', 'focus'])
+})
 
 onDesktop(
   'takes its sizes for those of the page where the desktop draws everything larger',

@@ -60,7 +60,7 @@ export async function openLinux(program: ShellOptions): Promise<Platform> {
       return hasLauncher()
     },
     async adoptWindow(adoption) {
-      const native = await adoptWindow(display, program, adoption)
+      const native = await adoptWindow(display, bus, program, adoption)
       window = {
         id: native.id,
         async lead(pid, signal) {

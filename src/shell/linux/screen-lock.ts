@@ -1,10 +1,27 @@
 import type { XEvent } from 'x11'
+import type { Bus, BusObject } from './bus.ts'
 import type { Display } from './display.ts'
 
-/** How a window hears that the keyboard is taken from it, and that it gets the focus without one. */
-const TAKEN = [1, 3]
+/** How a window hears that the keyboard is taken from it, that it is given back, and that others hold it. */
+const [TAKEN, GIVEN_BACK, HELD] = [1, 2, 3]
 /** Hotkeys and menus take it for less. */
 const LOCK_MS = 1000
+/** While the screen stays locked, its dialogs hand the keyboard on in less. */
+const UNLOCK_MS = 200
+
+/** With Wayland, a lock leaves X its keyboard: only these desktops tell of theirs. */
+const DESKTOPS: readonly BusObject[] = [
+  {
+    name: 'org.gnome.Shell',
+    path: '/org/gnome/ScreenSaver',
+    interface: 'org.gnome.ScreenSaver',
+  },
+  {
+    name: 'org.freedesktop.ScreenSaver',
+    path: '/ScreenSaver',
+    interface: 'org.freedesktop.ScreenSaver',
+  },
+]
 
 /**
  * Whether the screen is locked: that leaves its windows as they are, and takes the keyboard. The
@@ -12,30 +29,39 @@ const LOCK_MS = 1000
  */
 export function watchScreenLock(
   { x }: Display,
+  bus: Bus,
   window: number,
   signal: AbortSignal,
   onChange: () => void,
 ): () => boolean {
-  let isLocked = false
-  let locking: NodeJS.Timeout | undefined
+  /** Who says that it is. */
+  const lockers = new Set<string>()
+  let settling: NodeJS.Timeout | undefined
 
-  function settle(value: boolean): void {
-    if (value === isLocked) return
-    isLocked = value
+  function settle(locker: string, isLocked: boolean): void {
+    if (signal.aborted || lockers.has(locker) === isLocked) return
+    if (isLocked) lockers.add(locker)
+    else lockers.delete(locker)
     onChange()
   }
 
   function follow({ name, wid, mode }: XEvent): void {
     if (wid !== window || (name !== 'FocusIn' && name !== 'FocusOut')) return
-    clearTimeout(locking)
-    if (TAKEN.includes(mode)) locking = setTimeout(settle, LOCK_MS, true)
-    else settle(false)
+    clearTimeout(settling)
+    if (mode === TAKEN) settling = setTimeout(settle, LOCK_MS, 'keyboard', true)
+    else if (mode === GIVEN_BACK) settling = setTimeout(settle, UNLOCK_MS, 'keyboard', false)
+    else settle('keyboard', mode === HELD)
   }
 
   x.on('event', follow)
+  for (const desktop of DESKTOPS) {
+    const { name } = desktop
+    bus.on(desktop, 'ActiveChanged', (isActive) => settle(name, isActive === true))
+    void bus.watch(name, () => settle(name, false)) // it has started anew
+  }
   signal.addEventListener('abort', () => {
     x.off('event', follow)
-    clearTimeout(locking)
+    clearTimeout(settling)
   })
-  return () => isLocked
+  return () => lockers.size > 0
 }

@@ -1,6 +1,7 @@
 import { eventMask } from 'x11'
 import type { Picture } from '../api.ts'
 import { type Adoption, HIDDEN, type NativeWindow, type WindowLook } from '../native-window.ts'
+import type { Bus } from './bus.ts'
 import type { Atom, Box, Display } from './display.ts'
 import { managedWindowOf, untilManaged } from './managed-windows.ts'
 import { createPointerMoves } from './pointer-moves.ts'
@@ -63,6 +64,7 @@ function fitted(box: Box, area: Box): Box {
  */
 export async function adoptWindow(
   display: Display,
+  bus: Bus,
   program: { readonly id: string; readonly name: string },
   adoption: Adoption,
 ): Promise<NativeWindow> {
@@ -203,7 +205,7 @@ export async function adoptWindow(
     else if (watched.includes(property)) refresh().catch(() => {})
   })
   signal.addEventListener('abort', stopWatching)
-  const isLocked = watchScreenLock(display, window, signal, () => {
+  const isLocked = watchScreenLock(display, bus, window, signal, () => {
     refresh().catch(() => {})
   })
 

@@ -61,6 +61,7 @@ declare module 'x11' {
       keyboardMode: 1,
       reply: Reply<number>,
     ): void
+    UngrabKeyboard(time: 0): void
     MapWindow(window: number): void
     UnmapWindow(window: number): void
     ConfigureWindow(
