@@ -334,3 +334,13 @@ it('covers the chat only while files are dragged over it, whatever changes below
   await drag('dragOver', '.conversations-pane')
   await cover.waitFor({ state: 'detached' })
 })
+
+it('lets the user write on where no file was chosen', async () => {
+  const { page } = await open()
+  await page.getByRole('button', { name: '附件' }).click()
+  const item = page.getByRole('menuitem', { name: '文件' })
+  await item.click()
+  await item.waitFor({ state: 'detached' })
+  await page.keyboard.type('hi')
+  expect(await page.locator('textarea').inputValue()).toBe('hi')
+})

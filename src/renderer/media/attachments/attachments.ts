@@ -109,7 +109,11 @@ export function createAttachments({ thread, place }: OpenChat, files: ChatFilesC
     view,
     blocked: { get: isBlocked, subscribe: subscribeBlocked },
     captionOf,
-    pick: (mode: 'media' | 'file') => acquire(() => files.pick({ session, mode })),
+
+    pick(mode: 'media' | 'file'): Promise<void> {
+      thread.requestFocus() // the button that has it is about to be disabled
+      return acquire(() => files.pick({ session, mode }))
+    },
 
     /** The system's clipboard may hold more than a page can see of it. */
     paste: (insertText: (text: string) => void) =>
