@@ -60,6 +60,14 @@ onDesktop(
     await after('window', 'leaveFullScreen')
     await after('minimize', 'minimize', 'blur')
     await after('restore', 'restore', 'focus')
+    await after('fullScreen', 'enterFullScreen')
+    await after('minimize', 'minimize', 'blur')
+    await program.run(({ window }) => window.restore())
+    await eventually(async () => {
+      const isBack = await program.run(({ window }) => window.focused && !window.fullScreen)
+      expect(isBack).toBe(true) // in full screen, nothing would be drawn
+    })
+    await heard()
     const expectPlace = () =>
       eventually(async () => {
         const place = (await desktop.sh('wmctrl -lG')).split(/ +/).slice(2, 6)

@@ -139,7 +139,7 @@ export async function adoptWindow(
     const visible = isShown && managed.includes(window)
     const minimized = visible && shown === ICONIC
     const has = (name: Atom) => states.includes(atoms[name])
-    const wasMaximized = state.maximized
+    const before = state
     state = {
       visible,
       minimized,
@@ -150,7 +150,10 @@ export async function adoptWindow(
     }
     onState(state)
     // The pointer may have stopped by now.
-    if (wasMaximized && !state.maximized) move()
+    if (before.maximized && !state.maximized) move()
+    // The engine would take it to be minimised still, and draw nothing.
+    const isBack = before.minimized && visible && !minimized
+    if (isBack && state.fullScreen) changeState(false, '_NET_WM_STATE_FULLSCREEN')
     if (state.focused) isCalled = false
     else if (isCalled && has('_NET_WM_STATE_DEMANDS_ATTENTION')) await goToDesktop()
   }
@@ -235,6 +238,9 @@ export async function adoptWindow(
       if (!isShown) return
       const { width, height } = await keepBox()
       isShown = false
+      const now = await display.boxOf(root)
+      // A monitor that has come since may go again before the window comes back.
+      if (now.width > screen.width || now.height > screen.height) screen = now
       await withdraw()
       // Some managers give it its own size back as they let go of it.
       const left = await display.boxOf(window)
