@@ -1,4 +1,12 @@
-import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import {
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readFileSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, it, onTestFinished, vi } from 'vitest'
@@ -26,7 +34,8 @@ it("takes its own entry back where the installer's opens its links", () => {
     vi.unstubAllEnvs()
     rmSync(home, { recursive: true })
   })
-  vi.stubEnv('XDG_DATA_DIRS', join(home, 'system'))
+  symlinkSync(join(home, 'own'), join(home, 'alias'))
+  vi.stubEnv('XDG_DATA_DIRS', `${join(home, 'alias')}:${join(home, 'system')}`)
   vi.stubEnv('XDG_DATA_HOME', join(home, 'own'))
   vi.stubEnv('XDG_CONFIG_HOME', join(home, 'config'))
   const [installed, own] = ['system', 'own'].map((data) => join(home, data, 'applications'))
@@ -37,7 +46,7 @@ it("takes its own entry back where the installer's opens its links", () => {
     return ['one', 'two'].every(links.isDefaultProtocolClient)
   }
 
-  expect([claim(), existsSync(entry)]).toEqual([true, true])
+  expect([claim(), claim(), existsSync(entry)]).toEqual([true, true, true])
   const before = readFileSync(entry, 'utf8')
   mkdirSync(installed, { recursive: true })
   const types = 'MimeType=x-scheme-handler/one;x-scheme-handler/two;\n'
@@ -46,5 +55,10 @@ it("takes its own entry back where the installer's opens its links", () => {
   expect([claim(), existsSync(entry)]).toEqual([true, false])
 
   writeFileSync(entry, `${before}Comment=written by the user\n`)
+  expect([claim(), existsSync(entry)]).toEqual([true, true])
+
+  rmSync(entry)
+  rmSync(join(installed, 'quorl.desktop'))
+  mkdirSync(join(installed, 'quorl.desktop')) // as good as one that the user may not read
   expect([claim(), existsSync(entry)]).toEqual([true, true])
 })

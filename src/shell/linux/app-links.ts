@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { lstatSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { dirname, join } from 'node:path'
 import type { ShellOptions, System } from '../api.ts'
@@ -42,6 +42,12 @@ function quoted(argument: string): string {
 /** The same for entries of the program's own that start different versions of it. */
 const withoutCommand = (entry: string): string => entry.replace(/^Exec=.*\n/m, '')
 
+/** The same by whichever path a file is reached. */
+function identityOf(file: string): string {
+  const found = lstatSync(file, { throwIfNoEntry: false })
+  return `${found?.dev} ${found?.ino}`
+}
+
 /** Makes the program the one that opens links of its own schemes. */
 export function appLinks({
   id,
@@ -51,16 +57,20 @@ export function appLinks({
   const data = process.env.XDG_DATA_HOME || join(homedir(), '.local/share')
   const entryFile = join(data, 'applications', entry)
   const shared = (process.env.XDG_DATA_DIRS || '/usr/local/share:/usr/share').split(':')
-  const others = shared
-    .map((folder) => join(folder, 'applications', entry))
-    .filter((file) => file !== entryFile)
+  const others = shared.map((folder) => join(folder, 'applications', entry))
   const list = join(paths().appData, 'mimeapps.list')
   const typeOf = (scheme: string) => `x-scheme-handler/${scheme}`
   const typesIn = (file: string) => /^MimeType=(.*)$/m.exec(read(file))?.[1].split(';') ?? []
 
   /** Whether the program has been installed with an entry that opens such links. */
   const isInstalled = (scheme: string): boolean =>
-    others.some((file) => existsSync(file) && typesIn(file).includes(typeOf(scheme)))
+    others.some((file) => {
+      try {
+        return identityOf(file) !== identityOf(entryFile) && typesIn(file).includes(typeOf(scheme))
+      } catch {
+        return false // whoever opens links can't read it either
+      }
+    })
 
   function isDefaultProtocolClient(scheme: string): boolean {
     const known = read(list).split('\n')
