@@ -78,15 +78,22 @@ export async function takeInstanceLock(
   profile: string,
   onSecond: (argv: readonly string[]) => void,
 ): Promise<(() => void) | undefined> {
-  const inSession = await take(addressInSession(profile), onSecond)
-  if (!inSession) return undefined
-  const inProfile = await take(addressInProfile(profile), onSecond).catch((error) => {
-    if (error.syscall !== 'listen') throw error
-    return inSession // not every file system has sockets
-  })
-  if (!inProfile) return void inSession.close()
-  return () => {
-    inSession.close()
-    inProfile.close()
+  const held: Server[] = []
+  const refusals: unknown[] = []
+  const release = () => {
+    for (const server of held) server.close()
   }
+  for (const address of [addressInSession(profile), addressInProfile(profile)]) {
+    try {
+      const server = await take(address, onSecond)
+      if (!server) return void release()
+      held.push(server)
+    } catch (error) {
+      // One is enough: the session's directory may be missing, and not every file system has sockets.
+      if ((error as NodeJS.ErrnoException).syscall !== 'listen') throw error
+      refusals.push(error)
+    }
+  }
+  if (held.length === 0) throw refusals[0]
+  return release
 }

@@ -315,11 +315,14 @@ onDesktop('brings the first instance forward instead of starting twice', async (
     shell.on('secondInstance', (argv) => heard.push(argv.at(-1) ?? ''))
   })
 
-  const { XDG_RUNTIME_DIR } = desktop.env
-  desktop.env.XDG_RUNTIME_DIR = desktop.home // as another session of the user may have it
-  await expect(desktop.start('kestroapp://apple-callback')).rejects.toThrow('second')
-  desktop.env.XDG_RUNTIME_DIR = XDG_RUNTIME_DIR
-  expect(await program.run(({ heard }) => heard)).toEqual(['kestroapp://apple-callback'])
+  // As another session of the user may have it, and as it is after `su`.
+  for (const runtime of [desktop.home, '/nowhere']) {
+    desktop.env.XDG_RUNTIME_DIR = runtime
+    await expect(desktop.start('kestroapp://apple-callback')).rejects.toThrow('second')
+    expect(await program.run(({ heard }) => heard.splice(0))).toEqual([
+      'kestroapp://apple-callback',
+    ])
+  }
 
   // What a killed instance leaves behind doesn't keep the next from starting.
   program.child.kill('SIGKILL')
