@@ -29,8 +29,11 @@ export function createDialogs(name: string, parent: () => DialogParent | undefin
     const named = [`--title=${title}`, ...attach, ...args]
     // Who asks for a file goes with this program, however it ends. An error may say why, and stays.
     const bond = args.includes('--error') ? [] : ['setpriv', '--pdeathsig', 'TERM']
-    // With a language that is not installed, it would refuse all but plain ASCII.
-    const command = ['CHARSET=UTF-8', ...bond, 'zenity', ...named]
+    const settings = [
+      'CHARSET=UTF-8', // with a language that is not installed, it would refuse all but plain ASCII
+      'GDK_BACKEND=x11,*', // a window of Wayland can't be led by one of X11
+    ]
+    const command = [...settings, ...bond, 'zenity', ...named]
     const life = new AbortController()
     // By itself, zenity attaches no dialog for files.
     const onStart = (pid: number) => void window?.lead(pid, life.signal).catch(() => {})

@@ -270,6 +270,7 @@ onDesktop('asks for files in dialogs of the desktop', async (desktop) => {
 })
 
 onDesktop('asks for a file in front of its window, even of one that is called', async (desktop) => {
+  desktop.env.GDK_BACKEND = 'wayland' // of which the window knows nothing
   const program = await desktop.start()
   await program.run(async ({ shell, open }) => {
     const { window } = await open('<p>page</p>')
