@@ -89,7 +89,7 @@ export async function takeInstanceLock(
       if (!server) return void release()
       held.push(server)
     } catch (error) {
-      // One is enough: the session's directory may be missing, and not every file system has sockets.
+      // One is enough: the session's folder may be missing, and not every file system has sockets.
       if ((error as NodeJS.ErrnoException).syscall !== 'listen') throw error
       refusals.push(error)
     }

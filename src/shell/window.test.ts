@@ -61,6 +61,15 @@ onDesktop(
     await after('minimize', 'minimize', 'blur')
     await after('restore', 'restore', 'focus')
     await after('fullScreen', 'enterFullScreen')
+    await desktop.sh('wmctrl -s 1') // which is not minimising, though some managers call it that
+    await eventually(async () => expect(await heard()).toContain('blur'))
+    await desktop.sh('wmctrl -s 0')
+    await eventually(async () => {
+      expect(await program.run(({ window }) => window.focused)).toBe(true)
+    })
+    await wait(ENGINE_MS)
+    expect(await program.run(({ window }) => window.fullScreen)).toBe(true)
+    await heard()
     await after('minimize', 'minimize', 'blur')
     await program.run(({ window }) => window.restore())
     await eventually(async () => {

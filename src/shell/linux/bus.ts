@@ -43,7 +43,7 @@ export interface Bus {
   onEnd(listener: () => void): void
 }
 
-const DBUS = {
+export const DBUS = {
   name: 'org.freedesktop.DBus',
   path: '/org/freedesktop/DBus',
   interface: 'org.freedesktop.DBus',

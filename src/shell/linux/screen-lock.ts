@@ -1,8 +1,8 @@
 import type { XEvent } from 'x11'
-import type { Bus, BusObject } from './bus.ts'
+import { type Bus, type BusObject, DBUS } from './bus.ts'
 import type { Display } from './display.ts'
 
-/** How a window hears that the keyboard is taken from it, that it is given back, and that others hold it. */
+/** What a window hears with its focus: the keyboard is taken, given back, or held by others. */
 const [TAKEN, GIVEN_BACK, HELD] = [1, 2, 3]
 /** Hotkeys and menus take it for less. */
 const LOCK_MS = 1000
@@ -55,10 +55,10 @@ export function watchScreenLock(
 
   x.on('event', follow)
   for (const desktop of DESKTOPS) {
-    const { name } = desktop
-    bus.on(desktop, 'ActiveChanged', (isActive) => settle(name, isActive === true))
-    void bus.watch(name, () => settle(name, false)) // it has started anew
+    bus.on(desktop, 'ActiveChanged', (isActive) => settle(desktop.name, isActive === true))
   }
+  // Whoever has locked it may end without a word.
+  bus.on(DBUS, 'NameOwnerChanged', (name) => settle(String(name), false))
   signal.addEventListener('abort', () => {
     x.off('event', follow)
     clearTimeout(settling)

@@ -79,6 +79,8 @@ export async function adoptWindow(
   let state = HIDDEN
   let hasFrame = look.frame
   let isCalled = false
+  /** Whether the engine takes it to be minimised: on another desktop, only some managers do. */
+  let isVeiled = false
 
   const writeFrame = () =>
     write(window, '_MOTIF_WM_HINTS', '_MOTIF_WM_HINTS', [2, 0, hasFrame ? 1 : 0, 0, 0])
@@ -139,7 +141,9 @@ export async function adoptWindow(
     const visible = isShown && managed.includes(window)
     const minimized = visible && shown === ICONIC
     const has = (name: Atom) => states.includes(atoms[name])
-    const before = state
+    const wasMaximized = state.maximized
+    const wasVeiled = isVeiled
+    isVeiled = has('_NET_WM_STATE_HIDDEN')
     state = {
       visible,
       minimized,
@@ -150,9 +154,9 @@ export async function adoptWindow(
     }
     onState(state)
     // The pointer may have stopped by now.
-    if (before.maximized && !state.maximized) move()
-    // The engine would take it to be minimised still, and draw nothing.
-    const isBack = before.minimized && visible && !minimized
+    if (wasMaximized && !state.maximized) move()
+    // In full screen, the engine does not notice that it is back, and draws nothing.
+    const isBack = wasVeiled && !isVeiled && visible
     if (isBack && state.fullScreen) changeState(false, '_NET_WM_STATE_FULLSCREEN')
     if (state.focused) isCalled = false
     else if (isCalled && has('_NET_WM_STATE_DEMANDS_ATTENTION')) await goToDesktop()
