@@ -155,27 +155,30 @@ onDesktop('is not in front while the desktop tells that it is locked', async (de
   const program = await desktop.start()
   const notices = await program.run(async ({ open, listen, heard, openBus, own }) => {
     const { window } = await open('<p>page</p>')
-    const focused = new Promise<void>((resolve) => window.once('focus', resolve))
+    const until = (notice: 'focus' | 'blur') =>
+      new Promise<void>((resolve) => window.once(notice, resolve))
+    const isShown = until('focus')
     window.show()
-    await focused
+    await isShown
     listen('focus', 'blur')
-    const bus = await openBus()
     for (const [name, path, face] of [
       ['org.gnome.Shell', '/org/gnome/ScreenSaver', 'org.gnome.ScreenSaver'],
       ['org.freedesktop.ScreenSaver', '/ScreenSaver', 'org.freedesktop.ScreenSaver'],
     ]) {
+      const bus = await openBus()
       await own(bus, name)
-      for (const isLocked of [true, false]) {
-        const told = new Promise<void>((resolve) =>
-          window.once(isLocked ? 'blur' : 'focus', resolve),
-        )
+      for (const isLocked of [true, false, true]) {
+        const isTold = until(isLocked ? 'blur' : 'focus')
         bus.emit({ path, interface: face }, 'ActiveChanged', 'b', isLocked)
-        await told
+        await isTold
       }
+      const isFree = until('focus')
+      bus.close() // it ends without a word
+      await isFree
     }
     return heard
   })
-  expect(notices).toEqual(['blur', 'focus', 'blur', 'focus'])
+  expect(notices.join()).toBe('blur,focus,blur,focus,blur,focus,blur,focus')
 })
 
 onDesktop(
