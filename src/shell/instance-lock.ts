@@ -1,9 +1,10 @@
 import { createHash } from 'node:crypto'
 import { once } from 'node:events'
-import { lstatSync, openSync, rmSync } from 'node:fs'
+import { openSync, rmSync } from 'node:fs'
 import { connect, createServer, type Server } from 'node:net'
 import { join, resolve } from 'node:path'
 import { json } from 'node:stream/consumers'
+import { identityOf } from './paths.ts'
 
 /** Nobody listens, or whoever did has ended meanwhile. */
 const NOBODY = ['ECONNREFUSED', 'ECONNRESET', 'ENOENT', 'EPIPE']
@@ -19,11 +20,6 @@ const addressInProfile = (profile: string): string =>
 function addressInSession(profile: string): string {
   const name = createHash('sha256').update(resolve(profile)).digest('hex').slice(0, 16)
   return join(process.env.XDG_RUNTIME_DIR || profile, `quorl-${name}.socket`)
-}
-
-function identityOf(path: string): string {
-  const found = lstatSync(path, { bigint: true, throwIfNoEntry: false })
-  return `${found?.ino} ${found?.ctimeNs}`
 }
 
 /** Answers whether an instance listens there. */

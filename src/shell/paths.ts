@@ -1,4 +1,4 @@
-import { readFileSync } from 'node:fs'
+import { lstatSync, readFileSync } from 'node:fs'
 import { homedir, tmpdir } from 'node:os'
 import { posix, win32 } from 'node:path'
 import type { Paths } from './api.ts'
@@ -30,4 +30,10 @@ export function paths(
   }
   const appData = env.XDG_CONFIG_HOME || join(home, '.config')
   return { ...common, appData, downloads: namedDownloads(home, appData) ?? common.downloads }
+}
+
+/** The same by whichever path a file is reached, and another for one that has taken its place. */
+export function identityOf(path: string): string {
+  const found = lstatSync(path, { bigint: true, throwIfNoEntry: false })
+  return `${found?.ino} ${found?.ctimeNs}`
 }

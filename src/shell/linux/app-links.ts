@@ -1,8 +1,8 @@
-import { lstatSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { dirname, join } from 'node:path'
 import type { ShellOptions, System } from '../api.ts'
-import { paths } from '../paths.ts'
+import { identityOf, paths } from '../paths.ts'
 
 const DEFAULTS = '[Default Applications]'
 
@@ -41,12 +41,6 @@ function quoted(argument: string): string {
 
 /** The same for entries of the program's own that start different versions of it. */
 const withoutCommand = (entry: string): string => entry.replace(/^Exec=.*\n/m, '')
-
-/** The same by whichever path a file is reached. */
-function identityOf(file: string): string {
-  const found = lstatSync(file, { throwIfNoEntry: false })
-  return `${found?.dev} ${found?.ino}`
-}
 
 /** Makes the program the one that opens links of its own schemes. */
 export function appLinks({
