@@ -31,7 +31,9 @@ export function createDialogs(name: string, parent: () => DialogParent | undefin
     const bond = args.includes('--error') ? [] : ['setpriv', '--pdeathsig', 'TERM']
     const settings = [
       'CHARSET=UTF-8', // with a language that is not installed, it would refuse all but plain ASCII
-      'GDK_BACKEND=x11,*', // a window of Wayland can't be led by one of X11
+      // Neither a window of Wayland nor one of the desktop's portal can be led by the program's.
+      'GDK_BACKEND=x11,*',
+      'GDK_DEBUG=no-portals',
     ]
     const command = [...settings, ...bond, 'zenity', ...named]
     const life = new AbortController()
