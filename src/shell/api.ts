@@ -33,6 +33,8 @@ export interface ShellOptions {
   readonly name: string
   /** Names the program to the desktop: its window class and desktop entry, or its Windows model id. */
   readonly id: string
+  /** A picture's file, for the desktop's menus. */
+  readonly icon: string
   /** The profile directory. It must exist; one instance runs for each. */
   readonly profile: string
   /** Told to every page, as a tag such as "zh-TW". */

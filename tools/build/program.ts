@@ -36,21 +36,27 @@ const GROUND = Buffer.from(
 )
 const MARGIN = 6
 
-/** The desktop's panels take pixels, not pictures. */
-async function paintIcon(folder: string): Promise<void> {
-  const logo = await sharp(ICON, { density: 288 })
-    .resize(ICON_SIZE - 2 * MARGIN, ICON_SIZE - 2 * MARGIN)
+async function drawIcon(scale: number) {
+  const length = scale * (ICON_SIZE - 2 * MARGIN)
+  const logo = await sharp(ICON, { density: 288 * scale })
+    .resize(length, length)
     .toBuffer()
-  const drawn = sharp(GROUND)
+  return sharp(GROUND, { density: 72 * scale })
     .composite([{ input: logo }])
     .ensureAlpha()
-  writeFileSync(join(folder, 'icon.rgba'), await drawn.raw().toBuffer())
+}
+
+/** The desktop's panels take pixels, and its menus a larger picture. */
+async function paintIcons(folder: string): Promise<void> {
+  const [small, large] = await Promise.all([1, 4].map(drawIcon))
+  writeFileSync(join(folder, 'icon.rgba'), await small.raw().toBuffer())
+  await large.png().toFile(join(folder, 'icon.png'))
 }
 
 /** The whole program with its pages. Tests give an entry of their own. */
 export async function buildProgram(folder: string, entry = 'src/main/main.ts'): Promise<void> {
   const packages = await bundleProgram(join(root, entry), folder, PROCESSES)
-  const [others] = await Promise.all([buildPages(folder), paintIcon(folder)])
+  const [others] = await Promise.all([buildPages(folder), paintIcons(folder)])
   addLicences(folder, [...packages, ...others])
   writeBuildInfo(folder)
 }

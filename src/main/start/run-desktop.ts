@@ -35,7 +35,8 @@ async function startDesktop(program: string, { engineSwitches, web }: TestPorts)
       throw new Error(`Quorl needs Node.js ${LEAST_NODE} or later: this is ${process.version}.`)
     }
     mkdirSync(profile, { recursive: true, mode: 0o700 })
-    const shell = await startShell({ name, id, profile, language, engineSwitches })
+    const icon = join(program, 'icon.png')
+    const shell = await startShell({ name, id, icon, profile, language, engineSwitches })
     if (!shell) return console.info('[desktop] second_instance_forwarded')
 
     const { openProgram } = await import('./open-program.ts')

@@ -40,7 +40,13 @@ it("takes its own entry back where the installer's opens its links", () => {
   vi.stubEnv('XDG_CONFIG_HOME', join(home, 'config'))
   const [installed, own] = ['system', 'own'].map((data) => join(home, data, 'applications'))
   const entry = join(own, 'quorl.desktop')
-  const links = appLinks({ id: 'quorl', name: 'Quorl', profile: home, language: 'en' })
+  const links = appLinks({
+    id: 'quorl',
+    name: 'Quorl',
+    icon: '/new.png',
+    profile: home,
+    language: 'en',
+  })
   const claim = () => {
     for (const scheme of ['one', 'two']) links.setAsDefaultProtocolClient(scheme)
     return ['one', 'two'].every(links.isDefaultProtocolClient)
@@ -51,7 +57,8 @@ it("takes its own entry back where the installer's opens its links", () => {
   mkdirSync(installed, { recursive: true })
   const types = 'MimeType=x-scheme-handler/one;x-scheme-handler/two;\n'
   writeFileSync(join(installed, 'quorl.desktop'), types)
-  writeFileSync(entry, before.replace(/^Exec=.*/m, 'Exec=/an/earlier/version %u'))
+  const earlier = before.replace(/^Exec=.*/m, 'Exec=/an/earlier/version %u')
+  writeFileSync(entry, earlier.replace('Icon=/new.png\n', ''))
   expect([claim(), existsSync(entry)]).toEqual([true, false])
 
   writeFileSync(entry, `${before}Comment=written by the user\n`)

@@ -39,13 +39,14 @@ function quoted(argument: string): string {
   return /^[\w%+,./:=@-]+$/.test(plain) ? plain : `"${plain.replace(/["`$\\]/g, '\\$&')}"`
 }
 
-/** The same for entries of the program's own that start different versions of it. */
-const withoutCommand = (entry: string): string => entry.replace(/^Exec=.*\n/m, '')
+/** The same for entries of the program's own that belong to different versions of it. */
+const withoutVersion = (entry: string): string => entry.replace(/^(Exec|Icon)=.*\n/gm, '')
 
 /** Makes the program the one that opens links of its own schemes. */
 export function appLinks({
   id,
   name,
+  icon,
 }: ShellOptions): Pick<System, 'isDefaultProtocolClient' | 'setAsDefaultProtocolClient'> {
   const entry = `${id}.desktop`
   const data = process.env.XDG_DATA_HOME || join(homedir(), '.local/share')
@@ -82,6 +83,7 @@ export function appLinks({
         'Type=Application',
         `Name=${name}`,
         `Exec=${command.join(' ')} %u`,
+        `Icon=${icon}`,
         `StartupWMClass=${id}`,
         `MimeType=${[...all].join(';')};`,
         '',
@@ -89,7 +91,7 @@ export function appLinks({
       const own = lines.join('\n')
       // It would hide the installer's, also in menus, which then went on starting this version.
       if (!isInstalled(scheme)) write(entryFile, own)
-      else if (withoutCommand(read(entryFile)) === withoutCommand(own)) rmSync(entryFile)
+      else if (withoutVersion(read(entryFile)) === withoutVersion(own)) rmSync(entryFile)
       write(list, withDefault(read(list), typeOf(scheme), entry))
       return true
     },

@@ -25,6 +25,7 @@ const engineSwitches = process.argv.slice(2)
 const shell = await startShell({
   name: 'Quorl',
   id: 'quorl-desktop',
+  icon: join(profile, 'icon.png'),
   profile,
   language: systemLanguage(['en', 'zh-Hant']),
   engineSwitches,
