@@ -24,6 +24,7 @@ const SYSTEM_PACKAGES = {
   wmctrl: '/usr/bin/wmctrl',
   xdotool: '/usr/bin/xdotool',
   procps: '/usr/bin/pgrep',
+  file: '/usr/bin/file',
   'zbar-tools': '/usr/bin/zbarimg',
   'fonts-noto-cjk': '/usr/share/fonts/opentype/noto/NotoSansCJK-Regular.ttc',
   'fonts-noto-ui-core': '/usr/share/fonts/truetype/noto/NotoSansThaiUI-Regular.ttf',

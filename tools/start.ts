@@ -4,6 +4,7 @@ import { existsSync, mkdirSync, openSync, rmSync, writeFileSync, writeSync } fro
 import { join, resolve } from 'node:path'
 import { createInterface } from 'node:readline'
 import { DISPLAY_FILE } from '../dev-network/src/phone/screen.ts'
+import { maySandbox } from '../src/shell/engine/index.ts'
 import { buildProgram } from './build/program.ts'
 import { openLauncher } from './desktop/launch.ts'
 import { loginsFor } from './desktop/scripted-browser.ts'
@@ -20,6 +21,7 @@ import { type Outcome, standIn } from './local-network/stand-in.ts'
 const LOG = '.dev/program.log'
 const PICTURE = '.dev/chat.png'
 const BROWSER_DIR = '.dev/browser'
+const WITHOUT_SANDBOX = '.dev/without-sandbox'
 
 const NEWS: Record<Outcome, string> = {
   answered: 'A stand-in has written for you, and Ada has answered.',
@@ -40,9 +42,9 @@ const { DISPLAY = '' } = launcher.env
 const where = launcher.isVirtual ? `on a virtual display (${DISPLAY})` : 'in its window'
 
 /** Until the program ends. What it writes goes to the log; the person gets what concerns them. */
-async function run(env: NodeJS.ProcessEnv, onReady: (isSignedIn: boolean) => void) {
+async function run(env: NodeJS.ProcessEnv, onReady: (isSignedIn: boolean) => void, folder = 'out') {
   const args = process.argv.slice(2)
-  const program = launcher.launch('out', { args, env, stdio: ['ignore', 'pipe', 'pipe'] })
+  const program = launcher.launch(folder, { args, env, stdio: ['ignore', 'pipe', 'pipe'] })
   let isStopped = false
   stop = () => {
     isStopped = true
@@ -52,7 +54,7 @@ async function run(env: NodeJS.ProcessEnv, onReady: (isSignedIn: boolean) => voi
   const log = openSync(LOG, 'a')
   function hear(line: string): void {
     writeSync(log, `${line}\n`)
-    if (/^\[desktop\] (cause:|startup_failed)/.test(line)) console.error(line)
+    if (/^\[desktop\] (cause:|startup_failed|window_load_failed)/.test(line)) console.error(line)
     if (line.startsWith('[desktop] second_instance_forwarded')) console.log('Quorl runs already.')
     if (line.startsWith('[desktop] runtime_ready')) {
       writeFileSync(DISPLAY_FILE, DISPLAY)
@@ -86,7 +88,18 @@ function leadIntoChat(isSignedIn: boolean): void {
   })
 }
 
+/** Most containers allow no sandbox, and `out` refuses to run without one. */
+async function programForLocalNetwork(): Promise<string> {
+  if (maySandbox()) return 'out'
+  console.log(
+    'This system allows no sandbox. On the local network alone, the page runs without one.',
+  )
+  await buildProgram(WITHOUT_SANDBOX, 'tools/local-network/without-sandbox.ts')
+  return WITHOUT_SANDBOX
+}
+
 async function runOnLocalNetwork(): Promise<number> {
+  const folder = await programForLocalNetwork()
   const dir = NETWORK_DIR
   const network = (await isRunning(dir)) ? undefined : await openOnUsualPorts(dir)
   if (network) rmSync(LOG, { force: true })
@@ -95,9 +108,9 @@ async function runOnLocalNetwork(): Promise<number> {
     // A profile for this network alone: any other would tell its accounts that they don't exist.
     // What else is set up for the person stays where it is, as how they write Chinese.
     QUORL_PROFILES: join(launcher.profiles, networkNameIn(dir).slice(-8)),
-    ...loginsFor(launcher, 'out', { ...loginsIn(dir), bin: BROWSER_DIR }),
+    ...loginsFor(launcher, folder, { ...loginsIn(dir), bin: BROWSER_DIR }),
   }
-  const code = await run(env, leadIntoChat)
+  const code = await run(env, leadIntoChat, folder)
   await network?.close()
   return code
 }

@@ -1,5 +1,6 @@
 import { expect } from 'vitest'
 import { openBridgedPage } from '../main/ipc/testing/page.ts'
+import { maySandbox } from '../shell/engine/index.ts'
 import { onDesktop } from '../shell/testing/launch.ts'
 import type { ChatMessageView } from './chat/index.ts'
 
@@ -41,7 +42,7 @@ onDesktop('gives the page its clients, and one record for each message', async (
     desktopRuntime: {
       platform: 'linux',
       shellVersion: '1.0',
-      sandboxed: true,
+      sandboxed: maySandbox(),
       diagnostics: true,
     },
   })

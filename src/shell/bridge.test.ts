@@ -1,4 +1,5 @@
 import { expect } from 'vitest'
+import { maySandbox } from './engine/index.ts'
 import { onDesktop } from './testing/launch.ts'
 
 onDesktop(
@@ -48,7 +49,7 @@ onDesktop(
       failed: ['no', 'ERR_NO'],
       unhandled: 'Nobody handles nobody',
       thrown: ['mine', 'ERR_MINE'],
-      runtime: { platform: 'linux', sandboxed: true, switches: ['--quorl-diagnostics'] },
+      runtime: { platform: 'linux', sandboxed: maySandbox(), switches: ['--quorl-diagnostics'] },
     })
   },
 )

@@ -2,3 +2,4 @@
 export type { EnginePage, EngineSession } from './connection.ts'
 export { ENGINE, type Engine, launchEngine } from './launch.ts'
 export type { Payload } from './protocol.ts'
+export { maySandbox } from './sandbox.ts'

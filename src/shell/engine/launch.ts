@@ -4,6 +4,7 @@ import type { Readable, Writable } from 'node:stream'
 import { ShellError } from '../errors.ts'
 import { connect, type EnginePage, type EngineSession } from './connection.ts'
 import { prepareProfile } from './profile.ts'
+import { maySandbox } from './sandbox.ts'
 import { watchTargets } from './targets.ts'
 
 /** The engine itself: the wrapper on the path adds switches and keys of its own. */
@@ -98,7 +99,11 @@ export function launchEngine(
   const endedEarly = ended.then(() => {
     throw new ShellError('ERR_SHELL_ENGINE_GONE', 'the engine has ended before it had a page')
   })
-  const pageOrEnd = Promise.race([page, endedEarly])
+  const pageOrEnd = Promise.race([page, endedEarly]).catch((error) => {
+    if (maySandbox() || switches.includes('--no-sandbox')) throw error
+    const detail = 'this system allows no sandbox, and without one no page opens'
+    throw new ShellError('ERR_SHELL_SANDBOX', detail)
+  })
   pageOrEnd.catch(() => {}) // nobody may have asked for it yet
 
   return {

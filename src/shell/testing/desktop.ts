@@ -8,6 +8,7 @@ import { drivePage } from '../../../tools/desktop/drive-page.ts'
 import { type Launcher, openTestLauncher } from '../../../tools/desktop/launch.ts'
 import { outputOf } from '../../../tools/desktop/shell.ts'
 import type { TestProgram } from './program.ts'
+import { TEST_SWITCHES } from './switches.ts'
 
 interface Answer {
   readonly id: number
@@ -33,7 +34,7 @@ export async function createDesktop(onEnd: (close: () => void) => void, scale?: 
 
   async function start(...args: string[]) {
     const child = launcher.launch(folder, {
-      args: ['--remote-debugging-port=0', ...args],
+      args: [...TEST_SWITCHES, ...args],
       // The machine's own bus tells of sleep, which a test has to bring about.
       env: { DBUS_SYSTEM_BUS_ADDRESS: launcher.env.DBUS_SESSION_BUS_ADDRESS },
     })

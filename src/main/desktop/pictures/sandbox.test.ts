@@ -3,9 +3,12 @@ import { once } from 'node:events'
 import { existsSync, readFileSync, readlinkSync } from 'node:fs'
 import { join } from 'node:path'
 import { promisify } from 'node:util'
-import { expect, it, onTestFinished, vi } from 'vitest'
-import { familyOf } from '../../../../tools/bench/memory.ts'
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { familyOf, isAlive } from '../../../../tools/bench/memory.ts'
+import { maySandbox } from '../../../shell/engine/index.ts'
 import { endlessDrawing } from './testing/drawings.ts'
+
+const it = test.skipIf(!maySandbox())
 
 /** Opens a picture, tells so, and then one without end. */
 const PROGRAM = `
@@ -49,10 +52,7 @@ it.each([
     }
 
     program.kill('SIGKILL')
-    await vi.waitFor(
-      () => expect(pids.filter((pid) => existsSync(`/proc/${pid}`))).toEqual([]),
-      5000,
-    )
+    await vi.waitFor(() => expect(pids.filter(isAlive)).toEqual([]), 5000)
   },
   60_000,
 )
