@@ -39,7 +39,7 @@ export interface ShellOptions {
   readonly profile: string
   /** Told to every page, as a tag such as "zh-TW". */
   readonly language: string
-  /** For tests, such as a port through which they drive the page. */
+  /** Such as a port through which tests drive the page. */
   readonly engineSwitches?: readonly string[]
 }
 

@@ -11,7 +11,7 @@ import { openDesktop } from './launch.ts'
 it('belongs to the hosts that a release was built for, and shows its icon in menus', async () => {
   const dir = mkdtempSync(join(tmpdir(), 'quorl-release-'))
   onTestFinished(() => rmSync(dir, { recursive: true }))
-  // No public authority knows them.
+  // No public authority knows its hosts.
   const net = await startServiceNetwork({ dir, routed: true })
   onTestFinished(net.close)
   const desktop = await openDesktop()

@@ -11,7 +11,7 @@ const SANDBOX_SWITCH = /^--(no-sandbox|disable-sandbox|disable-setuid-sandbox)(=
 
 const LEAST_NODE = 24
 
-/** What tests have otherwise. No switch or setting does the same. */
+/** What tests have otherwise, and `npm start` in a container. No switch or setting does the same. */
 export interface TestPorts extends Pick<ProgramOptions, 'web'> {
   readonly engineSwitches?: readonly string[]
 }

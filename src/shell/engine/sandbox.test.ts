@@ -17,9 +17,9 @@ const CONTAINER = [
 ]
 
 it.skipIf(!maySandbox()).each([
-  ['ERR_SHELL_SANDBOX', 'where nobody can make one', CONTAINER],
+  ['ERR_SHELL_SANDBOX', 'where nobody can make a sandbox', CONTAINER],
   ['ERR_SHELL_ENGINE_GONE', 'elsewhere', []],
-])('blames the want of a sandbox with %s, %s', async (code, _, container) => {
+])('says %s of an engine that has ended before it had a page, %s', async (code, _, container) => {
   const [command = '', ...args] = [...container, process.execPath, '--input-type=module']
   const engine = promisify(execFile)(command, [...args, '-e', PROGRAM, temporaryDirectory()], {
     env: { PATH: process.env.PATH },
